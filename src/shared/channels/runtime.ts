@@ -1,0 +1,37 @@
+import { event, request } from './define.ts'
+import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
+
+/** The window's own data layer: SQL, files, and news for the other windows. */
+export const runtimeChannels = {
+  runtimeTaskMutation: request<(request: { kind: 'replace'; path: string; content: string; expected: string | null }) => { written: true } | { written: false; current: string | null }>()('runtime:tasks:mutate'),
+  runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
+  runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
+  runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
+  runtimeFsRename: request<(oldPath: string, newPath: string) => void>()('runtime:fs:rename'),
+  runtimeFsMkdir: request<(path: string) => void>()('runtime:fs:mkdir'),
+  runtimeFsExists: request<(path: string) => boolean>()('runtime:fs:exists'),
+  runtimeFsIsSameFile: request<(path: string, other: string) => boolean>()('runtime:fs:is-same-file'),
+  runtimeFsStat: request<(path: string) => FileInfo>()('runtime:fs:stat'),
+  runtimeFsReaddir: request<(path: string) => FileInfo[]>()('runtime:fs:readdir'),
+  runtimeFsCopyFile: request<(source: string, target: string) => void>()('runtime:fs:copy-file'),
+  runtimeFsScanDir: request<(root: string, skippedNames?: string[]) => FileInfo[]>()('runtime:fs:scan-dir'),
+  refreshNoteRecords: request<(records: { path: string }[]) => void>()('runtime:notes:refresh'),
+  broadcastTaskChanged: request<(task: unknown) => void>()('runtime:broadcast-task-changed'),
+  broadcastTaskRemoved: request<(id: number) => void>()('runtime:broadcast-task-removed'),
+  broadcastScratchpadChanged: request<() => void>()('runtime:broadcast-scratchpad-changed'),
+  broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
+  runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
+  runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),
+  runtimeDbExecute: request<(sql: string) => void>()('runtime:db:execute'),
+  runtimeDbBatch: request<(items: { kind: 'query' | 'execute' | 'run'; sql: string; params?: SqlValue[] }[]) => (SqlRow[] | RunResult | null)[]>()('runtime:db:batch'),
+  foundationNoteCall: request<(...args: any[]) => unknown>()('foundation:note:call'),
+  foundationAppMoveCall: request<(...args: any[]) => unknown>()('foundation:app-move:call'),
+  foundationAttachmentCall: request<(...args: any[]) => unknown>()('foundation:attachment:call'),
+  foundationRecordCall: request<(...args: any[]) => unknown>()('foundation:record:call'),
+  onIndexingComplete: event()('indexing-complete'),
+  onTaskChanged: event<{ task: unknown }>()('task-changed'),
+  onTaskRemoved: event<{ id: number }>()('task-removed'),
+  onActionItemsChanged: event<{ notePath: string }>()('action-items-changed'),
+  onScratchpadChanged: event()('scratchpad-changed'),
+  onInboxCapturesChanged: event()('inbox-captures-changed'),
+}

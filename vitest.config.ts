@@ -1,0 +1,18 @@
+import { defineConfig } from 'vitest/config'
+import { aliases } from './scripts/aliases.js'
+
+const project = (name: string, include: string[], more: object = {}) => ({
+  resolve: { alias: aliases },
+  test: { name, include, ...more },
+})
+
+export default defineConfig({
+  test: {
+    projects: [
+      project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.desktop.test.ts'] }),
+      // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
+      project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 30_000 }),
+      project('program', ['test/**/*.test.ts'], { testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 3 }),
+    ],
+  },
+})
