@@ -1,0 +1,82 @@
+// Builds what changed: the page (dist/page), the main process with its helper processes (dist/main)
+// and the bridge script. `node scripts/build.js main` builds one of them.
+import { existsSync, readdirSync } from 'node:fs'
+import { builtinModules } from 'node:module'
+import { basename, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'vite'
+import { aliases } from './aliases.js'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** Native packages, and those that find their own files beside them: they stay in node_modules. */
+const external = [
+  'better-sqlite3',
+  'sqlite-vec',
+  'koffi',
+  '@napi-rs/keyring',
+  'onnxruntime-node',
+  'hunspell-asm',
+  'dictionary-en',
+  'dictionary-de',
+  'puppeteer-core',
+  'vite',
+]
+
+/** Every file in a `processes` folder is a program of its own, started by the main process. */
+function mainEntries() {
+  const entries = { main: join(root, 'src/main-process/start/main.ts') }
+  for (const folder of ['src/main-process/processes', 'src/desktop/processes']) {
+    const at = join(root, folder)
+    if (!existsSync(at)) continue
+    for (const file of readdirSync(at)) {
+      if (file.endsWith('.ts') && !file.endsWith('.test.ts')) entries[basename(file, '.ts')] = join(at, file)
+    }
+  }
+  return entries
+}
+
+const common = { root, logLevel: 'warn', configFile: false, resolve: { alias: aliases } }
+
+export const mainConfig = () => ({
+  ...common,
+  ssr: { noExternal: true, external },
+  build: {
+    ssr: true,
+    target: 'node20',
+    outDir: join(root, 'dist/main'),
+    emptyOutDir: true,
+    minify: false,
+    sourcemap: false,
+    rollupOptions: {
+      input: mainEntries(),
+      external: [...builtinModules, ...builtinModules.map((name) => `node:${name}`), ...external],
+      output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
+    },
+  },
+})
+
+export const bridgeConfig = () => ({
+  ...common,
+  build: {
+    target: 'chrome120',
+    outDir: join(root, 'dist/bridge'),
+    emptyOutDir: true,
+    minify: true,
+    lib: { entry: join(root, 'src/bridge/index.ts'), formats: ['iife'], name: 'yorvBridge', fileName: () => 'bridge.js' },
+  },
+})
+
+export async function buildAll(parts = ['main', 'bridge', 'page']) {
+  const jobs = {
+    main: () => build(mainConfig()),
+    bridge: () => build(bridgeConfig()),
+    page: () => build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') }),
+  }
+  await Promise.all(parts.map((part) => jobs[part]()))
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const parts = process.argv.slice(2)
+  await buildAll(parts.length ? parts : undefined)
+}
