@@ -8,6 +8,7 @@ const project = (name: string, include: string[], more: object = {}) => ({
 
 export default defineConfig({
   test: {
+    globalSetup: './scripts/build-processes.js',
     projects: [
       project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.desktop.test.ts'] }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.

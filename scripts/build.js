@@ -1,5 +1,5 @@
-// Builds what changed: the page (dist/page), the main process with its helper processes (dist/main)
-// and the bridge script. `node scripts/build.js main` builds one of them.
+// Builds what changed: the page (dist/page), the main process (dist/main), its helper processes
+// (dist/processes) and the bridge script. `node scripts/build.js main` builds one of them.
 import { existsSync, readdirSync } from 'node:fs'
 import { builtinModules } from 'node:module'
 import { basename, join } from 'node:path'
@@ -23,9 +23,9 @@ const external = [
   'vite',
 ]
 
-/** Every file in a `processes` folder is a program of its own, started by the main process. */
-function mainEntries() {
-  const entries = { main: join(root, 'src/main-process/start/main.ts') }
+/** Every file in a `processes` folder is a program or worker of its own, started by the main process. */
+function processEntries() {
+  const entries = {}
   for (const folder of ['src/main-process/processes', 'src/desktop/processes']) {
     const at = join(root, folder)
     if (!existsSync(at)) continue
@@ -38,19 +38,18 @@ function mainEntries() {
 
 const common = { root, logLevel: 'warn', configFile: false, resolve: { alias: aliases } }
 
-export const mainConfig = () => ({
+const nodeConfig = (name, input) => ({
   ...common,
   ssr: { noExternal: true, external },
   build: {
     ssr: true,
     target: 'node20',
-    outDir: join(root, 'dist/main'),
+    outDir: join(root, 'dist', name),
     emptyOutDir: true,
     minify: false,
-    sourcemap: false,
     rollupOptions: {
-      input: mainEntries(),
-      external: [...builtinModules, ...builtinModules.map((name) => `node:${name}`), ...external],
+      input,
+      external: [...builtinModules, ...builtinModules.map((module) => `node:${module}`), ...external],
       output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
     },
   },
@@ -67,9 +66,10 @@ export const bridgeConfig = () => ({
   },
 })
 
-export async function buildAll(parts = ['main', 'bridge', 'page']) {
+export async function buildAll(parts = ['main', 'processes', 'bridge', 'page']) {
   const jobs = {
-    main: () => build(mainConfig()),
+    main: () => build(nodeConfig('main', { main: join(root, 'src/main-process/start/main.ts') })),
+    processes: () => build(nodeConfig('processes', processEntries())),
     bridge: () => build(bridgeConfig()),
     page: () => build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') }),
   }
