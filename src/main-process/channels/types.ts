@@ -24,13 +24,15 @@ export interface Page {
 
 type Answer<Type> = Type | Promise<Type>
 
+/** By channel, so that a handler's answer is checked as written. */
+export type RequestHandlers = {
+  [Name in RequestName]: (page: Page, ...args: RequestArgs<Name>) => Answer<RequestAnswer<Name>>
+}
+
 /** Where main-process services offer what the page can ask. Arguments come from outside: check them first. */
 export interface ChannelRegistry {
   /** One handler for each request; a second one is a programming error. */
-  handle<Name extends RequestName>(
-    name: Name,
-    handler: (page: Page, ...args: RequestArgs<Name>) => Answer<RequestAnswer<Name>>,
-  ): void
+  handle<Name extends RequestName>(name: Name, handler: RequestHandlers[Name]): void
   listen<Name extends MessageName>(name: Name, handler: (page: Page, ...args: MessageArgs<Name>) => void): void
 }
 
