@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTaskReader } from './task-exclusion.ts'
+
+let folder: string
+beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'task-exclusion-'))))
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+test('exclusions follow the settings file', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const file = join(folder, 'settings.json')
+  let second = 1
+  const save = (text: string) => {
+    writeFileSync(file, text)
+    utimesSync(file, ++second, second)
+  }
+  const reader = createTaskReader(file)
+  const excluded = () => ['/v/Templates/a.md', '/v/Old/a.md'].map(reader.isTaskExcludedPath)
+
+  expect(excluded()).toEqual([true, false])
+  save('{"files.taskExcludedFolders": "Old", "tasks.globalFilter": "#t"}')
+  expect(excluded()).toEqual([false, true])
+  expect(reader.parseTasksFromContent('- [ ] a #t\n- [ ] b', '/v/a.md')).toHaveLength(1)
+  expect(warn).not.toHaveBeenCalled()
+  save('{"files.')
+  expect(excluded()).toEqual([true, false])
+  expect(warn).toHaveBeenCalledTimes(1)
+})

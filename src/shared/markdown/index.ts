@@ -1,0 +1,39 @@
+export {
+  cleanTaskText,
+  emptyTaskFields,
+  extractTaskTags,
+  hashTaskContent,
+  normalizeTaskText,
+  parseTaskLine,
+  PRIORITY_EMOJI,
+  taskStatusOf,
+  toCleanText,
+  type ParsedTaskLine,
+  type TaskFields,
+  type TaskPriority,
+  type TaskStatusType,
+} from './task-line.ts'
+export {
+  DB_PRIORITIES,
+  DEFAULT_TASK_EXCLUDED_FOLDERS,
+  isAlwaysAutoTrack,
+  isInExcludedFolder,
+  isKanbanBoardPath,
+  mapTaskStatusToDbStatus,
+  parseNoteTaskLines,
+  parseTasksOfNote,
+  readTasksMode,
+  statusToMarkdownCheckbox,
+  TASK_STATUS_SYMBOLS,
+  taskExclusionOf,
+  type DbTaskPriority,
+  type DbTaskStatus,
+  type NoteTaskStatus,
+  type ParsedNoteTask,
+  type TaskExclusionSettings,
+} from './note-tasks.ts'
+export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata, type TaskMetadata } from './task-metadata.ts'
+export { parseTimeBlockLine, scheduleBlockLines, type TimeBlock } from './schedule.ts'
+export { parseMinutesOfDay, parseTimeRangePrefix, type TaskTime } from './time-range.ts'
+export { fenceWalker } from './fences.ts'
+export { isInsideBackticks, isStructuralLine } from './prose.ts'

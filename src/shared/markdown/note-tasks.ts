@@ -1,0 +1,169 @@
+import { fenceWalker } from './fences.ts'
+import { scheduleBlockLines } from './schedule.ts'
+import {
+  extractTaskTags,
+  normalizeTaskText,
+  parseTaskLine,
+  taskStatusOf,
+  toCleanText,
+  type TaskPriority,
+} from './task-line.ts'
+
+export type DbTaskPriority = 'urgent' | 'high' | 'medium' | 'low'
+export type DbTaskStatus = 'open' | 'in_progress' | 'done' | 'cancelled' | 'migrated' | 'archived' | 'orphaned'
+export type NoteTaskStatus = 'todo' | 'in_progress' | 'done' | 'cancelled'
+
+/** One task of a note, as its index row mirrors it. */
+export interface ParsedNoteTask {
+  /** The line after its checkbox, with fields, ids and tags. */
+  text: string
+  cleanText: string
+  identity: string
+  status: NoteTaskStatus
+  checked: boolean
+  /** From 1. */
+  lineNumber: number
+  priority: DbTaskPriority | null
+  dueDate: string | null
+  tags: string[]
+  taskId: string | null
+  createdAtInline: string | null
+  completedAtInline: string | null
+}
+
+export interface TaskExclusionSettings {
+  folders: string[]
+  /** Text that a line must hold to count as a task; empty when every line counts. */
+  globalFilter: string
+}
+
+export const DB_PRIORITIES: Record<TaskPriority, DbTaskPriority> = {
+  highest: 'urgent',
+  high: 'high',
+  medium: 'medium',
+  low: 'low',
+  lowest: 'low',
+}
+
+const NOTE_STATUSES = { TODO: 'todo', IN_PROGRESS: 'in_progress', DONE: 'done', CANCELLED: 'cancelled' } as const
+
+const TASKS_OFF = /^tasks:[^\S\n]*(?:false|no|off)[^\S\n]*$/im
+
+function areTasksOff(text: string): boolean {
+  if (!text.startsWith('---')) return false
+  const end = text.indexOf('\n---', 3)
+  return end !== -1 && TASKS_OFF.test(text.slice(3, end))
+}
+
+function frontMatterLength(lines: readonly string[]): number {
+  if (lines[0]?.trim() !== '---') return 0
+  return lines.findIndex((line, index) => index > 0 && line.trim() === '---') + 1
+}
+
+/** The tasks of a note's text, in line order. */
+export function parseNoteTaskLines(text: string, options: { globalFilter?: string } = {}): ParsedNoteTask[] {
+  // Most notes hold no checkbox at all: they end here, without being split.
+  if (!/\[.\]/u.test(text) || areTasksOff(text)) return []
+  const lines = text.split('\n')
+  const globalFilter = options.globalFilter?.trim() ?? ''
+  let planned: Set<number> | undefined
+  const tasks: ParsedNoteTask[] = []
+  const isCode = fenceWalker()
+  for (let index = frontMatterLength(lines); index < lines.length; index++) {
+    const line = lines[index]!
+    if (isCode(line)) continue
+    const parsed = parseTaskLine(line)
+    if (!parsed) continue
+    const type = taskStatusOf(parsed.symbol)
+    if (type === 'NON_TASK' || (globalFilter && !parsed.description.includes(globalFilter))) continue
+    planned ??= scheduleBlockLines(lines)
+    if (planned.has(index)) continue
+    const { description, fields } = parsed
+    tasks.push({
+      text: line.slice(line.indexOf(']') + 1).trim(),
+      cleanText: toCleanText(description, globalFilter),
+      identity: normalizeTaskText(description),
+      status: NOTE_STATUSES[type],
+      checked: type === 'DONE' || type === 'CANCELLED',
+      lineNumber: index + 1,
+      priority: fields.priority && DB_PRIORITIES[fields.priority],
+      dueDate: fields.due,
+      tags: extractTaskTags(description),
+      taskId: parsed.legacyId,
+      createdAtInline: fields.created,
+      completedAtInline: fields.done ?? fields.cancelled,
+    })
+  }
+  return tasks
+}
+
+const forwardSlashes = (path: string) => path.replaceAll('\\', '/')
+
+export function isKanbanBoardPath(path: string): boolean {
+  return /(?:^|\/)_kanban\//.test(forwardSlashes(path))
+}
+
+/** True when a folder on the way to the note, at any depth, bears one of the names. */
+export function isInExcludedFolder(path: string, folders: readonly string[]): boolean {
+  if (folders.length === 0) return false
+  const names = new Set(folders.map((folder) => folder.toLowerCase()))
+  return forwardSlashes(path)
+    .split('/')
+    .filter(Boolean)
+    .slice(0, -1)
+    .some((segment) => names.has(segment.toLowerCase()))
+}
+
+export const DEFAULT_TASK_EXCLUDED_FOLDERS = 'Templates'
+
+/** Reads both settings; a value of the wrong kind excludes nothing. */
+export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusionSettings {
+  const folders = settings['files.taskExcludedFolders'] ?? DEFAULT_TASK_EXCLUDED_FOLDERS
+  const globalFilter = settings['tasks.globalFilter']
+  return {
+    folders: typeof folders === 'string' ? folders.split(',').map((name) => name.trim()).filter(Boolean) : [],
+    globalFilter: typeof globalFilter === 'string' ? globalFilter.trim() : '',
+  }
+}
+
+/** The tasks of a note that may have some: none in excluded folders, and none on boards, which keep their own. */
+export function parseTasksOfNote(text: string, path: string, exclusion: TaskExclusionSettings): ParsedNoteTask[] {
+  if (isInExcludedFolder(path, exclusion.folders) || isKanbanBoardPath(path)) return []
+  return parseNoteTaskLines(text, exclusion)
+}
+
+/** What a note's front matter says about turning its checkboxes into tasks. */
+export function readTasksMode(text: string): 'auto' | 'false' | 'default' {
+  const end = text.startsWith('---') ? text.indexOf('---', 3) : -1
+  if (end === -1) return 'default'
+  const value = /^tasks:[^\S\n]*(auto|true|false|no|off)[^\S\n]*$/im.exec(text.slice(3, end))?.[1]?.toLowerCase()
+  if (!value) return 'default'
+  return value === 'auto' || value === 'true' ? 'auto' : 'false'
+}
+
+export function isAlwaysAutoTrack(path: string): boolean {
+  return /(?:^|\/)\.yorv\/inbox\.md$/.test(forwardSlashes(path)) || isKanbanBoardPath(path)
+}
+
+export function mapTaskStatusToDbStatus(status: string): DbTaskStatus {
+  return status === 'in_progress' || status === 'done' || status === 'migrated' || status === 'cancelled'
+    ? status
+    : 'open'
+}
+
+export function statusToMarkdownCheckbox(status: string): '- [ ]' | '- [/]' | '- [x]' | '- [>]' {
+  if (status === 'in_progress') return '- [/]'
+  if (status === 'done') return '- [x]'
+  return status === 'migrated' ? '- [>]' : '- [ ]'
+}
+
+/** The checkbox symbol that stands for a row's status. */
+export const TASK_STATUS_SYMBOLS: Record<DbTaskStatus, string> = {
+  open: ' ',
+  in_progress: '/',
+  done: 'x',
+  cancelled: '-',
+  migrated: '>',
+  archived: ' ',
+  orphaned: ' ',
+}

@@ -1,0 +1,38 @@
+/** Tests for whoever looks for plain mentions in a note's text. */
+
+const TAG_START = /<\/?[a-z]/i
+const STAMP = /\bcreated:\d{4}-\d{2}-\d{2}T/
+// Looking back from the "]" keeps a line of a million "[" linear.
+const LINK_DEFINITION = /(?<=\[[^\]]+)\]:\s+\S/
+
+function holdsHtmlTag(text: string): boolean {
+  const start = text.search(TAG_START)
+  return start !== -1 && text.includes('>', start)
+}
+
+/** Lines that hold structure, not sentences: a mention in them is none. */
+export function isStructuralLine(line: string): boolean {
+  const text = line.trim()
+  return (
+    text === '' ||
+    /@task:[A-Za-z0-9]/.test(text) ||
+    STAMP.test(text) ||
+    LINK_DEFINITION.test(text) ||
+    (text.startsWith('<') && holdsHtmlTag(text))
+  )
+}
+
+/** True when the position lies in inline code. */
+export function isInsideBackticks(line: string, position: number): boolean {
+  let single = false
+  let double = false
+  for (let index = line.indexOf('`'); index !== -1 && index < position; index = line.indexOf('`', index + 1)) {
+    if (line[index + 1] === '`') {
+      double = !double
+      index++
+    } else {
+      single = !single
+    }
+  }
+  return single || double
+}

@@ -1,0 +1,300 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { localDateKey } from '../paths/date-keys.ts'
+
+export type TaskPriority = 'highest' | 'high' | 'medium' | 'low' | 'lowest'
+export type TaskStatusType = 'TODO' | 'IN_PROGRESS' | 'DONE' | 'CANCELLED' | 'NON_TASK'
+
+/** What a task line says besides its text; dates are date keys. */
+export interface TaskFields {
+  priority: TaskPriority | null
+  created: string | null
+  start: string | null
+  scheduled: string | null
+  due: string | null
+  cancelled: string | null
+  done: string | null
+  recurrence: string | null
+  onCompletion: 'keep' | 'delete' | null
+  id: string | null
+  dependsOn: string[]
+}
+
+export interface ParsedTaskLine {
+  /** Indentation and block-quote marks. */
+  prefix: string
+  marker: string
+  symbol: string
+  description: string
+  fields: TaskFields
+  /** A closing " ^id", with its blank; empty when there is none. */
+  blockLink: string
+  /** The id of an "@task:" token, which older notes carry. */
+  legacyId: string | null
+}
+
+export function emptyTaskFields(): TaskFields {
+  return {
+    priority: null,
+    created: null,
+    start: null,
+    scheduled: null,
+    due: null,
+    cancelled: null,
+    done: null,
+    recurrence: null,
+    onCompletion: null,
+    id: null,
+    dependsOn: [],
+  }
+}
+
+export function taskStatusOf(symbol: string): TaskStatusType {
+  switch (symbol) {
+    case 'x':
+    case 'X':
+      return 'DONE'
+    case '/':
+      return 'IN_PROGRESS'
+    case '-':
+      return 'CANCELLED'
+    case '>':
+      return 'NON_TASK'
+    default:
+      return 'TODO'
+  }
+}
+
+export const PRIORITY_EMOJI: Record<TaskPriority, string> = {
+  highest: '🔺',
+  high: '⏫',
+  medium: '🔼',
+  low: '🔽',
+  lowest: '⏬',
+}
+
+const priorityOfEmoji = new Map(
+  Object.entries(PRIORITY_EMOJI).map(([priority, emoji]) => [emoji, priority as TaskPriority]),
+)
+
+const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)]) +\[([^\n\r\u2028\u2029])\] *([^\n]*)$/u
+const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
+const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
+
+const TAG = '#[^\\s!@#$%^&*(),.?":{}|<>]+'
+const EVERY_TAG = new RegExp(`(?<=^|\\s)${TAG}`, 'g')
+const TRAILING_TAG = new RegExp(`(?<=^|\\s)${TAG}$`)
+
+const idList = (value: string) => value.replaceAll(' ', '').split(',').filter(Boolean)
+
+function completionRule(value: string): 'keep' | 'delete' | null {
+  const rule = value.trim().toLowerCase()
+  return rule === 'keep' || rule === 'delete' ? rule : null
+}
+
+type FieldRule = [pattern: RegExp, set: (fields: TaskFields, value: string) => void]
+
+const DATE_VALUE = '\\uFE0F? *(\\d{4}-\\d{2}-\\d{2})$'
+
+/** Fields at the end of a line, in the order in which each pass tries them. */
+const EMOJI_FIELDS: FieldRule[] = [
+  [/([🔺⏫🔼🔽⏬])\uFE0F?$/u, (fields, value) => (fields.priority = priorityOfEmoji.get(value) ?? null)],
+  [new RegExp(`✅${DATE_VALUE}`, 'u'), (fields, value) => (fields.done = value)],
+  [new RegExp(`❌${DATE_VALUE}`, 'u'), (fields, value) => (fields.cancelled = value)],
+  [new RegExp(`[📅📆🗓]${DATE_VALUE}`, 'u'), (fields, value) => (fields.due = value)],
+  [new RegExp(`[⏳⌛]${DATE_VALUE}`, 'u'), (fields, value) => (fields.scheduled = value)],
+  [new RegExp(`🛫${DATE_VALUE}`, 'u'), (fields, value) => (fields.start = value)],
+  [new RegExp(`➕${DATE_VALUE}`, 'u'), (fields, value) => (fields.created = value)],
+  [/🔁\uFE0F?([A-Za-z0-9, !]+)$/u, (fields, value) => (fields.recurrence = value.trim())],
+  [/🏁\uFE0F? *([A-Za-z]+)$/u, (fields, value) => (fields.onCompletion = completionRule(value))],
+  [/🆔\uFE0F? *([A-Za-z0-9_-]+)$/u, (fields, value) => (fields.id = value)],
+  [
+    /⛔\uFE0F? *([A-Za-z0-9_-]+(?: *, *[A-Za-z0-9_-]+)*)$/u,
+    (fields, value) => (fields.dependsOn = idList(value)),
+  ],
+]
+
+const INLINE_FIELD =
+  /[[(](due|scheduled|start|created|cancelled|completion|priority|repeat|onCompletion|id|dependsOn)::/
+
+/** Takes a value over into its field; false when it is not a value of that field. */
+function setInlineField(fields: TaskFields, key: string, value: string): boolean {
+  switch (key) {
+    case 'due':
+    case 'scheduled':
+    case 'start':
+    case 'created':
+    case 'cancelled':
+      if (!DATE_KEY.test(value)) return false
+      fields[key] = value
+      return true
+    case 'completion':
+      if (!DATE_KEY.test(value)) return false
+      fields.done = value
+      return true
+    case 'priority': {
+      const priority = value.toLowerCase()
+      if (!Object.hasOwn(PRIORITY_EMOJI, priority)) return false
+      fields.priority = priority as TaskPriority
+      return true
+    }
+    case 'repeat':
+      fields.recurrence = value || fields.recurrence
+      return value !== ''
+    case 'id':
+      fields.id = value || fields.id
+      return value !== ''
+    case 'onCompletion':
+      fields.onCompletion = completionRule(value)
+      return true
+    default:
+      fields.dependsOn = idList(value)
+      return true
+  }
+}
+
+const isClosing = (character: string | undefined) => character === ']' || character === ')'
+
+/** Cuts one "[key:: value]" off the end, or gives null. */
+function takeInlineField(body: string, fields: TaskFields): string | null {
+  const end = body.length - 1
+  if (end < 1 || !isClosing(body[end])) return null
+  const from = Math.max(body.lastIndexOf(']', end - 1), body.lastIndexOf(')', end - 1)) + 1
+  const segment = body.slice(from, end)
+  const match = INLINE_FIELD.exec(segment)
+  if (!match) return null
+  const value = segment.slice(match.index + match[0].length).trim()
+  return setInlineField(fields, match[1]!, value) ? body.slice(0, from + match.index).trimEnd() : null
+}
+
+const DATE_TIME =
+  '\\d{4}-\\d{2}-\\d{2}(?:T\\d{2}:\\d{2}(?::\\d{2})?(?:\\.\\d{1,3})?(?:Z|[+-]\\d{2}:?\\d{2})?)?'
+
+/** A date, or a date with time and zone, as it follows "due:" in older notes. */
+export const TASK_DATE_VALUE = DATE_TIME
+
+const word = (pattern: string, flags = '') => new RegExp(`(?<=^|\\s)${pattern}(?=\\s|$)`, flags)
+
+const LEGACY_ID = word('@task:([A-Za-z0-9]{8})')
+const LEGACY_DATES: [RegExp, 'due' | 'created' | 'done'][] = [
+  [word(`due:(${DATE_TIME})`), 'due'],
+  [word(`created:(${DATE_TIME})`), 'created'],
+  [word(`completed:(${DATE_TIME})`), 'done'],
+]
+const PRIORITY_WORDS: [RegExp, TaskPriority][] = [
+  [word('!urgent', 'i'), 'highest'],
+  [word('!high', 'i'), 'high'],
+  [word('!med(?:ium)?', 'i'), 'medium'],
+  [word('!low', 'i'), 'low'],
+]
+// "p1" is a plain word unless the line is known to come from the older form.
+const PRIORITY_NUMBERS: [RegExp, TaskPriority][] = [
+  [word('p0', 'i'), 'highest'],
+  [word('p1', 'i'), 'high'],
+  [word('p2', 'i'), 'medium'],
+  [word('p3', 'i'), 'low'],
+]
+
+/** The local day of a value with a zone; the written day of any other. */
+function dayOf(value: string): string {
+  if (/T.*(?:Z|[+-]\d{2}:?\d{2})$/.test(value)) {
+    const instant = new Date(value.replace(/([+-]\d{2})(\d{2})$/, '$1:$2'))
+    if (!Number.isNaN(instant.getTime())) return localDateKey(instant)
+  }
+  return value.slice(0, 10)
+}
+
+function takeLegacyTokens(text: string, fields: TaskFields): { body: string; legacyId: string | null } {
+  let body = text
+  let legacyId: string | null = null
+  const take = (pattern: RegExp): RegExpExecArray | null => {
+    const match = pattern.exec(body)
+    if (match) body = `${body.slice(0, match.index)} ${body.slice(match.index + match[0].length)}`
+    return match
+  }
+  legacyId = take(LEGACY_ID)?.[1] ?? null
+  for (const [pattern, field] of LEGACY_DATES) {
+    const match = take(pattern)
+    if (match) fields[field] = dayOf(match[1]!)
+  }
+  for (const [pattern, priority] of legacyId ? [...PRIORITY_WORDS, ...PRIORITY_NUMBERS] : PRIORITY_WORDS) {
+    if (take(pattern)) {
+      fields.priority = priority
+      break
+    }
+  }
+  return { body: body === text ? text : body.replace(/\s{2,}/g, ' ').trim(), legacyId }
+}
+
+const MAX_PASSES = 20
+
+/** Reads a list line with a checkbox; null for any other line. A closing carriage return is not part of it. */
+export function parseTaskLine(line: string): ParsedTaskLine | null {
+  const match = TASK_LINE.exec(line)
+  if (!match) return null
+  let body = match[4]!.trimEnd()
+  const blockLink = BLOCK_LINK.exec(body)?.[0] ?? ''
+  if (blockLink) body = body.slice(0, -blockLink.length).trimEnd()
+
+  const fields = emptyTaskFields()
+  const legacy = takeLegacyTokens(body, fields)
+  body = legacy.body
+
+  let tags = ''
+  for (let pass = 0; pass < MAX_PASSES; pass++) {
+    const before = body
+    for (const [pattern, set] of EMOJI_FIELDS) {
+      const field = pattern.exec(body)
+      if (!field) continue
+      set(fields, field[1]!)
+      body = body.slice(0, field.index).trimEnd()
+    }
+    body = takeInlineField(body, fields) ?? body
+    const tag = TRAILING_TAG.exec(body)
+    if (tag) {
+      tags = tags ? `${tag[0]} ${tags}` : tag[0]
+      body = body.slice(0, tag.index).trimEnd()
+    }
+    if (body === before) break
+  }
+
+  return {
+    prefix: match[1]!,
+    marker: match[2]!,
+    symbol: match[3]!,
+    description: body && tags ? `${body} ${tags}` : body || tags,
+    fields,
+    blockLink,
+    legacyId: legacy.legacyId,
+  }
+}
+
+/** Two lines with equal normalised descriptions are the same task. */
+export function normalizeTaskText(text: string): string {
+  return text.trim().replace(/\s+/g, ' ').toLowerCase()
+}
+
+/** The tags of a description, lower-case and without "#", in order. */
+export function extractTaskTags(description: string): string[] {
+  return Array.from(description.matchAll(EVERY_TAG), (match) => match[0].slice(1).toLowerCase())
+}
+
+/** The text to show: without tags and without the text that marks tasks as such. */
+export function toCleanText(description: string, globalFilter = ''): string {
+  const text = globalFilter ? description.replaceAll(globalFilter, ' ') : description
+  return text.replace(EVERY_TAG, ' ').replace(/\s{2,}/g, ' ').trim()
+}
+
+/** Names a task by its text, so that its row is found again after the line moved. */
+export function hashTaskContent(identity: string): string {
+  return bytesToHex(sha256(utf8ToBytes(normalizeTaskText(identity)))).slice(0, 16)
+}
+
+/** The text to show for what follows a checkbox. */
+export function cleanTaskText(text: string): string {
+  const parsed = parseTaskLine(`- [ ] ${text}`)
+  return (parsed ? toCleanText(parsed.description) : text.trim())
+    .replace(word('@task', 'g'), ' ')
+    .replace(/\s{2,}/g, ' ')
+    .trim()
+}

@@ -1,0 +1,34 @@
+/** Minutes of the day; the end is null for a single time. */
+export interface TaskTime {
+  start: number
+  end: number | null
+}
+
+export const LAST_MINUTE = 1439
+export const END_OF_DAY = 1440
+
+const RANGE = /^(\d{1,2})[:.](\d{2})\s*[-–—]+\s*(\d{1,2})[:.](\d{2})(?:\s+|$)/
+const SINGLE = /^(\d{1,2}):(\d{2})(?:\s+|$)/
+
+/** Minutes of the day, or null for a time that does not exist. */
+export function parseMinutesOfDay(hours: string, minutes: string, latest = LAST_MINUTE): number | null {
+  const total = Number(hours) * 60 + Number(minutes)
+  return Number(minutes) <= 59 && total <= latest ? total : null
+}
+
+/** Reads "09:30-10:15 " or "09:30 " off the start of a task's description. */
+export function parseTimeRangePrefix(description: string): { time: TaskTime | null; rest: string } {
+  const text = description.trimStart()
+  const range = RANGE.exec(text)
+  if (range) {
+    const start = parseMinutesOfDay(range[1]!, range[2]!)
+    const end = parseMinutesOfDay(range[3]!, range[4]!, END_OF_DAY)
+    if (start !== null && end !== null && end > start) {
+      return { time: { start, end }, rest: text.slice(range[0].length) }
+    }
+  }
+  const single = SINGLE.exec(text)
+  const start = single && parseMinutesOfDay(single[1]!, single[2]!)
+  if (single && start !== null) return { time: { start, end: null }, rest: text.slice(single[0].length) }
+  return { time: null, rest: description }
+}

@@ -1,0 +1,34 @@
+/** A date key is a local calendar date as YYYY-MM-DD; keys compare as text. */
+
+export const WEEKDAY_NAMES = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'] as const
+
+const two = (value: number) => String(value).padStart(2, '0')
+
+export function localDateKey(date: Date): string {
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
+/** Local midnight of a date key. */
+export function parseLocalDate(key: string): Date {
+  const [year = NaN, month = NaN, day = NaN] = key.split('-').map(Number)
+  return new Date(year, month - 1, day)
+}
+
+export function todayDateString(): string {
+  return localDateKey(new Date())
+}
+
+export function addDaysToDate(key: string, days: number): string {
+  const date = parseLocalDate(key)
+  // By calendar day: a day is not always 24 hours long.
+  date.setDate(date.getDate() + days)
+  return localDateKey(date)
+}
+
+export function dateFromToday(days: number): string {
+  return addDaysToDate(todayDateString(), days)
+}
+
+export function weekdayIndex(name: string): number {
+  return (WEEKDAY_NAMES as readonly string[]).indexOf(name.toLowerCase())
+}
