@@ -1,0 +1,1 @@
+export { createSettingsStore, type GetSetting, type SettingsStore, type SettingsStoreOptions } from './settings-store.ts'

@@ -1,0 +1,72 @@
+export {
+  APP_THEMES,
+  effectiveColorMode,
+  getAppTheme,
+  isKnownAppTheme,
+  resolveAppThemeSetting,
+  type AppThemeDefinition,
+  type AppThemeId,
+  type ColorMode,
+} from './app-themes.ts'
+export {
+  EDITOR_COLOR_PRESETS,
+  EDITOR_STYLE_ELEMENTS,
+  editorPresetForAppTheme,
+  type EditorColorPreset,
+  type EditorColors,
+  type EditorStyleElement,
+} from './editor-color-presets.ts'
+export {
+  SETTINGS_CATEGORIES,
+  type PlatformKind,
+  type SettingCategory,
+  type SettingCategoryId,
+  type SettingDefinition,
+  type SettingOption,
+  type SettingType,
+} from './setting-definition.ts'
+export { PORTABLE_SETTINGS_KEYS, settingScopes, type SettingScope } from './setting-scopes.ts'
+export {
+  isValidSettingValue,
+  resetAiSettings,
+  validateSettingChange,
+  type SettingChange,
+} from './setting-validation.ts'
+export {
+  defaultSettings,
+  isOnPlatform,
+  isSettingKey,
+  SETTINGS,
+  SETTINGS_BY_KEY,
+  settingsByCategory,
+  type RegisteredSetting,
+  type SettingKey,
+  type SettingsMap,
+} from './settings-registry.ts'
+export {
+  currentBindings,
+  findDuplicateBindings,
+  formatShortcut,
+  matchesShortcut,
+  parseShortcut,
+  shortcutFromKeyEvent,
+  toEditorKeyBinding,
+  type KeyPress,
+  type ParsedShortcut,
+} from './shortcut-bindings.ts'
+export {
+  SHORTCUT_GROUPS,
+  SHORTCUTS,
+  type ShortcutDefinition,
+  type ShortcutGroupId,
+  type ShortcutId,
+} from './shortcut-registry.ts'
+export {
+  LOCAL_ONLY_SETTING_KEYS,
+  migrateStoredSettings,
+  SECRET_SETTING_KEYS,
+  settingsFromRecord,
+  STORED_SECRET_PLACEHOLDER,
+  type LoadedSettings,
+  type StoredSettings,
+} from './stored-settings.ts'
