@@ -1,0 +1,5 @@
+export { createChannels } from './create-channels.ts'
+export type { BridgeServices, Channels, PageIdentity } from './create-channels.ts'
+export type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'
+export { logIpcValidationRejection, parseIpcInput } from './parse-input.ts'
+export * from './input-schemas.ts'

@@ -1,0 +1,181 @@
+/**
+ * Values cross between page and main process as with structured clone, in one JSON text and, before it,
+ * one raw frame for each byte array. Most values are plain JSON and go through the engine's own JSON code
+ * untouched; only others are copied, with marks where JSON would lose something.
+ */
+export interface Encoded {
+  text: string
+  /** To be sent as binary frames, in this order, before the text. */
+  frames: Uint8Array[]
+}
+
+/** Begins every mark; a text that begins with it is marked itself. */
+const mark = '\u0001'
+/** A leading blank tells the reader that there are marks to resolve. */
+const marked = ' '
+
+const views = {
+  Uint8Array,
+  Uint8ClampedArray,
+  Int8Array,
+  Uint16Array,
+  Int16Array,
+  Uint32Array,
+  Int32Array,
+  Float32Array,
+  Float64Array,
+  BigUint64Array,
+  BigInt64Array,
+}
+type ViewName = keyof typeof views
+
+export function encode(value: unknown): Encoded {
+  const frames: Uint8Array[] = []
+  if (isPlain(value)) return { text: JSON.stringify(value), frames }
+  return { text: marked + JSON.stringify(withMarks(value, frames)), frames }
+}
+
+export function decode(text: string, frames: ArrayBuffer[] = []): unknown {
+  const value: unknown = JSON.parse(text)
+  return text.startsWith(marked) ? withoutMarks(value, frames) : value
+}
+
+/** Whether JSON alone carries the value unchanged. */
+function isPlain(value: unknown): boolean {
+  switch (typeof value) {
+    case 'string':
+      return value.charCodeAt(0) !== 1
+    case 'number':
+      return Number.isFinite(value) && (value !== 0 || 1 / value > 0)
+    case 'boolean':
+      return true
+    case 'object': {
+      if (value === null) return true
+      if (Array.isArray(value)) {
+        for (let index = 0; index < value.length; index++) if (!isPlain(value[index])) return false
+        return true
+      }
+      const prototype: unknown = Object.getPrototypeOf(value)
+      if (prototype !== Object.prototype && prototype !== null) return false
+      for (const key in value) if (!isPlain((value as Record<string, unknown>)[key])) return false
+      return true
+    }
+    default:
+      return false
+  }
+}
+
+function withMarks(value: unknown, frames: Uint8Array[]): unknown {
+  switch (typeof value) {
+    case 'string':
+      return value.charCodeAt(0) === 1 ? `${mark}s${value}` : value
+    case 'number':
+      return Number.isFinite(value) && (value !== 0 || 1 / value > 0) ? value : `${mark}f${Object.is(value, -0) ? '-0' : value}`
+    case 'boolean':
+      return value
+    case 'undefined':
+      return `${mark}u`
+    case 'bigint':
+      return `${mark}n${value}`
+    case 'object':
+      return value === null ? null : markObject(value, frames)
+    default:
+      throw new TypeError(`A ${typeof value} cannot be sent`)
+  }
+}
+
+function markObject(value: object, frames: Uint8Array[]): unknown {
+  if (Array.isArray(value)) return Array.from(value, (item) => withMarks(item, frames))
+  if (value instanceof Date) return `${mark}d${value.getTime()}`
+  if (ArrayBuffer.isView(value)) {
+    const name = Object.prototype.toString.call(value).slice(8, -1)
+    if (!(name in views)) throw new TypeError(`A ${name} cannot be sent`)
+    frames.push(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))
+    return `${mark}b${frames.length - 1}:${name}`
+  }
+  if (value instanceof ArrayBuffer) {
+    frames.push(new Uint8Array(value))
+    return `${mark}b${frames.length - 1}:`
+  }
+  if (value instanceof Map) return [`${mark}m`, ...Array.from(value, (entry) => withMarks(entry, frames))]
+  if (value instanceof Set) return [`${mark}t`, ...Array.from(value, (item) => withMarks(item, frames))]
+  if (value instanceof Error) {
+    const { name, message, code } = describeError(value)
+    return [`${mark}e`, name, withMarks(message, frames), withMarks(code, frames)]
+  }
+  // A spread copy keeps the shape of the rows, which makes them quick to write.
+  const copy: Record<string, unknown> = { ...value }
+  for (const key in copy) {
+    const item = copy[key]
+    if (typeof item !== 'boolean' && item !== null) copy[key] = withMarks(item, frames)
+  }
+  return copy
+}
+
+function withoutMarks(value: unknown, frames: ArrayBuffer[]): unknown {
+  if (typeof value === 'string') return value.charCodeAt(0) === 1 ? resolve(value, frames) : value
+  if (typeof value !== 'object' || value === null) return value
+  if (!Array.isArray(value)) {
+    const record = value as Record<string, unknown>
+    for (const key in record) {
+      const item = record[key]
+      if (typeof item === 'object' ? item !== null : typeof item === 'string' && item.charCodeAt(0) === 1) {
+        record[key] = withoutMarks(item, frames)
+      }
+    }
+    return record
+  }
+  const kind: unknown = value[0]
+  const list = kind === `${mark}m` || kind === `${mark}t` || kind === `${mark}e` ? value.slice(1) : value
+  for (let index = 0; index < list.length; index++) list[index] = withoutMarks(list[index], frames)
+  if (list === value) return value
+  if (kind === `${mark}m`) return new Map(list as [unknown, unknown][])
+  if (kind === `${mark}t`) return new Set(list)
+  return restoreError({ name: list[0] as string, message: list[1] as string, code: list[2] })
+}
+
+function resolve(text: string, frames: ArrayBuffer[]): unknown {
+  const rest = text.slice(2)
+  switch (text[1]) {
+    case 's':
+      return rest
+    case 'f':
+      return Number(rest)
+    case 'u':
+      return undefined
+    case 'n':
+      return BigInt(rest)
+    case 'd':
+      return new Date(Number(rest))
+    case 'b': {
+      const [index, name] = rest.split(':') as [string, string]
+      const frame = frames[Number(index)]
+      if (!frame) throw new Error('A byte array did not arrive')
+      if (!name) return frame
+      if (!Object.hasOwn(views, name)) throw new Error('Unknown kind of byte array')
+      return new views[name as ViewName](frame)
+    }
+    default:
+      throw new Error('Unknown mark in a message')
+  }
+}
+
+export interface ErrorDescription {
+  name: string
+  message: string
+  code?: unknown
+}
+
+/** What of a thrown value reaches the other side: callers compare texts and codes. */
+export function describeError(thrown: unknown): ErrorDescription {
+  if (!(thrown instanceof Error)) return { name: 'Error', message: String(thrown) }
+  const { code } = thrown as { code?: unknown }
+  const sendable = typeof code === 'string' || typeof code === 'number'
+  return { name: thrown.name, message: thrown.message, ...(sendable && { code }) }
+}
+
+export function restoreError({ name, message, code }: ErrorDescription): Error {
+  const error = new Error(message)
+  if (name !== 'Error') error.name = name
+  return code === undefined ? error : Object.assign(error, { code })
+}
