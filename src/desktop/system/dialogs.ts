@@ -1,0 +1,84 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Desktop, FileFilter } from '../types.ts'
+import { isMissing, runProgram } from './programs.ts'
+
+export interface DialogOptions {
+  /** The X window that a dialog belongs to. */
+  parentWindow?(): number | undefined
+  log(line: string): void
+}
+
+interface Answer {
+  accepted: boolean
+  text: string
+}
+
+export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['dialogs'] & { close(): void } {
+  const closing = new AbortController()
+
+  /** null when no dialog can be shown. */
+  async function show(args: string[]): Promise<Answer | null> {
+    if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+      log('[Desktop] No display: a dialog was answered as cancelled')
+      return null
+    }
+    const parent = parentWindow?.()
+    const all = parent ? ['--modal', `--attach=${parent}`, ...args] : args
+    try {
+      const { stdout } = await runProgram('zenity', all, { signal: closing.signal })
+      return { accepted: true, text: withoutNewline(stdout) }
+    } catch (error) {
+      if (closing.signal.aborted) return null
+      if (isMissing(error)) {
+        log('[Desktop] zenity is not installed: a dialog was answered as cancelled')
+        return null
+      }
+      const { code, stdout, stderr } = error as { code?: unknown; stdout?: string; stderr?: string }
+      // 1 is the user's cancel, everything else a fault.
+      if (code !== 1) log(`[Desktop] Dialog failed: ${stderr?.trim() || String(error)}`)
+      return { accepted: false, text: withoutNewline(stdout ?? '') }
+    }
+  }
+
+  async function choose(title: string, start: string, args: string[]): Promise<string | null> {
+    const answer = await show(['--file-selection', `--title=${title}`, `--filename=${start}`, ...args])
+    return answer?.accepted && answer.text ? answer.text : null
+  }
+
+  return {
+    // The end "/" opens the folder itself instead of selecting it in the one above.
+    chooseFolder: ({ title, start = homedir() }) => choose(title, join(start, '/'), ['--directory']),
+    chooseFile: ({ title, filters = [], start = homedir() }) => choose(title, join(start, '/'), filters.map(filterArgument)),
+    saveFile: ({ title, name, filter }) =>
+      choose(title, join(homedir(), name), ['--save', '--confirm-overwrite', filterArgument(filter)]),
+    async ask({ title, message, detail, buttons, defaultId = 0, cancelId = 0 }) {
+      const text = detail ? `${message}\n\n${detail}` : message
+      const texts = [`--title=${title}`, `--text=${text}`, '--no-markup']
+      if (buttons.length < 2) {
+        await show(['--info', ...texts, `--ok-label=${buttons[0] ?? 'OK'}`])
+        return 0
+      }
+      const accept = defaultId === cancelId ? buttons.findIndex((_, index) => index !== cancelId) : defaultId
+      const others = buttons.filter((_, index) => index !== accept && index !== cancelId)
+      const answer = await show([
+        '--question', ...texts, `--ok-label=${buttons[accept]}`, `--cancel-label=${buttons[cancelId]}`,
+        ...(defaultId === cancelId ? ['--default-cancel'] : []), ...others.map((label) => `--extra-button=${label}`),
+      ])
+      if (answer?.accepted) return accept
+      // A further button answers like cancel, but names itself.
+      const other = answer?.text ? buttons.indexOf(answer.text) : -1
+      return other >= 0 ? other : cancelId
+    },
+    close: () => closing.abort(),
+  }
+}
+
+/** Paths may end in a space, so only the line's own end goes. */
+const withoutNewline = (text: string) => text.replace(/\n$/, '')
+
+function filterArgument({ name, extensions }: FileFilter): string {
+  const patterns = extensions.flatMap((extension) =>
+    extension === '*' ? ['*'] : [...new Set([`*.${extension.toLowerCase()}`, `*.${extension.toUpperCase()}`])])
+  return `--file-filter=${name} | ${patterns.join(' ')}`
+}

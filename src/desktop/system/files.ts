@@ -1,0 +1,59 @@
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { connectBus } from './bus.ts'
+import { isMissing, launchProgram, runProgram } from './programs.ts'
+
+/** What the codes of xdg-open mean. */
+const OPEN_ERRORS: Record<number, string> = {
+  2: 'The file does not exist',
+  3: 'No program to open it was found',
+  4: 'The program to open it failed',
+}
+
+/** The answer is an error text, empty when it went well. */
+async function open(target: string): Promise<string> {
+  for (const [command, ...args] of [['xdg-open'], ['gio', 'open']] as const) {
+    try {
+      const code = await launchProgram(command, [...args, target])
+      return code === 0 ? '' : OPEN_ERRORS[code] ?? 'It could not be opened'
+    } catch (error) {
+      if (!isMissing(error)) return (error as Error).message
+    }
+  }
+  return 'Neither xdg-open nor gio is installed'
+}
+
+export async function openAddress(url: string): Promise<void> {
+  // Anything else could start programs or read local files.
+  const { protocol, href } = new URL(url)
+  if (protocol !== 'http:' && protocol !== 'https:') throw new Error('Only web addresses are opened in the browser')
+  const error = await open(href)
+  if (error) throw new Error(error)
+}
+
+export const openPath = open
+
+/** Selects the file in the file manager, or at least opens its folder. */
+export async function showInFolder(path: string): Promise<string> {
+  try {
+    const bus = await connectBus('session')
+    const manager = {
+      name: 'org.freedesktop.FileManager1', path: '/org/freedesktop/FileManager1', interface: 'org.freedesktop.FileManager1',
+    }
+    await bus.call(manager, 'ShowItems', 'ass', [[pathToFileURL(path).href], '']).finally(() => bus.close())
+    return ''
+  } catch {
+    return open(dirname(path))
+  }
+}
+
+/** Rejects when the file or folder is still there. */
+export async function moveToTrash(path: string): Promise<void> {
+  try {
+    await runProgram('gio', ['trash', '--', path])
+  } catch (error) {
+    if (isMissing(error)) throw new Error('gio is not installed, so nothing can be moved to the trash')
+    const { stderr, message } = error as Error & { stderr?: string }
+    throw new Error(stderr?.trim().replace(/^gio: /, '') || message)
+  }
+}

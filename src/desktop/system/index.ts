@@ -1,0 +1,138 @@
+import type { Desktop, Remove } from '../types.ts'
+import { connectBus, type Bus } from './bus.ts'
+import { createDialogs } from './dialogs.ts'
+import { moveToTrash, openAddress, openPath, showInFolder } from './files.ts'
+import { createKeystore, type SystemKeystore } from './keystore.ts'
+import { registerLinkScheme } from './link-scheme.ts'
+import { createNotifier } from './notifications.ts'
+import { createShortcuts, type Shortcuts } from './shortcuts.ts'
+import { createTrayIcon } from './tray.ts'
+
+export interface SystemOptions {
+  /** A PNG file that stands beside notifications and links. */
+  icon?: string
+  /** The X window in front, which dialogs belong to. */
+  parentWindow?(): number | undefined
+  log?(line: string): void
+}
+
+/** What the desktop offers besides windows. */
+export type System = Pick<Desktop,
+  'registerShortcut' | 'unregisterShortcuts' | 'createTray' | 'notify' | 'dialogs' | 'openAddress' | 'openPath' |
+  'showInFolder' | 'moveToTrash' | 'registerLinkScheme' | 'onResume' | 'close'> & { keystore: SystemKeystore }
+
+const LOGIN = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+
+/** Returns at once and loads each library with its first use. What the desktop lacks costs one line in the log. */
+export function createSystem({ icon = '', parentWindow, log = console.warn }: SystemOptions = {}): System {
+  const told = new Set<string>()
+  const missing = (what: string, error: unknown) => {
+    if (told.has(what)) return
+    told.add(what)
+    log(`[Desktop] No ${what}: ${error instanceof Error ? error.message : String(error)}`)
+  }
+
+  let shortcuts: Promise<Shortcuts> | null = null
+  let tray: Promise<{ destroy(): void } | null> = Promise.resolve(null)
+  let notifier: ReturnType<typeof createNotifier> | null = null
+  const buses = new Set<Bus>()
+  const resumeListeners = new Set<() => void>()
+  let watchesSleep = false
+  const dialogs = createDialogs({ parentWindow, log })
+
+  const connect = async (kind: 'session' | 'system') => {
+    const bus = await connectBus(kind)
+    buses.add(bus)
+    return bus
+  }
+
+  async function watchSleep(): Promise<void> {
+    const bus = await connect('system')
+    await bus.onSignal(LOGIN, 'PrepareForSleep', (before) => {
+      if (!before) for (const listener of resumeListeners) listener()
+    })
+  }
+
+  const unregisterShortcuts = () => {
+    shortcuts?.then((registered) => registered.close(), () => {})
+    shortcuts = null
+  }
+
+  return {
+    async registerShortcut(keys, run) {
+      // Wayland shows other programs' keys to nobody: a grab would succeed and stay silent.
+      if (process.env.XDG_SESSION_TYPE === 'wayland' || !process.env.DISPLAY) {
+        missing('global shortcuts', 'they need an X11 session')
+        return 'unavailable'
+      }
+      try {
+        shortcuts ??= createShortcuts(log)
+        return await (await shortcuts).register(keys, run)
+      } catch (error) {
+        missing('global shortcuts', error)
+        return 'unavailable'
+      }
+    },
+    unregisterShortcuts,
+
+    /**
+     * The program has one icon: a new one replaces the one before.
+     * After null the icon still appears as soon as there is a tray, told by `changed`.
+     */
+    async createTray(options, changed = () => {}) {
+      const created = tray.then((before) => {
+        before?.destroy()
+        return createTrayIcon(options, changed)
+      })
+      tray = created.catch(() => null)
+      try {
+        const icon = await created
+        if (icon.present) return icon
+        missing('tray', 'the icon will come when the desktop shows one')
+      } catch (error) {
+        missing('tray', error)
+      }
+      return null
+    },
+
+    async notify(options) {
+      try {
+        notifier ??= connect('session').then((bus) => createNotifier(bus, icon))
+        await (await notifier)(options)
+        return true
+      } catch (error) {
+        // Asked again next time: the service may start later.
+        notifier = null
+        missing('notifications', error)
+        return false
+      }
+    },
+
+    keystore: createKeystore({ log }),
+    dialogs,
+    openAddress,
+    openPath,
+    showInFolder(path) {
+      showInFolder(path).then((error) => error && log(`[Desktop] The folder of a file was not shown: ${error}`))
+    },
+    moveToTrash,
+    registerLinkScheme: (scheme, command) =>
+      registerLinkScheme(scheme, command, icon).catch((error) => missing(`program for ${scheme} links`, error)),
+
+    onResume(listener): Remove {
+      resumeListeners.add(listener)
+      if (!watchesSleep) {
+        watchesSleep = true
+        watchSleep().catch((error) => missing('news of waking from sleep', error))
+      }
+      return () => resumeListeners.delete(listener)
+    },
+
+    async close() {
+      unregisterShortcuts()
+      dialogs.close()
+      for (const bus of buses) bus.close()
+      ;(await tray)?.destroy()
+    },
+  }
+}

@@ -1,0 +1,70 @@
+import { linkSync, lstatSync, renameSync, unlinkSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { getSystemErrorMap } from 'node:util'
+
+const AT_FDCWD = -100
+const RENAME_NOREPLACE = 1
+const LOCK_EX = 2
+const LOCK_NB = 4
+
+interface Native {
+  renameat2(fromFolder: number, from: string, toFolder: number, to: string, flags: number): number
+  flock(descriptor: number, operation: number): number
+  errno(): number
+}
+
+let loaded: Native | undefined
+
+/** Loaded with the first call: most starts hand over their arguments and never need it. */
+function native(): Native {
+  if (loaded) return loaded
+  const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')
+  const libc = koffi.load('libc.so.6')
+  loaded = {
+    renameat2: libc.func('int renameat2(int, const char *, int, const char *, unsigned int)'),
+    flock: libc.func('int flock(int, int)'),
+    errno: () => koffi.errno(),
+  }
+  return loaded
+}
+
+function systemError(errno: number, call: string, from: string, to: string): NodeJS.ErrnoException {
+  const [code, text] = getSystemErrorMap().get(-errno) ?? ['UNKNOWN', 'unknown error']
+  return Object.assign(new Error(`${code}: ${text}, ${call} '${from}' -> '${to}'`), {
+    code, errno: -errno, syscall: call, path: from, dest: to,
+  })
+}
+
+/**
+ * Renames a file or folder and never replaces one: when `to` exists, the error has the code EEXIST
+ * and nothing has changed.
+ */
+export function renameNoReplace(from: string, to: string): void {
+  // C would end the path at the zero byte and rename something else.
+  if (from.includes('\0') || to.includes('\0')) {
+    throw Object.assign(new Error('The path holds a zero byte'), { code: 'ERR_INVALID_ARG_VALUE' })
+  }
+  const { renameat2, errno } = native()
+  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) === 0) return
+  const error = systemError(errno(), 'rename', from, to)
+  // Some network and user-space file systems don't know the flag.
+  if (error.code !== 'EINVAL' && error.code !== 'ENOSYS') throw error
+  renameInSteps(from, to)
+}
+
+/** For file systems without a rename that refuses to replace. */
+export function renameInSteps(from: string, to: string): void {
+  if (!lstatSync(from).isDirectory()) {
+    linkSync(from, to)
+    unlinkSync(from)
+    return
+  }
+  if (lstatSync(to, { throwIfNoEntry: false })) throw systemError(17, 'rename', from, to)
+  // Should `to` appear just now, only an empty folder could be replaced.
+  renameSync(from, to)
+}
+
+/** False while another process holds the lock. The system frees it when the holder ends, however it ends. */
+export function lockFile(descriptor: number): boolean {
+  return native().flock(descriptor, LOCK_EX | LOCK_NB) === 0
+}

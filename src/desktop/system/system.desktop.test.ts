@@ -1,0 +1,189 @@
+import { execFile, execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { PNG } from 'pngjs'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { TrayItem } from '../types.ts'
+import { connectBus, type Bus, type Target } from './bus.ts'
+import { createSystem, type System } from './index.ts'
+import { createKeystore } from './keystore.ts'
+
+const exec = promisify(execFile)
+const folder = mkdtempSync(join(tmpdir(), 'yorv-system-'))
+let system: System
+let log: string[]
+beforeEach(() => {
+  log = []
+  system = createSystem({ log: (line) => log.push(line) })
+})
+afterEach(() => system.close())
+
+async function newBus(): Promise<Bus> {
+  const bus = await connectBus('session')
+  onTestFinished(() => bus.close())
+  return bus
+}
+
+/** xdotool searches for the dialog's window, then types into it. */
+const inDialog = async (title: string, ...acts: string[]) => {
+  const { stdout } = await exec('xdotool', ['search', '--sync', '--onlyvisible', '--name', title])
+  await exec('xdotool', ['windowfocus', '--sync', stdout.trim().split('\n')[0]!, ...acts])
+}
+
+test('shortcuts arrive whatever the locks say, once for each press', async () => {
+  const pressed: string[] = []
+  const other = createSystem({ log: () => {} })
+  onTestFinished(() => other.close())
+  expect([
+    await system.registerShortcut('Alt+Shift+N', () => pressed.push('capture')),
+    await system.registerShortcut('Ctrl+Alt+G', () => pressed.push('focus')),
+    await other.registerShortcut('Alt+Shift+N', () => pressed.push('other')),
+  ]).toEqual(['set', 'set', 'taken'])
+  await exec('xdotool', ['key', 'alt+shift+n', 'key', 'ctrl+alt+g', 'key', 'Caps_Lock', 'key', 'alt+shift+n', 'key', 'Num_Lock',
+    'key', 'alt+shift+n', 'key', 'Caps_Lock', 'key', 'alt+shift+n', 'key', 'Num_Lock', 'key', 'alt+n'])
+  await vi.waitFor(() => expect(pressed).toEqual(['capture', 'focus', 'capture', 'capture', 'capture']))
+  // A held key repeats.
+  await exec('xdotool', ['keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'g', 'sleep', '1', 'keyup', 'g', 'keyup', 'alt', 'keyup', 'ctrl'])
+  await vi.waitFor(() => expect(pressed.slice(5)).toEqual(['focus']))
+  system.unregisterShortcuts()
+  await vi.waitFor(async () => expect(await other.registerShortcut('Alt+Shift+N', () => {})).toBe('set'))
+})
+
+test('the tray icon comes with the tray, with picture, click and menu', async () => {
+  const icon = join(folder, 'tray.png')
+  const picture = new PNG({ width: 1, height: 2 })
+  picture.data = Buffer.from([1, 2, 3, 255, 200, 100, 50, 128])
+  writeFileSync(icon, PNG.sync.write(picture))
+  const events: unknown[] = []
+  const item = (label: string): TrayItem => ({ label, click: () => events.push(label) })
+  const options = {
+    icon, tooltip: 'Yorv', menu: [item('Quick_Capture'), { label: '', separator: true }, item('Quit')], click: () => events.push('click'),
+  }
+  expect(await system.createTray(options, (present) => events.push(present))).toBe(null)
+  expect(log).toHaveLength(1)
+
+  const watcher = 'org.kde.StatusNotifierWatcher'
+  const host = await newBus()
+  const registered: string[] = []
+  host.serve('/StatusNotifierWatcher', watcher, {
+    properties: { IsStatusNotifierHostRegistered: { signature: 'b', read: () => true } },
+    methods: { RegisterStatusNotifierItem: { takes: 's', run: (name: string) => void registered.push(name) } },
+  })
+  await host.requestName(watcher)
+  await vi.waitFor(() => expect(events).toEqual([true]))
+
+  const tray = await system.createTray(options, (present) => events.push(present))
+  const name = registered.at(-1)!
+  const face: Target = { name, path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierItem' }
+  const menu: Target = { name, path: '/MenuBar', interface: 'com.canonical.dbusmenu' }
+  const properties = { ...face, interface: 'org.freedesktop.DBus.Properties' }
+  const [all] = await host.call(properties, 'GetAll', 's', [face.interface]) as [Record<string, { value: unknown }>]
+  expect(all.IconPixmap!.value).toEqual([[1, 2, Buffer.from([255, 1, 2, 3, 128, 200, 100, 50])]])
+  await host.call(face, 'Activate', 'ii', [0, 0])
+
+  type Layout = [number, [number, object, { value: [number, Record<string, { value: unknown }>] }[]]]
+  const layout = async () => {
+    const [, [, , children]] = await host.call(menu, 'GetLayout', 'iias', [0, -1, []]) as Layout
+    return children.map(({ value: [id, item] }) => ({ id, text: item.label?.value ?? item.type?.value }))
+  }
+  const before = await layout()
+  expect(before.map(({ text }) => text)).toEqual(['Quick__Capture', 'separator', 'Quit'])
+  const click = (id: number) => host.call(menu, 'Event', 'isvu', [id, 'clicked', host.variant('s', ''), 0])
+  await click(before[2]!.id)
+  tray!.setMenu([item('Quitter')])
+  await click(before[0]!.id)
+  await click((await layout())[0]!.id)
+  await vi.waitFor(() => expect(events).toEqual([true, 'click', 'Quit', 'Quitter']))
+  host.close()
+  await vi.waitFor(() => expect(events.at(-1)).toBe(false))
+})
+
+test('a notification shows its text as it stands and answers the click', async () => {
+  expect(await system.notify({ title: 'Lost', body: '' })).toBe(false)
+  const name = 'org.freedesktop.Notifications'
+  const server = await newBus()
+  const shown: unknown[][] = []
+  server.serve('/org/freedesktop/Notifications', name, {
+    methods: {
+      GetCapabilities: { gives: 'as', run: () => ['body', 'body-markup', 'actions'] },
+      Notify: { takes: 'susssasa{sv}i', gives: 'u', run: (...call: unknown[]) => shown.push(call) },
+    },
+  })
+  await server.requestName(name)
+  const clicked: string[] = []
+  const notify = (body: string) => system.notify({ title: 'Task due', body, click: () => clicked.push(body) })
+  expect([await notify('Buy <b>milk</b> & tea'), await notify('second')]).toEqual([true, true])
+  expect(shown.map((call) => [call[3], call[4], call[5]])).toEqual([
+    ['Task due', 'Buy &lt;b&gt;milk&lt;/b&gt; &amp; tea', ['default', 'Open']],
+    ['Task due', 'second', ['default', 'Open']],
+  ])
+  server.emit('/org/freedesktop/Notifications', name, 'ActionInvoked', 'us', [2, 'default'])
+  await vi.waitFor(() => expect(clicked).toEqual(['second']))
+})
+
+test('waking from sleep is told, falling asleep is not', async () => {
+  const listener = vi.fn()
+  const name = 'org.freedesktop.login1'
+  const login = await newBus()
+  await login.requestName(name)
+  system.onResume(listener)
+  await vi.waitFor(() => {
+    login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [false])
+    expect(listener).toHaveBeenCalled()
+  })
+  const calls = listener.mock.calls.length
+  login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [true])
+  login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [false])
+  await vi.waitFor(() => expect(listener.mock.calls.length).toBe(calls + 1))
+})
+
+test('the keyring gives the same key to the next start', async () => {
+  await system.keystore.ready
+  const sealed = system.keystore.seal('sk-“secret”')
+  const next = createKeystore({ log: () => {} })
+  await next.ready
+  expect([next.available(), next.unseal(sealed)]).toEqual([true, 'sk-“secret”'])
+})
+
+test('dialogs give the path and the button', async () => {
+  writeFileSync(join(folder, 'picture.PNG'), '')
+  const file = system.dialogs.chooseFile({ title: 'Pick one', start: folder, filters: [{ name: 'Images', extensions: ['png'] }] })
+  await inDialog('Pick one', 'sleep', '0.5', 'type', `${folder}/picture.PNG\n`)
+  expect(await file).toBe(join(folder, 'picture.PNG'))
+
+  const cancelled = system.dialogs.chooseFolder({ title: 'Open vault', start: folder })
+  await inDialog('Open vault', 'sleep', '0.5', 'key', 'Escape')
+  expect(await cancelled).toBe(null)
+
+  const question = { title: 'Really', message: 'Delete <all>?', buttons: ['Cancel', 'Delete', 'Archive'], defaultId: 1, cancelId: 0 }
+  for (const [keys, index] of [['Return', 1], ['Escape', 0]] as const) {
+    const answer = system.dialogs.ask(question)
+    await inDialog('Really', 'sleep', '0.3', 'key', keys)
+    expect(await answer).toBe(index)
+  }
+})
+
+test('files go to the trash, and a failure is told', async () => {
+  const path = join(homedir(), '-note %20.md')
+  writeFileSync(path, 'note')
+  await system.moveToTrash(path)
+  expect(existsSync(path)).toBe(false)
+  await expect(system.moveToTrash(path)).rejects.toThrow('-note')
+})
+
+test('a link starts the registered command with its address', async () => {
+  const script = join(mkdtempSync(join(folder, 'a "$b" 100% \\')), 'open.js')
+  const result = join(folder, 'link.txt')
+  writeFileSync(script, `require('fs').writeFileSync(${JSON.stringify(result)}, process.argv.slice(2).join('|'))`)
+  await system.registerLinkScheme('yorv-test', [process.execPath, script, 'two words'])
+  expect(log).toEqual([])
+  execFileSync('gio', ['open', 'yorv-test://confirm?session=a.b-c'])
+  await vi.waitFor(() => expect(readFileSync(result, 'utf8')).toBe('two words|yorv-test://confirm?session=a.b-c'), 5000)
+})
+
+test('only web addresses are opened', async () => {
+  await expect(system.openAddress('file:///etc/passwd')).rejects.toThrow('web addresses')
+  expect(await system.openPath(join(folder, 'missing.md'))).not.toBe('')
+})
