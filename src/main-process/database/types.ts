@@ -14,8 +14,30 @@ export interface Scope {
   query<Row = SqlRow>(sql: string, params?: SqlValue[]): Promise<Row[]>
   run(sql: string, params?: SqlValue[]): Promise<RunResult>
   execute(sql: string): Promise<void>
+  /** The body must use the scope it is given: awaiting the outer one inside would wait for itself. */
   transaction<Result>(body: (scope: Scope) => Promise<Result>): Promise<Result>
   runBatch(statements: Statement[]): Promise<RunResult>
+}
+
+/** Whoever sends BEGIN, statements and COMMIT as separate calls; every Page is one. */
+export interface TransactionOwner {
+  /** Runs once when the owner is gone; at once when that has happened. */
+  onGone(listener: () => void): () => void
+}
+
+/** The queue over the index database's one connection. */
+export interface IndexScope extends Scope {
+  /**
+   * Runs synchronous work on the connection in its turn, outside anybody's transaction.
+   * Written without a turn, its rows would vanish when a transaction that is open just then rolls back.
+   */
+  step<Result>(work: () => Result): Promise<Result>
+  /**
+   * The scope as one owner sees it. Its "BEGIN" waits for the queue's exclusive turn; until its "COMMIT" or
+   * "ROLLBACK" the owner's calls run inside that transaction and everybody else waits. The transaction is rolled
+   * back when the owner is gone or stays silent for long.
+   */
+  ownedBy(owner: TransactionOwner): Scope
 }
 
 export interface WriteEvent {
@@ -32,8 +54,11 @@ export type WriteObserver = (event: WriteEvent) => void
 
 /** The index database as services get it: every successful write reaches the observers. */
 export interface CallbackDb extends Scope {
+  /** What a page sends through its data channels runs on the scope of that page (see IndexScope). */
+  ownedBy(owner: TransactionOwner): Scope
+  /** Hears of every write except received ones. */
   onWrite(observer: WriteObserver): () => void
   onAnyWrite(observer: WriteObserver): () => void
   /** Writes made by `work`, also after its awaits, count as received. */
-  receiving<Result>(work: () => Promise<Result>): Promise<Result>
+  withReceiveFlag<Result>(work: () => Promise<Result>): Promise<Result>
 }

@@ -1,0 +1,118 @@
+import { cleanTaskText } from '#shared/markdown/index.ts'
+import { createIndex } from './indexes.ts'
+import { addColumnIfMissing, tableExists } from './schema-version.ts'
+import { createTable, DELETION_EVIDENCE_COLUMNS } from './tables.ts'
+import type { Connection, Scope } from './types.ts'
+
+type Columns = readonly (readonly [name: string, definition: string])[]
+
+const NOTES_COLUMNS: Columns = [
+  ['quick_capture', 'INTEGER DEFAULT 0'],
+  ['lifecycle_override', 'TEXT DEFAULT NULL'],
+  ['bucket', 'TEXT DEFAULT NULL'],
+  ['intent', 'TEXT'],
+  ['state', "TEXT DEFAULT 'Active'"],
+  ['confidence', 'REAL'],
+  ['summary', 'TEXT'],
+  ['last_analyzed', 'INTEGER'],
+  ['indexed_modified', 'INTEGER'],
+]
+
+const ACTION_ITEMS_COLUMNS: Columns = [
+  ['tags', "TEXT DEFAULT '[]'"],
+  ['source', "TEXT DEFAULT 'markdown'"],
+  ['source_type', "TEXT DEFAULT 'note'"],
+  ['synced_at', 'INTEGER DEFAULT NULL'],
+  ['task_id', 'TEXT DEFAULT NULL'],
+  ['clean_text', 'TEXT DEFAULT NULL'],
+  ['file_mtime_at_write', 'INTEGER'],
+]
+
+const SYNC_STATE_COLUMNS: Columns = [
+  ['vault_id', "TEXT NOT NULL DEFAULT ''"],
+  ['wrapped_dek', 'BLOB'],
+  ['ancestor_content', 'BLOB'],
+]
+
+const AUDIO_RECORDINGS_COLUMNS: Columns = [
+  ['transcript_attempt_count', 'INTEGER NOT NULL DEFAULT 0'],
+  ['transcript_started_at', 'INTEGER'],
+  ['transcript_updated_at', 'INTEGER'],
+  ['transcript_text', 'TEXT'],
+]
+
+const CONFLICT_JOURNAL_COLUMNS: Columns = [
+  ['attempt_id', "TEXT NOT NULL DEFAULT ''"],
+  ['review_required', 'INTEGER NOT NULL DEFAULT 0 CHECK (review_required IN (0, 1))'],
+  ['review_reason', 'TEXT'],
+]
+
+function addColumns(connection: Connection, table: string, columns: Columns): void {
+  if (!tableExists(connection, table)) return
+  for (const [column, definition] of columns) addColumnIfMissing(connection, table, column, definition)
+}
+
+/** Adds what tables made by older versions lack; the indexes need these columns. */
+export function upgradeLegacyColumns(connection: Connection): void {
+  addColumns(connection, 'notes', NOTES_COLUMNS)
+  upgradeActionItemColumns(connection, { onlyUnfinished: true })
+  addColumns(connection, 'sync_state', SYNC_STATE_COLUMNS)
+  addColumns(connection, 'sync_queue', [['vault_id', "TEXT NOT NULL DEFAULT ''"]])
+  addColumns(connection, 'audio_recordings', AUDIO_RECORDINGS_COLUMNS)
+  addColumns(connection, 'sync_deletion_decisions', DELETION_EVIDENCE_COLUMNS)
+}
+
+interface BackfillOptions {
+  /** Passes over rows that can only get the text they have: working it out for 100,000 tasks takes a second. */
+  onlyUnfinished?: boolean
+}
+
+export function upgradeActionItemColumns(connection: Connection, options: BackfillOptions = {}): void {
+  if (!tableExists(connection, 'action_items')) return
+  addColumns(connection, 'action_items', ACTION_ITEMS_COLUMNS)
+  // Older files hold this index as a unique one, which copied task lines would violate.
+  const indexes = connection.pragma('index_list(action_items)') as { name: string; unique: number }[]
+  if (indexes.some(({ name, unique }) => name === 'idx_action_items_task_id' && unique)) {
+    connection.exec('DROP INDEX idx_action_items_task_id')
+  }
+  backfillTaskIds(connection, options)
+  connection.exec(createIndex('idx_action_items_task_id'))
+}
+
+interface TaskRow {
+  id: string
+  text: string
+  clean_text: string | null
+}
+
+/** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
+export function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
+  const rows = connection
+    .prepare(
+      `SELECT id, text, clean_text FROM action_items WHERE task_id IS NULL AND status IS NOT 'orphaned'
+      ${onlyUnfinished ? "AND (clean_text IS NULL OR instr(text, '@task:'))" : ''} ORDER BY id`,
+    )
+    .all() as TaskRow[]
+  if (rows.length === 0) return
+  const taken = new Set(connection.prepare('SELECT task_id FROM action_items WHERE task_id IS NOT NULL').pluck().all())
+  const update = connection.prepare('UPDATE action_items SET task_id = ?, clean_text = ? WHERE id = ?')
+  connection.transaction(() => {
+    for (const { id, text, clean_text: stored } of rows) {
+      const marker = /@task:([A-Za-z0-9]{8})/.exec(text)?.[1]
+      const taskId = marker && !taken.has(marker) ? marker : null
+      if (taskId) taken.add(taskId)
+      const cleanText = cleanTaskText(text)
+      if (taskId || cleanText !== stored) update.run(taskId, cleanText, id)
+    }
+  })()
+}
+
+/** The blob sync engine's conflict store calls this once it has made sure of its journal table. */
+export async function ensureConflictJournalColumns(db: Pick<Scope, 'query' | 'execute'>): Promise<void> {
+  const columns = await db.query<{ name: string }>('PRAGMA table_info(sync_conflict_resolution_journal)')
+  for (const [column, definition] of CONFLICT_JOURNAL_COLUMNS) {
+    if (columns.some(({ name }) => name === column)) continue
+    await db.execute(`ALTER TABLE sync_conflict_resolution_journal ADD COLUMN ${column} ${definition}`)
+  }
+  await db.execute(createTable('sync_conflict_resolution_history'))
+}

@@ -1,0 +1,44 @@
+import Database from 'better-sqlite3'
+import { upgradeActionItemColumns, upgradeLegacyColumns } from './column-upgrades.ts'
+import { addPathPhrase } from './full-text-rows.ts'
+import { createIndex, INDEX_NAMES } from './indexes.ts'
+import { INDEX_MIGRATIONS } from './migrations.ts'
+import { runMigrations } from './schema-version.ts'
+import { createTable, FULL_TEXT_TABLE, TABLE_NAMES } from './tables.ts'
+import type { Connection } from './types.ts'
+
+const CHECKPOINT_INTERVAL_MS = 300_000
+
+/** Opens or creates the index database and brings its schema up to date. */
+export function openConnection(file: string): Connection {
+  const connection = new Database(file)
+  connection.pragma('journal_mode = WAL')
+  connection.pragma('synchronous = NORMAL')
+  connection.pragma('foreign_keys = ON')
+  addPathPhrase(connection)
+  startCheckpoints(connection)
+
+  for (const table of TABLE_NAMES) connection.exec(createTable(table))
+  upgradeLegacyColumns(connection)
+  try {
+    connection.exec(FULL_TEXT_TABLE)
+  } catch {
+    // Everything but searching works without it, and searches report their own failure.
+  }
+  for (const index of INDEX_NAMES) connection.exec(createIndex(index))
+  // The task rows were gone through above already; only a migration can have changed them since.
+  if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
+  return connection
+}
+
+function startCheckpoints(connection: Connection): void {
+  const timer = setInterval(() => {
+    if (!connection.open) return clearInterval(timer)
+    try {
+      connection.pragma('wal_checkpoint(PASSIVE)')
+    } catch {
+      // The next one will do it.
+    }
+  }, CHECKPOINT_INTERVAL_MS)
+  timer.unref()
+}

@@ -1,0 +1,48 @@
+import type { Migration } from './migrations.ts'
+import type { Connection } from './types.ts'
+
+export function tableExists(connection: Connection, name: string): boolean {
+  return connection.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined
+}
+
+export function columnExists(connection: Connection, table: string, column: string): boolean {
+  const columns = connection.pragma(`table_info(${table})`) as { name: string }[]
+  return columns.some(({ name }) => name === column)
+}
+
+export function addColumnIfMissing(connection: Connection, table: string, column: string, definition: string): void {
+  if (columnExists(connection, table, column)) return
+  connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`)
+}
+
+export function getSchemaVersion(connection: Connection): number {
+  return (connection.pragma('user_version', { simple: true }) as number | undefined) ?? 0
+}
+
+export function setSchemaVersion(connection: Connection, version: number): void {
+  connection.pragma(`user_version = ${Math.floor(version)}`)
+}
+
+/** Answers whether the migration ran. */
+export function applyMigration(connection: Connection, migration: Migration): boolean {
+  const { version, name } = migration
+  if (version <= 0) throw new Error(`Migration version must be positive, got ${version}`)
+  if (getSchemaVersion(connection) >= version) return false
+  try {
+    connection.transaction(() => {
+      migration.apply(connection)
+      setSchemaVersion(connection, version)
+    })()
+  } catch (error) {
+    console.error(`[db-migrations] FAILED v${version} ${name}:`, error)
+    throw error
+  }
+  console.log(`[db-migrations] applied v${version} ${name}`)
+  return true
+}
+
+/** Answers how many migrations ran. */
+export function runMigrations(connection: Connection, migrations: Migration[]): number {
+  const inOrder = migrations.toSorted((left, right) => left.version - right.version)
+  return inOrder.filter((migration) => applyMigration(connection, migration)).length
+}

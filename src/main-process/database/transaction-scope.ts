@@ -1,0 +1,137 @@
+import type { RunResult, SqlRow, SqlValue } from '#shared/channels'
+import type { Scope } from './types.ts'
+
+/** What a transaction scope wraps. */
+export interface SqlConnection {
+  query(sql: string, params?: SqlValue[]): Promise<SqlRow[]>
+  run(sql: string, params?: SqlValue[]): Promise<RunResult>
+  execute(sql: string): Promise<void>
+  begin(): Promise<void>
+  commit(): Promise<void>
+  rollback(): Promise<void>
+  /**
+   * Brings the connection back outside any transaction and answers whether it is there now.
+   * Connections that cannot tell leave this out; they must be reopened instead.
+   */
+  recover?(): Promise<boolean>
+}
+
+export interface TransactionScope extends Scope {
+  /** Runs `work` as one step of the queue, outside any transaction. */
+  step<Result>(work: () => Result | Promise<Result>): Promise<Result>
+}
+
+const UNCERTAIN = 'Database transaction outcome is uncertain; reopen the connection'
+
+/** Longer runs of waiting steps let timers and messages through in between. */
+const LONGEST_RUN_MS = 10
+
+interface StepQueue {
+  add<Result>(work: () => Result | Promise<Result>): Promise<Result>
+  /** Refuses further steps and waits for the last one. */
+  close(): Promise<unknown>
+}
+
+function createStepQueue(): StepQueue {
+  let last: Promise<unknown> = Promise.resolve()
+  let open = true
+  return {
+    add(work) {
+      if (!open) return Promise.reject(new Error('Transaction scope is closed'))
+      const step = last.then(work)
+      last = step.catch(() => {})
+      return step
+    },
+    close() {
+      open = false
+      return last
+    },
+  }
+}
+
+export function createTransactionScope(connection: SqlConnection): TransactionScope {
+  let savepoints = 0
+  let uncertain = false
+  let waiting = 0
+  let runStarted = 0
+
+  async function runTransaction<Result>(nested: boolean, body: (scope: Scope) => Promise<Result>): Promise<Result> {
+    const savepoint = nested ? `sp_${++savepoints}` : null
+    try {
+      await (savepoint ? connection.execute(`SAVEPOINT ${savepoint}`) : connection.begin())
+    } catch (error) {
+      uncertain = true
+      throw error
+    }
+    const queue = createStepQueue()
+    try {
+      const result = await body(scopeOver((work) => queue.add(() => work()), true))
+      await queue.close()
+      if (uncertain) throw new Error(UNCERTAIN)
+      await (savepoint ? connection.execute(`RELEASE SAVEPOINT ${savepoint}`) : connection.commit())
+      return result
+    } catch (error) {
+      await queue.close()
+      try {
+        if (savepoint) {
+          await connection.execute(`ROLLBACK TO SAVEPOINT ${savepoint}`)
+          await connection.execute(`RELEASE SAVEPOINT ${savepoint}`)
+        } else {
+          await connection.rollback()
+        }
+      } catch {
+        uncertain = true
+      }
+      throw error
+    }
+  }
+
+  function scopeOver(add: StepQueue['add'], nested: boolean): Scope {
+    const step: StepQueue['add'] = (work) =>
+      add(() => {
+        if (uncertain) throw new Error(UNCERTAIN)
+        return work()
+      })
+    const scope: Scope = {
+      query: <Row>(sql: string, params?: SqlValue[]) => step(() => connection.query(sql, params)) as Promise<Row[]>,
+      run: (sql, params) => step(() => connection.run(sql, params)),
+      execute: (sql) => step(() => connection.execute(sql)),
+      transaction: (body) => step(() => runTransaction(nested, body)),
+      runBatch: (statements) =>
+        scope.transaction(async (inner) => {
+          const total: RunResult = { changes: 0, lastInsertRowid: 0 }
+          for (const { sql, params } of statements) {
+            const result = await inner.run(sql, params)
+            total.changes += result.changes
+            total.lastInsertRowid = result.lastInsertRowid
+          }
+          return total
+        }),
+    }
+    return scope
+  }
+
+  const rootQueue = createStepQueue()
+  const addToRoot: StepQueue['add'] = (work) => {
+    if (waiting++ === 0) runStarted = performance.now()
+    return rootQueue
+      .add(async () => {
+        if (performance.now() - runStarted > LONGEST_RUN_MS) {
+          await new Promise((resolve) => setImmediate(resolve))
+          runStarted = performance.now()
+        }
+        // No transaction is meant to be open here, so one that a failure left behind can be ended for good.
+        if (uncertain && (await connection.recover?.())) uncertain = false
+        return work()
+      })
+      .finally(() => waiting--)
+  }
+  return {
+    ...scopeOver(addToRoot, false),
+    step: (work) =>
+      addToRoot(() => {
+        if (uncertain) throw new Error(UNCERTAIN)
+        return work()
+      }),
+  }
+}
