@@ -1,1 +1,2 @@
 export { createSettingsStore, type GetSetting, type SettingsStore, type SettingsStoreOptions } from './settings-store.ts'
+export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'

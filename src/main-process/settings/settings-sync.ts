@@ -1,0 +1,93 @@
+import { isDeepStrictEqual } from 'node:util'
+import { SECRET_SETTING_KEYS, type StoredSettings } from '#shared/settings'
+import type { Connection, IndexScope } from '../database/types.ts'
+import type { SettingsStore } from './settings-store.ts'
+
+/** Preference of the index database that holds the settings as they were last queued for the other devices. */
+const QUEUED_SETTINGS = '_sync.settings'
+
+export interface SettingsSyncOptions {
+  settings: Pick<
+    SettingsStore,
+    'getSetting' | 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'
+  >
+  connection: Connection
+  scope: Pick<IndexScope, 'step'>
+  getPreference(key: string): string | null
+  setPreference(key: string, value: string): void
+  /** The cloud vault that the open vault is bound to, if any. */
+  getRemoteVaultId(): string | null | Promise<string | null>
+  configureToolServer(options: { enabled: boolean; port: number }): void
+  announceQueued(): void
+}
+
+export interface SettingsSync {
+  /** Given to the settings store: runs after every save of a window. */
+  settingsSaved(portable: StoredSettings): void
+  /** Remembers the settings as they are at the start, so that only later changes are queued. */
+  seed(): void
+}
+
+export function createSettingsSync(options: SettingsSyncOptions): SettingsSync {
+  const { settings, connection, scope, getPreference, setPreference } = options
+
+  function remember(portable: StoredSettings): void {
+    const record: StoredSettings = { ...portable, _updatedAt: Date.now() }
+    for (const key of SECRET_SETTING_KEYS) {
+      const secret = record[key]
+      if (typeof secret !== 'string' || !secret) continue
+      const sealed = settings.sealSecret(secret)
+      // The database is no place for a secret in the clear.
+      if (sealed === undefined) delete record[key]
+      else record[key] = sealed
+    }
+    setPreference(QUEUED_SETTINGS, JSON.stringify(record))
+  }
+
+  function isQueued(portable: StoredSettings): boolean {
+    try {
+      const { _updatedAt, ...queued } = JSON.parse(getPreference(QUEUED_SETTINGS) ?? '') as StoredSettings
+      return isDeepStrictEqual(settings.portableSettingsSnapshot(queued), JSON.parse(JSON.stringify(portable)))
+    } catch {
+      return false
+    }
+  }
+
+  async function queue(portable: StoredSettings): Promise<void> {
+    const remoteVaultId = await options.getRemoteVaultId()
+    if (!remoteVaultId) return
+    const queued = await scope.step(() => {
+      if (isQueued(portable)) return false
+      remember(portable)
+      connection
+        .prepare(
+          `INSERT OR REPLACE INTO state_sync_queue (vault_id, entity_key, queued_at, attempts)
+           VALUES (?, 'settings:user', ?, 0)`,
+        )
+        .run(remoteVaultId, Date.now())
+      return true
+    })
+    if (queued) options.announceQueued()
+  }
+
+  return {
+    settingsSaved(portable) {
+      options.configureToolServer({
+        enabled: settings.getSetting('advanced.mcpServerEnabled'),
+        port: settings.getSetting('advanced.mcpServerPort'),
+      })
+      // Not awaited: the window that saves may itself hold the database's turn.
+      queue(portable).catch((error) => console.error('[Settings] Failed to queue the settings for sync:', error))
+    },
+
+    seed() {
+      try {
+        const stored = settings.readSettingsFile()
+        if (Object.keys(stored).length === 0 || getPreference(QUEUED_SETTINGS)) return
+        remember(settings.portableSettingsSnapshot(stored))
+      } catch {
+        // The next save queues the settings then.
+      }
+    },
+  }
+}
