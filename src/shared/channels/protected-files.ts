@@ -1,11 +1,49 @@
 import { request } from './define.ts'
+import type { IpcResult } from './results.ts'
+
+/** What a change of protection created and removed, so that sync sees a replacement and not a deletion. */
+export interface SyncReplacement {
+  createdPaths: string[]
+  deletedPaths: string[]
+}
+
+export type ProtectedItem =
+  | { ok: false; error: string }
+  | {
+      ok: true
+      kind: 'file' | 'folder'
+      label: string
+      rootIsDirectory: boolean
+      hasRecovery: boolean
+      questions: string[]
+      protectedAt: string
+      formatVersion: 1 | 2
+    }
+
+export interface ProtectedAccess {
+  containerPath: string
+  password?: string
+  recoveryAnswers?: string[]
+}
+
+type Changed = IpcResult<{ path: string; syncReplacement: SyncReplacement }>
 
 /** Notes and folders under a password. */
 export const protectedFilesChannels = {
-  protectedFileInfo: request<(...args: any[]) => unknown>()('protected-file-info'),
-  protectPath: request<(...args: any[]) => unknown>()('protect-path'),
-  accessProtectedPath: request<(...args: any[]) => unknown>()('access-protected-path'),
-  removeProtection: request<(...args: any[]) => unknown>()('remove-protection'),
-  closeProtectedPath: request<(...args: any[]) => unknown>()('close-protected-path'),
-  listProtectedSessions: request<(...args: any[]) => unknown>()('list-protected-sessions'),
+  protectedFileInfo: request<(path: string) => ProtectedItem>()('protected-file-info'),
+  protectPath: request<
+    (request: {
+      sourcePath: string
+      password: string
+      recoveryQuestions?: { question: string; answer: string }[]
+    }) => Changed
+  >()('protect-path'),
+  accessProtectedPath: request<
+    (
+      request: ProtectedAccess,
+    ) => IpcResult<{ rootPath: string; kind: 'file' | 'folder'; formatVersion: 1 | 2; converted: boolean }>
+  >()('access-protected-path'),
+  removeProtection: request<(request: ProtectedAccess) => Changed>()('remove-protection'),
+  closeProtectedPath: request<(path: string) => IpcResult>()('close-protected-path'),
+  listProtectedSessions: request<() => { success: true; unlockedRoots: string[] }>()('list-protected-sessions'),
 }

@@ -1,0 +1,227 @@
+import { readdir } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import type { Desktop } from '#desktop'
+import type { EventName, EventPayload } from '#shared/channels'
+import type { ChannelRegistry, Page } from '../channels/types.ts'
+import { menu, type MenuItem, separator } from './menu-template.ts'
+import type { Translate } from './tray.ts'
+
+export type Protection = 'none' | 'unlocked' | 'locked'
+
+export interface ContextMenuDependencies {
+  channels: ChannelRegistry
+  desktop: Desktop
+  translate: Translate
+  getVaultPath(): string | null
+  /** Shows the menu where the pointer last was in the asking page. */
+  popup(page: Page, items: MenuItem[]): void
+}
+
+const toSlashes = (path: string) => path.replaceAll('\\', '/')
+
+/** The items that a right click offers; each sends its command back to the page that asked. */
+export function registerContextMenuHandlers({
+  channels,
+  desktop,
+  translate,
+  getVaultPath,
+  popup,
+}: ContextMenuDependencies) {
+  const item = (key: string, click: () => void, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: translate(key),
+    click,
+    ...more,
+  })
+
+  const exportMenu = (choose: (command: string) => () => void): MenuItem => ({
+    label: translate('contextMenu.export'),
+    submenu: [
+      item('menu.exportPdf', choose('export-pdf')),
+      item('menu.exportHtml', choose('export-html')),
+      item('menu.exportMarkdown', choose('export-markdown')),
+      separator,
+      item('menu.print', choose('print')),
+    ],
+  })
+
+  /** Commands of one kind, sent to the page that asked. */
+  const sender =
+    <Name extends Extract<EventName, `${string}-menu-command`>>(page: Page, event: Name) =>
+    (...payload: EventPayload<Name>) =>
+    () =>
+      page.send(event, ...payload)
+
+  function treeMenu(page: Page, path: string, isFolder: boolean, state?: Protection): MenuItem[] {
+    const isLockFile = path.toLowerCase().endsWith('.yorv-lock')
+    const protection = state ?? (isLockFile ? 'locked' : 'none')
+    const isProtected = isLockFile || (isFolder && protection !== 'none')
+    const isVault = toSlashes(path) === toSlashes(getVaultPath() ?? '')
+    const locked = protection === 'locked'
+    const send = sender(page, 'context-menu-command')
+    const choose = (command: string) => send({ command, path })
+    const plain = (label: string, command: string): MenuItem => ({ label, click: choose(command) })
+    const removeProtection = plain('Remove password protection...', 'remove-protection')
+
+    const folderItems = [
+      !locked && item('contextMenu.newFolder', choose('new-folder')),
+      !locked && !isVault && item('contextMenu.changeFolderIcon', choose('change-folder-icon')),
+      locked && plain('Unlock protected folder...', 'open-protected'),
+      protection === 'unlocked' && plain('Lock protected folder', 'lock-protected'),
+      isProtected && removeProtection,
+    ]
+    const lockedFileItems = [plain('Open protected item...', 'open-protected'), removeProtection]
+    const fileItems = [
+      item('contextMenu.openInNewTab', choose('open-new-tab')),
+      isProtected && plain('Lock protected item', 'lock-protected'),
+      isProtected && removeProtection,
+      separator,
+      item('contextMenu.splitRight', choose('split-right')),
+      item('contextMenu.splitDown', choose('split-down')),
+    ]
+    return menu(
+      !(isFolder && locked) &&
+        item('contextMenu.newNote', send({ command: 'new-note', path: isFolder ? path : toSlashes(dirname(path)) })),
+      ...(isFolder ? folderItems : isProtected && locked ? lockedFileItems : fileItems),
+      !isFolder && !isProtected && [
+        separator,
+        item('contextMenu.moveToActive', choose('move-to-active')),
+        item('contextMenu.moveToIdle', choose('move-to-idle')),
+        separator,
+        item('contextMenu.bookmark', choose('toggle-bookmark')),
+        separator,
+        exportMenu(choose),
+      ],
+      separator,
+      !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
+      separator,
+      item('contextMenu.rename', choose('rename')),
+      item('contextMenu.delete', choose('delete')),
+      separator,
+      item('contextMenu.showInFinder', choose('show-in-finder')),
+      item('contextMenu.copyFilePath', choose('copy-file-path')),
+      item('contextMenu.copyFileName', choose('copy-file-name')),
+    )
+  }
+
+  channels.handle('show-context-menu', (page, path, isFolder, protection) =>
+    popup(page, treeMenu(page, path, isFolder, protection)),
+  )
+
+  channels.handle('show-multi-context-menu', async (page, paths) => {
+    const vault = getVaultPath()
+    const folders = vault ? await listFolders(vault) : []
+    const count = paths.length
+    const send = sender(page, 'multi-context-menu-command')
+    const choose = (command: string) => send({ command, paths })
+    const counted = (key: string, more: Partial<MenuItem>): MenuItem => ({ label: translate(key, { count }), ...more })
+    popup(
+      page,
+      menu(
+        counted('contextMenu.newFolderWithSelection', { click: choose('new-folder-with-selection') }),
+        folders.length > 0 &&
+          counted('contextMenu.moveItemsTo', {
+            submenu: folders.map((folder) => ({
+              label: toSlashes(relative(vault!, folder)),
+              click: choose(`move-to:${folder}`),
+            })),
+          }),
+        separator,
+        counted('contextMenu.bookmarkItems', { click: choose('bookmark') }),
+        separator,
+        counted('contextMenu.deleteItems', { click: choose('delete') }),
+      ),
+    )
+  })
+
+  channels.handle('show-tab-context-menu', (page, tabId, path, pinned, options) => {
+    const send = sender(page, 'tab-context-menu-command')
+    const choose = (command: string) => send({ command, tabId, path })
+    popup(
+      page,
+      menu(
+        item(pinned ? 'contextMenu.unpinTab' : 'contextMenu.pinTab', choose('toggle-pin')),
+        separator,
+        item('contextMenu.closeTab', choose('close-tab'), { enabled: !pinned }),
+        item('contextMenu.closeAllTabs', choose('close-all')),
+        item('contextMenu.closeOthers', choose('close-others')),
+        item('contextMenu.closeToRight', choose('close-right')),
+        Boolean(path) && [
+          separator,
+          item('contextMenu.rename', choose('rename')),
+          separator,
+          item('contextMenu.splitRight', choose('split-right')),
+          item('contextMenu.splitDown', choose('split-down')),
+          ...(options?.inSplit ? [item('contextMenu.moveToOtherPane', choose('move-to-other-pane'))] : []),
+          separator,
+          item('contextMenu.bookmark', choose('toggle-bookmark')),
+          separator,
+          exportMenu(choose),
+          separator,
+          item('contextMenu.showInFinder', choose('show-in-finder')),
+          item('contextMenu.copyFilePath', choose('copy-file-path')),
+          item('contextMenu.copyFileName', choose('copy-file-name')),
+          separator,
+          item('contextMenu.deleteNote', choose('delete-note')),
+        ],
+      ),
+    )
+  })
+
+  channels.handle('show-editor-context-menu', (page, options) =>
+    popup(
+      page,
+      menu(
+        { role: 'cut' },
+        { role: 'copy' },
+        { role: 'paste' },
+        options?.canExtractToNewNote && [
+          separator,
+          item(
+            'contextMenu.extractToNewNote',
+            sender(page, 'editor-context-menu-command')({ command: 'extract-selection-to-new-note' }),
+          ),
+        ],
+        separator,
+        { role: 'selectAll' },
+      ),
+    ),
+  )
+
+  channels.handle('show-wikilink-context-menu', (page, { exists, notePath, noteName }) => {
+    const send = sender(page, 'wikilink-context-menu-command')
+    popup(
+      page,
+      exists && notePath
+        ? [
+            item('contextMenu.openInNewTab', send({ command: 'open-new-tab', notePath, noteName })),
+            separator,
+            item('contextMenu.showInFinder', () => desktop.showInFolder(notePath)),
+          ]
+        : [
+            {
+              label: translate('contextMenu.createNote', { name: noteName }),
+              click: send({ command: 'create-note', notePath: null, noteName }),
+            },
+          ],
+    )
+  })
+}
+
+async function listFolders(folder: string): Promise<string[]> {
+  try {
+    return await foldersBelow(folder)
+  } catch (error) {
+    console.error('[MultiContextMenu] Error getting folders:', error)
+    return []
+  }
+}
+
+async function foldersBelow(folder: string): Promise<string[]> {
+  const found: string[] = []
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (!entry.isDirectory() || entry.name.startsWith('.')) continue
+    const path = toSlashes(join(folder, entry.name))
+    found.push(path, ...(await foldersBelow(path)))
+  }
+  return found
+}

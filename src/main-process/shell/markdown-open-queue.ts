@@ -1,0 +1,73 @@
+import { statSync } from 'node:fs'
+import { extname, resolve } from 'node:path'
+
+export const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
+
+/** The absolute path when the argument names an existing Markdown file. */
+export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
+  if (!argument || argument.startsWith('-')) return null
+  const path = resolve(workingFolder, argument)
+  if (!MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
+  return statSync(path, { throwIfNoEntry: false })?.isFile() ? path : null
+}
+
+type Resolve = (argument: string) => string | null
+
+const keyOf = (path: string, platform: string) => (platform === 'win32' ? path.toLocaleLowerCase('en-US') : path)
+
+export function collectMarkdownFiles(
+  args: string[],
+  resolveCandidate: Resolve = resolveMarkdownArgument,
+  platform: string = process.platform,
+): string[] {
+  const files = new Map<string, string>()
+  for (const argument of args) {
+    const path = resolveCandidate(argument)
+    if (path) files.set(keyOf(path, platform), path)
+  }
+  return [...files.values()]
+}
+
+export interface MarkdownOpenQueueOptions {
+  /** True when the files reached the page. */
+  deliver(paths: string[]): boolean
+  onOpenRequested?: () => void
+  platform?: string
+}
+
+export type MarkdownOpenQueue = ReturnType<typeof createMarkdownOpenQueue>
+
+/** Files handed over by the system wait here until the main window's page can take them. */
+export function createMarkdownOpenQueue({
+  deliver,
+  onOpenRequested,
+  platform = process.platform,
+}: MarkdownOpenQueueOptions) {
+  const pending = new Map<string, string>()
+  let rendererReady = false
+
+  function flush(): boolean {
+    if (!rendererReady || !pending.size || !deliver([...pending.values()])) return false
+    pending.clear()
+    return true
+  }
+
+  return {
+    enqueue(args: string[], resolveCandidate?: Resolve): string[] {
+      const accepted = collectMarkdownFiles(args, resolveCandidate, platform)
+      if (!accepted.length) return []
+      for (const path of accepted) pending.set(keyOf(path, platform), path)
+      onOpenRequested?.()
+      flush()
+      return accepted
+    },
+    markRendererReady(): boolean {
+      rendererReady = true
+      return flush()
+    },
+    markRendererLoading() {
+      rendererReady = false
+    },
+    pendingPaths: () => [...pending.values()],
+  }
+}

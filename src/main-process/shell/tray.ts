@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs'
+import type { Desktop, Tray } from '#desktop'
+import type { Windows } from './windows.ts'
+
+export type Translate = (key: string, values?: Record<string, string | number>) => string
+
+export interface TrayDependencies {
+  desktop: Desktop
+  windows: Windows
+  translate: Translate
+  /** A PNG file. */
+  icon: string
+}
+
+export type ProgramTray = ReturnType<typeof createProgramTray>
+
+/** The icon that keeps Yorv at hand while all its windows are closed. */
+export function createProgramTray({ desktop, windows, translate, icon }: TrayDependencies) {
+  let tray: Tray | null = null
+  let wanted = false
+  /** A tray without a place to show itself doesn't bring a closed window back. */
+  let present = false
+
+  const openQuickCapture = () => void windows.openCapture('quickCapture')
+
+  const menu = () => [
+    { label: translate('tray.quickCapture'), click: openQuickCapture },
+    {
+      label: translate('tray.openDailyNote'),
+      click() {
+        windows.showMainWindow()
+        windows.sendWhenReady('open-daily-note-from-tray')
+      },
+    },
+    { label: '', separator: true },
+    { label: translate('tray.openYorv'), click: () => windows.showMainWindow() },
+    { label: '', separator: true },
+    { label: translate('tray.quitTray'), click: destroyTray },
+  ]
+
+  function destroyTray() {
+    wanted = false
+    present = false
+    tray?.destroy()
+    tray = null
+  }
+
+  return {
+    async createTray() {
+      if (!existsSync(icon)) {
+        console.warn('[Tray] Tray icon not found at', icon, '- skipping tray creation')
+        return
+      }
+      wanted = true
+      const created = await desktop.createTray(
+        { icon, tooltip: 'Yorv', menu: menu(), click: openQuickCapture },
+        (now) => {
+          present = wanted && now
+        },
+      )
+      if (!wanted) return created?.destroy()
+      tray = created
+      present ||= created !== null
+    },
+    rebuildTrayMenu: () => tray?.setMenu(menu()),
+    destroyTray,
+    getTray: () => (present ? tray : null),
+  }
+}

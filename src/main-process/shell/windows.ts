@@ -1,0 +1,221 @@
+import type { Desktop, DesktopWindow, WindowOptions } from '#desktop'
+import type { EventName, EventPayload } from '#shared/channels'
+import type { Pages, WindowMode } from '../channels/types.ts'
+import { createWindowVisibility, type WindowKind, type WindowReports } from './window-visibility.ts'
+
+export interface WindowsDependencies {
+  desktop: Desktop
+  pages: Pages
+  isQuitting(): boolean
+  reports: WindowReports
+  /** Notes what the main window does while it starts. */
+  logLaunch(event: string, details?: Record<string, unknown>): void
+  attachLaunchLog(window: DesktopWindow, label: string): void
+}
+
+interface CaptureWindow {
+  kind: WindowKind
+  mode: Exclude<WindowMode, 'main'>
+  shownEvent: Extract<EventName, `${string}-shown`>
+  options: Omit<WindowOptions, 'path'>
+  /** Quick capture and jot come forward without the main window, and only one of them at a time. */
+  alone: boolean
+}
+
+const floating = { frameless: true, alwaysOnTop: true, skipTaskbar: true, resizable: false, hidden: true, rounded: true }
+
+const CAPTURE_WINDOWS = {
+  quickCapture: {
+    kind: 'quick-capture',
+    mode: 'quick-capture',
+    shownEvent: 'quick-capture-shown',
+    options: { ...floating, width: 580, height: 440, title: 'Quick Capture' },
+    alone: true,
+  },
+  taskCapture: {
+    kind: 'task-capture',
+    mode: 'task-quick-capture',
+    shownEvent: 'task-quick-capture-shown',
+    options: { ...floating, width: 720, height: 720, title: 'Task Capture' },
+    alone: false,
+  },
+  jot: {
+    kind: 'jot',
+    mode: 'scratchpad-jot',
+    shownEvent: 'scratchpad-jot-shown',
+    options: { ...floating, width: 440, height: 180, title: 'Jot' },
+    alone: true,
+  },
+} satisfies Record<string, CaptureWindow>
+
+export type CaptureName = keyof typeof CAPTURE_WINDOWS
+export type Windows = ReturnType<typeof createWindows>
+
+const SHOW_AT_LAST = 5_000
+const SETTLE = 150
+const FOCUSABLE_AGAIN = 100
+
+/** The main window and the three small ones, which live hidden or shown until the program quits. */
+export function createWindows({
+  desktop,
+  pages,
+  isQuitting,
+  reports,
+  logLaunch,
+  attachLaunchLog,
+}: WindowsDependencies) {
+  const visibility = createWindowVisibility(reports)
+  const captures: Partial<Record<CaptureName, DesktopWindow>> = {}
+  /** While a window is being shown, losing the focus does not hide it. */
+  const showing: Partial<Record<CaptureName, boolean>> = {}
+  /** Events for the main window that its page could not take yet; of each kind the last one counts. */
+  const held = new Map<EventName, () => void>()
+  let mainReady = false
+  let main: DesktopWindow | null = null
+
+  const living = (window: DesktopWindow | null | undefined) => (window && !window.isDestroyed() ? window : null)
+  const getMainWindow = () => living(main)
+  const getCaptureWindow = (name: CaptureName) => living(captures[name])
+
+  function send<Name extends EventName>(window: DesktopWindow | null, event: Name, ...payload: EventPayload<Name>) {
+    const page = window && pages.all().find(({ windowId }) => windowId === window.id)
+    page?.send(event, ...payload)
+  }
+
+  function hideInsteadOfClosing(window: DesktopWindow) {
+    window.on('close', (keep) => {
+      if (isQuitting()) return
+      keep()
+      window.hide()
+    })
+  }
+
+  function createMainWindow(): DesktopWindow {
+    const window = desktop.openWindow({
+      path: '/',
+      width: 1400,
+      height: 900,
+      minWidth: 1000,
+      minHeight: 700,
+      title: 'Yorv',
+      frameless: true,
+      hidden: true,
+    })
+    main = window
+    visibility.registerWindowVisibility(window, 'main')
+    attachLaunchLog(window, 'main-window')
+
+    let shown = false
+    const showOnce = (reason: string) => {
+      if (shown) return
+      shown = true
+      clearTimeout(timer)
+      logLaunch('main-window:show', { reason })
+      visibility.revealWindow(window, 'main', 'startup')
+    }
+    const timer = setTimeout(showOnce, SHOW_AT_LAST, 'fallback-timeout')
+    window.on('ready-to-show', () => showOnce('ready-to-show'))
+    window.on('load-failed', ({ mainFrame, code, text }) => {
+      if (!mainFrame || code === -3) return
+      logLaunch('main-window:load-file-failed', { error: text, path: '/' })
+      showOnce('load-file-failed')
+    })
+    window.on('closed', () => clearTimeout(timer))
+    window.on('started-loading', () => {
+      mainReady = false
+    })
+    window.on('fullscreen', (on) => send(window, 'fullscreen-changed', on))
+    hideInsteadOfClosing(window)
+    return window
+  }
+
+  const focusableAgain = () => setTimeout(() => getMainWindow()?.setFocusable(true), FOCUSABLE_AGAIN)
+
+  function createCaptureWindow(name: CaptureName): DesktopWindow {
+    const present = getCaptureWindow(name)
+    if (present) return present
+    const { kind, mode, options, alone } = CAPTURE_WINDOWS[name]
+    const window = desktop.openWindow({ ...options, path: `/?mode=${mode}` })
+    captures[name] = window
+    visibility.registerWindowVisibility(window, kind)
+    window.on('blur', () => {
+      if (showing[name] || !window.isVisible()) return
+      window.hide()
+      if (alone) focusableAgain()
+    })
+    hideInsteadOfClosing(window)
+    return window
+  }
+
+  async function showCaptureWindow(name: CaptureName): Promise<void> {
+    const window = getCaptureWindow(name)
+    if (!window) return
+    const { kind, shownEvent, options, alone } = CAPTURE_WINDOWS[name]
+    if (alone) {
+      const mainWindow = getMainWindow()
+      if (mainWindow && !mainWindow.isFocused()) mainWindow.setFocusable(false)
+      getCaptureWindow(name === 'jot' ? 'quickCapture' : 'jot')?.hide()
+    }
+    showing[name] = true
+    const { workArea } = await desktop.displayAtPointer()
+    if (window.isDestroyed()) return
+    window.setBounds({
+      x: Math.round(workArea.x + (workArea.width - options.width) / 2),
+      y: Math.round(workArea.y + (workArea.height - options.height) / 3),
+    })
+    visibility.revealWindow(window, kind, 'shortcut', () => {
+      showing[name] = true
+      setTimeout(() => {
+        if (!window.isDestroyed() && window.isVisible() && !window.isCrashed()) {
+          window.focus()
+          send(window, shownEvent)
+        }
+        showing[name] = false
+      }, SETTLE)
+    })
+  }
+
+  function hideCaptureWindow(name: CaptureName) {
+    getCaptureWindow(name)?.hide()
+    if (CAPTURE_WINDOWS[name].alone) focusableAgain()
+  }
+
+  return {
+    getMainWindow,
+    getCaptureWindow,
+    createMainWindow,
+    createCaptureWindow,
+    showCaptureWindow,
+    hideCaptureWindow,
+    /** Creates the window when it is missing, then shows it: shortcuts, the tray and the page all come this way. */
+    openCapture(name: CaptureName) {
+      createCaptureWindow(name)
+      return showCaptureWindow(name)
+    },
+    /** Brings the main window forward, wherever the wish came from. */
+    showMainWindow(action = 'tray') {
+      const window = getMainWindow() ?? createMainWindow()
+      window.setFocusable(true)
+      visibility.revealWindow(window, 'main', action)
+    },
+    destroyQuickCaptureWindow() {
+      captures.quickCapture?.destroy()
+      delete captures.quickCapture
+    },
+    revealWindow: visibility.revealWindow,
+    /** The main window's page listens now. */
+    markMainReady() {
+      mainReady = true
+      for (const send of held.values()) send()
+      held.clear()
+    },
+    /** Holds the event until the page listens: a link may be what started the program. */
+    sendWhenReady<Name extends EventName>(event: Name, ...payload: EventPayload<Name>) {
+      const deliver = () => send(getMainWindow(), event, ...payload)
+      if (mainReady) deliver()
+      else held.set(event, deliver)
+    },
+    sendToMain: <Name extends EventName>(event: Name, ...payload: EventPayload<Name>) =>
+      send(getMainWindow(), event, ...payload),
+  }
+}

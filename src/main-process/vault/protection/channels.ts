@@ -1,0 +1,135 @@
+import { dirname } from 'node:path'
+import type { Context } from '../../start/context.ts'
+import { logIpcValidationRejection, nonEmptyStringSchema, protectedAccessSchema, protectPathSchema } from '../../channels/index.ts'
+import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
+import { getInfo, removeProtection, unlock } from './open.ts'
+import { protectPath } from './protect.ts'
+import type { ProtectionSessions } from './sessions.ts'
+import type { PathMove, ProtectionFiles, SyncReplacement } from './types.ts'
+
+export interface ProtectionDependencies
+  extends Pick<Context, 'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage'> {
+  files: ProtectionFiles
+  sessions: ProtectionSessions
+  /** Remembers for sync that files were replaced, not deleted. Never throws. */
+  recordProtectionReplacement(replacement: SyncReplacement | undefined): void
+  /** Takes what the index knows of the old paths to the new ones; the words of a note that is now locked go. */
+  moveIndexed(moves: PathMove[], locked: boolean): void
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const PATH_REASON = 'targetPath must be non-empty string'
+
+export function registerProtectionHandlers(given: ProtectionDependencies) {
+  const { channels, files, sessions, getVaultPath, assertInsideVault } = given
+
+  function tellRenamed(oldPath: string, newPath: string) {
+    const from = toSlashes(oldPath)
+    if (from !== newPath) given.getMainPage()?.send('file-renamed', { oldPath: from, newPath })
+  }
+
+  channels.handle('protected-file-info', async (_page, path) => {
+    if (!nonEmptyStringSchema.safeParse(path).success) {
+      logIpcValidationRejection('protected-file-info', PATH_REASON)
+      return { ok: false, error: 'invalid input' }
+    }
+    try {
+      assertInsideVault(path)
+      return await getInfo(files, path, getVaultPath())
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
+    }
+  })
+
+  channels.handle('protect-path', async (_page, input) => {
+    const request = protectPathSchema.safeParse(input)
+    if (!request.success) {
+      logIpcValidationRejection('protect-path', request.error.message)
+      return { success: false, error: 'invalid input' }
+    }
+    try {
+      const { sourcePath } = request.data
+      const vault = getVaultPath()
+      assertInsideVault(sourcePath)
+      if (vault && absolute(sourcePath) === absolute(vault)) {
+        return { success: false, error: 'The vault itself cannot be protected.' }
+      }
+      if (await sessions.findProtectedRootOf(sourcePath)) {
+        return { success: false, error: 'This item is already inside a protected folder.' }
+      }
+      const changed = await protectPath(files, request.data)
+      if (!changed.success) return changed
+      given.recordProtectionReplacement(changed.syncReplacement)
+      given.moveIndexed(changed.moves, true)
+      tellRenamed(sourcePath, changed.path)
+      return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
+    } catch (error) {
+      return { success: false, error: messageOf(error) }
+    }
+  })
+
+  channels.handle('access-protected-path', async (_page, input) => {
+    const request = protectedAccessSchema.safeParse(input)
+    if (!request.success) {
+      logIpcValidationRejection('access-protected-path', request.error.message)
+      return { success: false, error: 'invalid input' }
+    }
+    try {
+      const { containerPath, ...secret } = request.data
+      assertInsideVault(containerPath)
+      const opened = await unlock(files, { targetPath: containerPath, ...secret }, getVaultPath())
+      if (!opened.success) return opened
+      const { rootPath, kind, formatVersion, conversion } = opened
+      sessions.rememberProtectedRootKey(rootPath, opened.dek)
+      if (conversion) {
+        given.recordProtectionReplacement(conversion)
+        tellRenamed(containerPath, rootPath)
+      }
+      return { success: true, rootPath, kind, formatVersion, converted: Boolean(conversion) || formatVersion === 1 }
+    } catch (error) {
+      return { success: false, error: messageOf(error) }
+    }
+  })
+
+  channels.handle('remove-protection', async (_page, input) => {
+    const request = protectedAccessSchema.safeParse(input)
+    if (!request.success) {
+      logIpcValidationRejection('remove-protection', request.error.message)
+      return { success: false, error: 'invalid input' }
+    }
+    try {
+      const { containerPath, ...secret } = request.data
+      assertInsideVault(containerPath)
+      const changed = await removeProtection(files, { targetPath: containerPath, ...secret }, getVaultPath())
+      if (!changed.success) return changed
+      given.recordProtectionReplacement(changed.syncReplacement)
+      given.moveIndexed(changed.moves, false)
+      sessions.forgetProtectedKeysUnder(containerPath)
+      sessions.forgetProtectedKeysUnder(changed.path)
+      tellRenamed(containerPath, changed.path)
+      return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
+    } catch (error) {
+      return { success: false, error: messageOf(error) }
+    }
+  })
+
+  channels.handle('close-protected-path', async (_page, path) => {
+    if (!nonEmptyStringSchema.safeParse(path).success) {
+      logIpcValidationRejection('close-protected-path', PATH_REASON)
+      return { success: false, error: 'invalid input' }
+    }
+    try {
+      assertInsideVault(path)
+      const root = await findProtectedRoot(files, path, getVaultPath() || dirname(path))
+      sessions.forgetProtectedKeysUnder(root?.rootPath ?? path)
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: messageOf(error) }
+    }
+  })
+
+  channels.handle('list-protected-sessions', () => ({
+    success: true,
+    unlockedRoots: sessions.listUnlockedProtectedRoots(),
+  }))
+}

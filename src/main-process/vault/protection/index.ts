@@ -1,0 +1,6 @@
+export { registerProtectionHandlers } from './channels.ts'
+export { findProtectedRoot, plaintextPathFor } from './locate.ts'
+export { readDecrypted, writeEncrypted } from './protect.ts'
+export { createProtectionSessions } from './sessions.ts'
+export type { ProtectionSessions } from './sessions.ts'
+export type { PathMove, ProtectedRoot, ProtectionFiles, SyncReplacement } from './types.ts'

@@ -1,0 +1,62 @@
+import { basename, dirname, extname, resolve } from 'node:path'
+import { isLockedFilePath, isProtectionManifestPath, stripLockedSuffix } from '#shared/paths/index.ts'
+import type { FileInfo } from '#shared/channels'
+import { hasProtectedFolderManifest } from './format.ts'
+import type { ProtectedRoot, ProtectionFiles } from './types.ts'
+
+export const toSlashes = (path: string) => path.replaceAll('\\', '/')
+export const absolute = (path: string) => toSlashes(resolve(path))
+export const isProtectedPath = isLockedFilePath
+export const isManifestPath = isProtectionManifestPath
+export const plaintextPathFor = (path: string) => stripLockedSuffix(toSlashes(path))
+export const isUnder = (path: string, root: string) => path === root || path.startsWith(`${root === '/' ? '' : root}/`)
+
+export async function isFolder(files: ProtectionFiles, path: string): Promise<boolean> {
+  return (await files.exists(path)) && (await files.stat(path)).isDirectory
+}
+
+async function enclosingFolder(files: ProtectionFiles, start: string, boundary: string): Promise<string | null> {
+  for (let folder = start; isUnder(folder, boundary); folder = toSlashes(dirname(folder))) {
+    if (await hasProtectedFolderManifest(files, folder)) return folder
+    if (folder === boundary || folder === toSlashes(dirname(folder))) break
+  }
+  return null
+}
+
+/** The protected item that a path belongs to: a folder with a manifest, or a lock file standing alone. */
+export async function findProtectedRoot(
+  files: ProtectionFiles,
+  path: string,
+  boundary: string,
+): Promise<ProtectedRoot | null> {
+  const limit = absolute(boundary)
+  const target = isManifestPath(path) ? toSlashes(dirname(absolute(path))) : absolute(path)
+  const folder = await isFolder(files, target)
+  const root = await enclosingFolder(files, folder ? target : toSlashes(dirname(target)), limit)
+  if (root) return { rootPath: root, kind: 'folder' }
+  return !folder && isProtectedPath(target) ? { rootPath: target, kind: 'file' } : null
+}
+
+/** The path itself when it is free, else the first with a number before its last extension. */
+export async function findFreeProtectedPath(files: ProtectionFiles, path: string): Promise<string> {
+  if (!(await files.exists(path))) return path
+  const folder = toSlashes(dirname(path))
+  const extension = extname(path)
+  const stem = basename(path, extension)
+  for (let number = 1; number < Number.MAX_SAFE_INTEGER; number++) {
+    const free = `${folder === '/' ? '' : folder}/${stem} ${number}${extension}`
+    if (!(await files.exists(free))) return free
+  }
+  throw new Error('Could not find an available protected file path')
+}
+
+/** Every file below a folder, hidden ones included. Links are neither followed nor listed. */
+export async function listFilesWithModified(files: ProtectionFiles, folder: string): Promise<FileInfo[]> {
+  const found: FileInfo[] = []
+  for (const entry of await files.readdir(folder)) {
+    if (entry.isSymbolicLink) continue
+    if (entry.isDirectory) found.push(...(await listFilesWithModified(files, entry.path)))
+    else found.push(entry)
+  }
+  return found
+}

@@ -1,0 +1,287 @@
+import { dirname } from 'node:path'
+import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
+import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { contentOf, type EarlierContainer, openProtectedArchive, parseProtectedFileJson, protectedKeyslotsOf } from './archive.ts'
+import type { ProtectedArchive } from './archive.ts'
+import {
+  decodeLockFile,
+  encodePrettyJson,
+  hasProtectedLockMagic,
+  looksLikeJson,
+  readProtectedFolderManifest,
+  sealProtectedLock,
+} from './format.ts'
+import { type ProtectedKeyslots, unwrapProtectedContentKey, zeroFill } from './keyslots.ts'
+import {
+  findFreeProtectedPath,
+  findProtectedRoot,
+  isProtectedPath,
+  listFilesWithModified,
+  plaintextPathFor,
+  toSlashes,
+} from './locate.ts'
+import { readDecrypted } from './protect.ts'
+import type {
+  PathMove,
+  ProtectionChange,
+  ProtectionCredentials,
+  ProtectionFiles,
+  Refused,
+} from './types.ts'
+
+export const PROTECTED_OPEN_FAILED_MESSAGE = 'Could not open this item. Check the password or recovery answers.'
+const REMOVE_FAILED_MESSAGE = 'Could not remove protection. Check the password or recovery answers.'
+
+export type ProtectedItemInfo = Extract<ProtectedItem, { ok: true }>
+
+export interface Unlocked {
+  success: true
+  rootPath: string
+  kind: 'file' | 'folder'
+  /** The content key: the caller wipes it. */
+  dek: Uint8Array
+  formatVersion: 1 | 2
+  conversion?: SyncReplacement
+}
+
+const refuse = (error: string): Refused => ({ success: false, error })
+const boundaryOf = (path: string, vault?: string | null) => vault || dirname(path)
+const beside = (path: string, name: string) => `${toSlashes(dirname(path))}/${name}`
+
+export async function getInfo(files: ProtectionFiles, path: string, vault?: string | null): Promise<ProtectedItemInfo> {
+  const root = await findProtectedRoot(files, path, boundaryOf(path, vault))
+  if (!root) throw new Error('not a protected item')
+  const describe = (
+    item: { label: string; protectedAt: string },
+    slots: ProtectedKeyslots,
+    kind: 'file' | 'folder',
+    formatVersion: 1 | 2,
+  ): ProtectedItemInfo => ({
+    ok: true,
+    kind,
+    label: item.label,
+    rootIsDirectory: kind === 'folder',
+    hasRecovery: Boolean(slots.recovery),
+    questions: slots.recovery?.questions ?? [],
+    protectedAt: item.protectedAt,
+    formatVersion,
+  })
+  if (root.kind === 'folder') {
+    const manifest = await readProtectedFolderManifest(files, root.rootPath)
+    return describe(manifest, manifest.keyslot, 'folder', 2)
+  }
+  const bytes = await files.readFileBytes(root.rootPath)
+  if (hasProtectedLockMagic(bytes)) {
+    const { header } = decodeLockFile(bytes)
+    if (header.kind !== 'file') throw new Error('not a protected item')
+    return describe(header, header.keyslot, 'file', 2)
+  }
+  const container = parseProtectedFileJson(bytes)
+  return describe(container, protectedKeyslotsOf(container), container.rootIsDirectory ? 'folder' : 'file', 1)
+}
+
+export async function unlock(
+  files: ProtectionFiles,
+  credentials: ProtectionCredentials,
+  vault?: string | null,
+): Promise<Unlocked | Refused> {
+  try {
+    const root = await findProtectedRoot(files, credentials.targetPath, boundaryOf(credentials.targetPath, vault))
+    if (!root) return refuse('not a protected item')
+    const { rootPath } = root
+    if (root.kind === 'folder') {
+      const { keyslot } = await readProtectedFolderManifest(files, rootPath)
+      const dek = await unwrapProtectedContentKey(keyslot, credentials)
+      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2 }
+    }
+    const bytes = await files.readFileBytes(rootPath)
+    if (hasProtectedLockMagic(bytes)) {
+      const { header } = decodeLockFile(bytes)
+      if (header.kind !== 'file') return refuse(PROTECTED_OPEN_FAILED_MESSAGE)
+      const dek = await unwrapProtectedContentKey(header.keyslot, credentials)
+      return { success: true, rootPath, kind: 'file', dek, formatVersion: 2 }
+    }
+    if (!looksLikeJson(bytes)) return refuse(PROTECTED_OPEN_FAILED_MESSAGE)
+    return await convertEarlierContainer(files, rootPath, parseProtectedFileJson(bytes), credentials)
+  } catch {
+    return refuse(PROTECTED_OPEN_FAILED_MESSAGE)
+  }
+}
+
+async function convertEarlierContainer(
+  files: ProtectionFiles,
+  containerPath: string,
+  container: EarlierContainer,
+  credentials: ProtectionCredentials,
+): Promise<Unlocked> {
+  const { archive, contentKey: dek } = await openProtectedArchive(container, credentials)
+  try {
+    const keyslot = protectedKeyslotsOf(container)
+    if (archive.rootIsDirectory) {
+      const { rootPath, conversion } = await convertProtectedArchiveToFolder(files, containerPath, archive, keyslot, dek)
+      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 1, conversion }
+    }
+    const entry = archive.entries.find(({ isDirectory }) => !isDirectory)
+    const header = {
+      kind: 'file' as const,
+      label: container.label,
+      protectedAt: container.protectedAt,
+      keyslot,
+      modified: entry?.modified,
+    }
+    await files.writeFileBytes(containerPath, sealProtectedLock(dek, header, contentOf(entry)))
+    return { success: true, rootPath: containerPath, kind: 'file', dek, formatVersion: 1 }
+  } catch (error) {
+    zeroFill(dek)
+    throw error
+  }
+}
+
+async function convertProtectedArchiveToFolder(
+  files: ProtectionFiles,
+  containerPath: string,
+  archive: ProtectedArchive,
+  keyslot: ProtectedKeyslots,
+  key: Uint8Array,
+): Promise<{ rootPath: string; conversion: SyncReplacement }> {
+  const rootPath = await findFreeProtectedPath(files, beside(containerPath, archive.rootName))
+  const manifest = `${rootPath}/${PROTECTED_FOLDER_MANIFEST_NAME}`
+  const createdPaths = [manifest]
+  await files.mkdir(rootPath)
+  try {
+    await files.writeFileBytes(
+      manifest,
+      encodePrettyJson({
+        version: 2,
+        kind: 'yorv-protected-folder',
+        label: archive.rootName,
+        protectedAt: archive.protectedAt,
+        keyslot,
+      }),
+    )
+    for (const entry of archive.entries) {
+      const path = `${rootPath}/${entry.relativePath}`
+      if (entry.isDirectory) {
+        await files.mkdir(path)
+        continue
+      }
+      const lockPath = `${path}.yorv-lock`
+      await files.mkdir(toSlashes(dirname(lockPath)))
+      const header = { kind: 'entry' as const, modified: entry.modified }
+      await files.writeFileBytes(lockPath, sealProtectedLock(key, header, contentOf(entry)))
+      createdPaths.push(lockPath)
+    }
+    await files.deleteFile(containerPath)
+  } catch (error) {
+    // While the container stands, everything is still in it.
+    if (await files.exists(containerPath)) await files.deleteFile(rootPath).catch(() => {})
+    throw error
+  }
+  return { rootPath, conversion: { createdPaths, deletedPaths: [containerPath] } }
+}
+
+export async function removeProtection(
+  files: ProtectionFiles,
+  credentials: ProtectionCredentials,
+  vault?: string | null,
+): Promise<ProtectionChange | Refused> {
+  let key: Uint8Array | undefined
+  try {
+    const root = await findProtectedRoot(files, credentials.targetPath, boundaryOf(credentials.targetPath, vault))
+    if (!root) return refuse('not a protected item')
+    if (root.kind === 'file') {
+      const bytes = await files.readFileBytes(root.rootPath)
+      if (looksLikeJson(bytes)) return await unprotectArchive(files, root.rootPath, bytes, credentials)
+    }
+    const opened = await unlock(files, credentials, vault)
+    if (!opened.success) return refuse(REMOVE_FAILED_MESSAGE)
+    key = opened.dek
+    return root.kind === 'file'
+      ? await decryptProtectedFileInPlace(files, root.rootPath, key)
+      : await unprotectFolder(files, root.rootPath, key)
+  } catch {
+    return refuse(REMOVE_FAILED_MESSAGE)
+  } finally {
+    zeroFill(key)
+  }
+}
+
+async function decryptBeside(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
+  const plaintext = await readDecrypted(files, key, lockPath)
+  const to = await findFreeProtectedPath(files, plaintextPathFor(lockPath))
+  await files.mkdir(toSlashes(dirname(to)))
+  await files.writeFileBytes(to, plaintext)
+  await files.deleteFile(lockPath)
+  return { from: lockPath, to }
+}
+
+async function decryptProtectedFileInPlace(
+  files: ProtectionFiles,
+  lockPath: string,
+  key: Uint8Array,
+): Promise<ProtectionChange> {
+  const move = await decryptBeside(files, lockPath, key)
+  return {
+    success: true,
+    path: move.to,
+    syncReplacement: { createdPaths: [move.to], deletedPaths: [lockPath] },
+    moves: [move],
+  }
+}
+
+/** Stops where it fails: what is open stays open, the rest stays locked, and a second try goes on from there. */
+async function unprotectFolder(files: ProtectionFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
+  const moves: PathMove[] = []
+  for (const { path } of await listFilesWithModified(files, folder)) {
+    if (isProtectedPath(path)) moves.push(await decryptBeside(files, path, key))
+  }
+  const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
+  await files.deleteFile(manifest)
+  return {
+    success: true,
+    path: folder,
+    syncReplacement: {
+      createdPaths: moves.map(({ to }) => to),
+      deletedPaths: [...moves.map(({ from }) => from), manifest],
+    },
+    moves,
+  }
+}
+
+async function unprotectArchive(
+  files: ProtectionFiles,
+  containerPath: string,
+  bytes: Uint8Array,
+  credentials: ProtectionCredentials,
+): Promise<ProtectionChange> {
+  const { archive, contentKey } = await openProtectedArchive(parseProtectedFileJson(bytes), credentials)
+  zeroFill(contentKey)
+  const path = await findFreeProtectedPath(files, beside(containerPath, archive.rootName))
+  const createdPaths: string[] = []
+  if (archive.rootIsDirectory) {
+    await files.mkdir(path)
+    for (const entry of archive.entries) {
+      const at = `${path}/${entry.relativePath}`
+      if (entry.isDirectory) {
+        await files.mkdir(at)
+        continue
+      }
+      if (!entry.contentBase64) continue
+      await files.mkdir(toSlashes(dirname(at)))
+      await files.writeFileBytes(at, contentOf(entry))
+      createdPaths.push(at)
+    }
+  } else {
+    const entry = archive.entries.find(({ isDirectory }) => !isDirectory)
+    if (!entry?.contentBase64) throw new Error('Protected file is empty or invalid')
+    await files.writeFileBytes(path, contentOf(entry))
+    createdPaths.push(path)
+  }
+  await files.deleteFile(containerPath)
+  return {
+    success: true,
+    path,
+    syncReplacement: { createdPaths, deletedPaths: [containerPath] },
+    moves: archive.rootIsDirectory ? [] : [{ from: containerPath, to: path }],
+  }
+}

@@ -1,0 +1,127 @@
+import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { zeroFill } from './keyslots.ts'
+import { absolute, findProtectedRoot, isManifestPath, isProtectedPath, isUnder } from './locate.ts'
+import { readDecrypted, writeEncrypted } from './protect.ts'
+import type { ProtectedRoot, ProtectionFiles } from './types.ts'
+
+export interface ProtectionSession {
+  rootPath: string
+  dek: Uint8Array
+}
+
+export type ProtectedRead = { handled: false } | { handled: true; content: string | null }
+export interface ProtectedWrite {
+  handled: boolean
+  ok: boolean
+}
+
+export type ProtectionSessions = ReturnType<typeof createProtectionSessions>
+
+/**
+ * The content keys of unlocked items, in memory only, and the two hooks that every read and write of a vault
+ * path passes first.
+ */
+export function createProtectionSessions(files: ProtectionFiles, getVaultPath: () => string | null) {
+  /** By root; a key that leaves the table is wiped. */
+  const keys = new Map<string, Uint8Array>()
+
+  const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
+    findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))
+
+  async function protectionSessionFor(path: string): Promise<ProtectionSession | null> {
+    if (!keys.size) return null
+    const root = await findProtectedRootOf(path)
+    const dek = root && keys.get(root.rootPath)
+    return dek ? { rootPath: root.rootPath, dek } : null
+  }
+
+  const isCurrent = ({ rootPath, dek }: ProtectionSession) => keys.get(rootPath) === dek
+
+  /** Works on a copy of the key, since the session may end, and its key be wiped, meanwhile. */
+  async function withKeyCopy<Result>(session: ProtectionSession, work: (key: Uint8Array) => Promise<Result>) {
+    const copy = session.dek.slice()
+    try {
+      return await work(copy)
+    } finally {
+      zeroFill(copy)
+    }
+  }
+
+  return {
+    findProtectedRootOf,
+    protectionSessionFor,
+    getProtectedRootKey: (root: string) => keys.get(absolute(root)) ?? null,
+    listUnlockedProtectedRoots: () => [...keys.keys()],
+
+    rememberProtectedRootKey(root: string, key: Uint8Array) {
+      const at = absolute(root)
+      if (keys.get(at) !== key) zeroFill(keys.get(at))
+      keys.set(at, key)
+    },
+
+    forgetProtectedKeysUnder(path: string) {
+      const under = absolute(path)
+      for (const [root, key] of keys) {
+        if (!isUnder(root, under)) continue
+        zeroFill(key)
+        keys.delete(root)
+      }
+    },
+
+    moveProtectedKeys(oldPath: string, newPath: string) {
+      const [from, to] = [absolute(oldPath), absolute(newPath)]
+      for (const [root, key] of [...keys]) {
+        if (!isUnder(root, from)) continue
+        keys.delete(root)
+        keys.set(to + root.slice(from.length), key)
+      }
+    },
+
+    async readProtectedFile(path: string): Promise<ProtectedRead> {
+      if (isManifestPath(path)) return { handled: true, content: null }
+      if (!isProtectedPath(path)) return { handled: false }
+      try {
+        const session = await protectionSessionFor(path)
+        if (!session) return { handled: true, content: LOCKED_FILE_MESSAGE }
+        const text = await withKeyCopy(session, async (key) =>
+          new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readDecrypted(files, key, path)),
+        )
+        return { handled: true, content: isCurrent(session) ? text : LOCKED_FILE_MESSAGE }
+      } catch (error) {
+        console.error('[protected-files] decrypt failed:', error)
+        return { handled: true, content: LOCKED_FILE_MESSAGE }
+      }
+    },
+
+    async writeProtectedFile(path: string, text: string): Promise<ProtectedWrite> {
+      const refused = { handled: true, ok: false }
+      if (isManifestPath(path)) return refused
+      if (isProtectedPath(path)) {
+        const session = await protectionSessionFor(path)
+        if (!session) {
+          console.warn('[protected-files] write requested without session:', path)
+          return refused
+        }
+        const guarded: ProtectionFiles = {
+          ...files,
+          writeFileBytes(target, bytes) {
+            if (!isCurrent(session)) throw new Error('Protection session ended before write.')
+            return files.writeFileBytes(target, bytes)
+          },
+        }
+        try {
+          await withKeyCopy(session, (key) => writeEncrypted(guarded, key, path, new TextEncoder().encode(text)))
+          return { handled: true, ok: true }
+        } catch (error) {
+          console.error('[protected-files] encrypt failed:', error)
+          return refused
+        }
+      }
+      if (await findProtectedRootOf(path)) {
+        console.warn('[protected-files] rejected plaintext write inside protected folder:', path)
+        return refused
+      }
+      return { handled: false, ok: false }
+    },
+  }
+}

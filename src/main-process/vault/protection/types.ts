@@ -1,0 +1,42 @@
+import type { FileInfo } from '#shared/channels'
+import type { SyncReplacement } from '#shared/channels/protected-files.ts'
+
+export type { SyncReplacement }
+
+/** The file operations that protection needs, each behind the locks of its own path. */
+export interface ProtectionFiles {
+  stat(path: string): Promise<FileInfo>
+  readdir(path: string): Promise<FileInfo[]>
+  readFileBytes(path: string): Promise<Uint8Array>
+  writeFileBytes(path: string, bytes: Uint8Array): Promise<void>
+  deleteFile(path: string): Promise<void>
+  mkdir(path: string): Promise<void>
+  exists(path: string): Promise<boolean>
+}
+
+export interface ProtectedRoot {
+  /** Absolute, with forward slashes. */
+  rootPath: string
+  kind: 'file' | 'folder'
+}
+
+export interface ProtectionSecret {
+  password?: string
+  recoveryAnswers?: string[]
+}
+
+export interface ProtectionCredentials extends ProtectionSecret {
+  targetPath: string
+}
+
+/** Where each file went: what the index holds about it moves along. */
+export type PathMove = { from: string; to: string }
+
+export type Refused = { success: false; error: string }
+
+export interface ProtectionChange {
+  success: true
+  path: string
+  syncReplacement: SyncReplacement
+  moves: PathMove[]
+}
