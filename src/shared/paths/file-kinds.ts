@@ -1,0 +1,125 @@
+/** What a file of the vault is, told by its name in any letter case. */
+
+/** A locked file bears its plain name with this suffix. */
+export const LOCKED_FILE_SUFFIX = '.yorv-lock'
+export const PROTECTION_MANIFEST_SUFFIX = '.yorv-keys'
+/** A folder that holds this file is protected. */
+export const PROTECTED_FOLDER_MANIFEST_NAME = 'folder.yorv-keys'
+/** Stands in for the text of a locked file; screens compare against it. */
+export const LOCKED_FILE_MESSAGE = 'This file is locked.'
+
+/** Compound suffixes stand before the shorter ones they end with. */
+export const NOTE_FILE_SUFFIXES = [
+  '.excalidraw.md.yorv-lock',
+  '.excalidraw.md',
+  '.markdown.yorv-lock',
+  '.excalidraw.yorv-lock',
+  '.brain.yorv-lock',
+  '.md.yorv-lock',
+  '.yorv-lock',
+  '.excalidraw',
+  '.brain',
+  '.md',
+  '.markdown',
+] as const
+
+export const VAULT_MEDIA_SUFFIXES = ['.png', '.jpg', '.jpeg', '.gif', '.svg', '.webp', '.bmp', '.pdf'] as const
+
+const endsWithAny = (path: string, suffixes: readonly string[]) => {
+  const lower = path.toLowerCase()
+  return suffixes.some((suffix) => lower.endsWith(suffix))
+}
+
+export function isDrawingPath(path: string): boolean {
+  return endsWithAny(path, ['.excalidraw', '.excalidraw.md'])
+}
+
+export function isMarkdownNotePath(path: string): boolean {
+  return endsWithAny(path, ['.md', '.markdown']) && !isDrawingPath(path)
+}
+
+export function isBoardPath(path: string): boolean {
+  return endsWithAny(path, ['.brain'])
+}
+
+export function isNoteLikePath(path: string): boolean {
+  return endsWithAny(path, ['.md', '.markdown', '.excalidraw', '.brain'])
+}
+
+export function isLockedFilePath(path: string): boolean {
+  return endsWithAny(path, [LOCKED_FILE_SUFFIX])
+}
+
+export function isProtectionManifestPath(path: string): boolean {
+  return endsWithAny(path, [PROTECTION_MANIFEST_SUFFIX])
+}
+
+export function stripLockedSuffix(path: string): string {
+  return isLockedFilePath(path) ? path.slice(0, -LOCKED_FILE_SUFFIX.length) : path
+}
+
+/** Files that the vault scan lists and the watcher reports. */
+export function isVaultContentFile(path: string): boolean {
+  return isNoteLikePath(path) || isLockedFilePath(path) || endsWithAny(path, VAULT_MEDIA_SUFFIXES)
+}
+
+/** The suffix that a rename keeps, in the path's own letter case; empty for other files. */
+export function noteFileSuffix(path: string): string {
+  const lower = path.toLowerCase()
+  const suffix = NOTE_FILE_SUFFIXES.find((known) => lower.endsWith(known))
+  return suffix ? path.slice(-suffix.length) : ''
+}
+
+export type AttachmentKind = 'image' | 'document' | 'text' | 'archive' | 'audio' | 'video' | 'file'
+
+const KIND_EXTENSIONS: [AttachmentKind, string][] = [
+  ['image', 'png jpg jpeg gif svg webp bmp ico'],
+  ['document', 'pdf doc docx xls xlsx ppt pptx odt ods odp'],
+  ['text', 'txt md markdown json csv xml yaml yml'],
+  ['archive', 'zip rar 7z tar gz'],
+  ['audio', 'mp3 wav ogg flac m4a aac'],
+  ['video', 'mp4 mov avi mkv webm'],
+]
+const KINDS = new Map(
+  KIND_EXTENSIONS.flatMap(([kind, extensions]) =>
+    extensions.split(' ').map((extension): [string, AttachmentKind] => [`.${extension}`, kind]),
+  ),
+)
+
+const MIME_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.svg', 'image/svg+xml'],
+  ['.webp', 'image/webp'],
+  ['.bmp', 'image/bmp'],
+  ['.pdf', 'application/pdf'],
+  ['.mp3', 'audio/mpeg'],
+  ['.wav', 'audio/wav'],
+  ['.ogg', 'audio/ogg'],
+  ['.flac', 'audio/flac'],
+  ['.m4a', 'audio/mp4'],
+  ['.aac', 'audio/aac'],
+  // Voice recordings are the usual files of this kind.
+  ['.webm', 'audio/webm'],
+  ['.mp4', 'video/mp4'],
+  ['.mov', 'video/quicktime'],
+  ['.avi', 'video/x-msvideo'],
+  ['.mkv', 'video/x-matroska'],
+  ['.txt', 'text/plain'],
+  ['.md', 'text/markdown'],
+  ['.json', 'application/json'],
+  ['.csv', 'text/csv'],
+  ['.xml', 'text/xml'],
+])
+
+const extensionOf = (name: string) => (name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '')
+
+export function getFileType(name: string): AttachmentKind {
+  return KINDS.get(extensionOf(name)) ?? 'file'
+}
+
+export function getMimeType(name: string): string {
+  return MIME_TYPES.get(extensionOf(name)) ?? 'application/octet-stream'
+}

@@ -1,0 +1,59 @@
+export {
+  addDaysToDate,
+  dateFromToday,
+  localDateKey,
+  parseLocalDate,
+  todayDateString,
+  WEEKDAY_NAMES,
+  weekdayIndex,
+} from './date-keys.ts'
+export {
+  DAILY_NOTE_FORMATS,
+  dailyNoteDateResolver,
+  DEFAULT_DAILY_NOTE_FORMAT,
+  DEFAULT_DAILY_NOTES_FOLDER,
+  formatDailyNoteName,
+  parseDailyNoteName,
+} from './daily-notes.ts'
+export {
+  getFileType,
+  getMimeType,
+  isBoardPath,
+  isDrawingPath,
+  isLockedFilePath,
+  isMarkdownNotePath,
+  isNoteLikePath,
+  isProtectionManifestPath,
+  isVaultContentFile,
+  LOCKED_FILE_MESSAGE,
+  LOCKED_FILE_SUFFIX,
+  NOTE_FILE_SUFFIXES,
+  noteFileSuffix,
+  PROTECTED_FOLDER_MANIFEST_NAME,
+  PROTECTION_MANIFEST_SUFFIX,
+  stripLockedSuffix,
+  VAULT_MEDIA_SUFFIXES,
+  type AttachmentKind,
+} from './file-kinds.ts'
+export { deduplicateFilename, forwardSlashPath, noteBaseName, pathBaseName, pathDirName } from './path-text.ts'
+export {
+  assertNoPortableCollisions,
+  assertPortableSyncPath,
+  normalizeRootedSyncPath,
+  normalizeSyncPath,
+  pathIdentityKey,
+  toAbsoluteVaultPath,
+  toVaultRelativePath,
+} from './sync-path.ts'
+export {
+  canonicalizeVaultPath,
+  checkBindingPathConflict,
+  comparePaths,
+  isWindowsStylePath,
+  parseScopedVaultPath,
+  parseVaultPath,
+  type BindingPathConflict,
+  type ParsedVaultPath,
+  type PathRelation,
+  type ScopedVaultPath,
+} from './vault-path.ts'
