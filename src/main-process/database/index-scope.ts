@@ -1,8 +1,8 @@
 import type { Statement } from 'better-sqlite3'
-import type { RunResult, SqlRow, SqlValue } from '#shared/channels'
+import type { RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
+import { createTransactionScope, type SqlConnection } from '#shared/database/index.ts'
 import { quickenFullTextStatement } from './full-text-rows.ts'
 import { createOwnerTransactions } from './owner-transactions.ts'
-import { createTransactionScope, type SqlConnection } from './transaction-scope.ts'
 import type { Connection, IndexScope } from './types.ts'
 
 type Prepared = Statement<SqlValue[]>
@@ -78,6 +78,7 @@ function connectionOver(handle: Connection): SqlConnection {
       if (handle.inTransaction) handle.exec('ROLLBACK')
       return !handle.inTransaction
     },
+    pause: () => new Promise((resolve) => setImmediate(resolve)),
   }
 }
 

@@ -1,23 +1,11 @@
 import type { Database as SqliteDatabase } from 'better-sqlite3'
-import type { RunResult, SqlRow, SqlValue } from '#shared/channels'
+import type { SqlValue } from '#shared/channels/index.ts'
+import type { Scope, Statement } from '#shared/database/index.ts'
+
+export type { Scope, Statement }
 
 /** The one synchronous connection to the index database. */
 export type Connection = SqliteDatabase
-
-export interface Statement {
-  sql: string
-  params?: SqlValue[]
-}
-
-/** SQL in one queue: statements and transactions of many callers never interleave. */
-export interface Scope {
-  query<Row = SqlRow>(sql: string, params?: SqlValue[]): Promise<Row[]>
-  run(sql: string, params?: SqlValue[]): Promise<RunResult>
-  execute(sql: string): Promise<void>
-  /** The body must use the scope it is given: awaiting the outer one inside would wait for itself. */
-  transaction<Result>(body: (scope: Scope) => Promise<Result>): Promise<Result>
-  runBatch(statements: Statement[]): Promise<RunResult>
-}
 
 /** Whoever sends BEGIN, statements and COMMIT as separate calls; every Page is one. */
 export interface TransactionOwner {

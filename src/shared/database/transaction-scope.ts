@@ -1,4 +1,4 @@
-import type { RunResult, SqlRow, SqlValue } from '#shared/channels'
+import type { RunResult, SqlRow, SqlValue } from '../channels/results.ts'
 import type { Scope } from './types.ts'
 
 /** What a transaction scope wraps. */
@@ -14,6 +14,8 @@ export interface SqlConnection {
    * Connections that cannot tell leave this out; they must be reopened instead.
    */
   recover?(): Promise<boolean>
+  /** Lets timers and messages through. Called between steps when many were waiting. */
+  pause?(): Promise<void>
 }
 
 export interface TransactionScope extends Scope {
@@ -23,7 +25,7 @@ export interface TransactionScope extends Scope {
 
 const UNCERTAIN = 'Database transaction outcome is uncertain; reopen the connection'
 
-/** Longer runs of waiting steps let timers and messages through in between. */
+/** A longer run of waiting steps pauses. */
 const LONGEST_RUN_MS = 10
 
 interface StepQueue {
@@ -117,7 +119,7 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
     return rootQueue
       .add(async () => {
         if (performance.now() - runStarted > LONGEST_RUN_MS) {
-          await new Promise((resolve) => setImmediate(resolve))
+          await connection.pause?.()
           runStarted = performance.now()
         }
         // No transaction is meant to be open here, so one that a failure left behind can be ended for good.

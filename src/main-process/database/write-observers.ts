@@ -1,0 +1,98 @@
+import type { SqlValue } from '#shared/channels/index.ts'
+import type { CallbackDb, Scope, WriteEvent, WriteObserver } from './types.ts'
+
+const DAY_MS = 86_400_000
+const AUDIT_DAYS = 30
+const AUDIT_ROWS = 10_000
+const SHORTEST_PRUNE_INTERVAL_MS = 60_000
+
+/** Tells when a record was queued to be sent to the other devices. */
+export function notifyStateSyncQueued(
+  callback: (table: string, operation: WriteEvent['operation']) => void,
+): WriteObserver {
+  return ({ table, operation }) => {
+    if (table === 'state_sync_queue' && operation === 'INSERT') callback(table, operation)
+  }
+}
+
+/** Queues changed inbox captures for the vault on the sync service that the open vault is bound to, if any. */
+export function createStateSyncObserver(db: CallbackDb, getRemoteVaultId: () => string | null): WriteObserver {
+  return (event) => {
+    if (event.table !== 'inbox_captures') return
+    const vaultId = getRemoteVaultId()
+    if (!vaultId) return
+    enqueue(vaultId, event).catch((error) => console.error('[StateSyncObserver] enqueue failed:', error))
+  }
+
+  async function enqueue(vaultId: string, event: WriteEvent): Promise<void> {
+    const rowId = await resolveStateSyncRowId(db, event)
+    if (rowId === null) return
+    await db.run(
+      `INSERT INTO state_sync_queue (vault_id, entity_key, queued_at, attempts) VALUES (?, ?, ?, 0)
+      ON CONFLICT (vault_id, entity_key) DO UPDATE SET queued_at = excluded.queued_at, attempts = 0`,
+      [vaultId, `inbox_capture:${rowId}`, Date.now()],
+    )
+  }
+}
+
+/** The parameter that names the row: the first one where rows are inserted or deleted, else the last. */
+function rowParameter({ sql, params = [] }: WriteEvent): SqlValue | undefined {
+  return /\b(INSERT|DELETE)\b/i.test(sql) ? params[0] : params.at(-1)
+}
+
+export async function resolveStateSyncRowId(db: Pick<Scope, 'query'>, event: WriteEvent): Promise<string | null> {
+  if (event.table !== 'inbox_captures' || event.operation !== 'UPDATE') return textOrNull(rowParameter(event))
+  const last = textOrNull(event.params?.at(-1))
+  if (last === null || !/\bWHERE\s+canonical_id\s*=\s*\?/i.test(event.sql)) return last
+  const [row] = await db.query('SELECT id FROM inbox_captures WHERE canonical_id = ? LIMIT 1', [last])
+  return textOrNull(row?.id)
+}
+
+function textOrNull(value: SqlValue | undefined): string | null {
+  return typeof value === 'string' ? value : null
+}
+
+/** Keeps a log of all writes. It must get the plain scope, or it would log its own. */
+export function createAuditObserver(scope: Pick<Scope, 'run'>): WriteObserver {
+  let sincePrune = 0
+  let lastPrune = -Infinity
+
+  const queue = (sql: string, params: SqlValue[], failure: string) => {
+    scope.run(sql, params).catch((error) => console.error(failure, error))
+  }
+
+  function prune(): void {
+    const oldest = Date.now() - AUDIT_DAYS * DAY_MS
+    queue('DELETE FROM audit_log WHERE timestamp < ?', [oldest], '[AuditObserver] age prune failed:')
+    queue(
+      'DELETE FROM audit_log WHERE id NOT IN (SELECT id FROM audit_log ORDER BY id DESC LIMIT ?)',
+      [AUDIT_ROWS],
+      '[AuditObserver] row prune failed:',
+    )
+  }
+
+  prune()
+  return (event) => {
+    const { table, operation, params = [], received } = event
+    if (table === 'audit_log' || table === 'notes_fts') return
+    queue(
+      'INSERT INTO audit_log (timestamp, table_name, operation, row_id, source, details) VALUES (?, ?, ?, ?, ?, ?)',
+      [Date.now(), table, operation, rowParameter(event)?.toString() ?? null, received ? 'sync' : 'local', toJson(params)],
+      '[AuditObserver] write failed:',
+    )
+    if (++sincePrune <= AUDIT_ROWS || Date.now() - lastPrune <= SHORTEST_PRUNE_INTERVAL_MS) return
+    sincePrune = 0
+    lastPrune = Date.now()
+    prune()
+  }
+}
+
+function toJson(params: SqlValue[]): string | null {
+  if (params.length === 0) return null
+  try {
+    // Bytes would be spelled out as numbers, several times their size.
+    return JSON.stringify(params.map((value) => (value instanceof Uint8Array ? `${value.length} bytes` : value)))
+  } catch {
+    return null
+  }
+}
