@@ -1,0 +1,124 @@
+import { open, stat } from 'node:fs/promises'
+import { extname, isAbsolute, join, relative, resolve } from 'node:path'
+import type { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
+import { assetMimeType, EXECUTABLE_ASSET_EXTENSIONS } from './asset-types.ts'
+import { parseByteRange } from './byte-range.ts'
+
+/** Where a bare file name is looked for when the vault's top level has no such file. */
+const fallbackFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'images', 'Images', 'files', 'Files']
+
+export interface AssetRequest {
+  /** "yorv-asset://vault/Images/x.png" */
+  url: string
+  headers: { range?: string; 'if-range'?: string | string[]; 'if-none-match'?: string }
+}
+
+export interface AssetResponse {
+  status: number
+  headers: Record<string, string>
+  /** Files are streamed: players ask for whole recordings and stop reading soon. */
+  body: string | Readable
+}
+
+export type AssetHandler = (request: AssetRequest) => Promise<AssetResponse>
+
+const plain = (status: number, body: string, headers: Record<string, string> = {}): AssetResponse => ({
+  status,
+  headers: { 'Content-Type': 'text/plain', ...headers },
+  body,
+})
+
+/** Answers for the files of the open vault, and for nothing outside it. */
+export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | null }): AssetHandler {
+  return async (request) => {
+    try {
+      const path = assetPathFromUrl(request.url)
+      const vault = getVaultPath()
+      if (!vault) return plain(404, 'No vault configured')
+      if (EXECUTABLE_ASSET_EXTENSIONS.has(extname(path).toLowerCase())) {
+        console.warn('[Protocol] Refused executable asset:', path)
+        return plain(403, 'Forbidden')
+      }
+      const inVault = relative(vault, resolve(vault, path))
+      if (/^\.\.(?:[/\\]|$)/.test(inVault) || isAbsolute(inVault)) return plain(403, 'Forbidden')
+      const { file, exists } = await findAsset(vault, path)
+      if (!exists) {
+        console.warn('[Protocol] File not found:', file, '(from URL:', request.url, ')')
+        return plain(404, 'Not found')
+      }
+      return await serveAssetFile(file, assetMimeType(file), request)
+    } catch (error) {
+      console.error('[Protocol] Error serving asset:', error)
+      return plain(500, 'Internal error')
+    }
+  }
+}
+
+export function assetPathFromUrl(url: string): string {
+  const address = url.split(/[#?]/, 1)[0] ?? ''
+  return decodeURIComponent(address.replace(/^yorv-asset:\/\/[^/]*\/?/, ''))
+}
+
+async function findAsset(vault: string, path: string): Promise<{ file: string; exists: boolean }> {
+  const file = resolve(vault, path)
+  if (await isFile(file)) return { file, exists: true }
+  if (!/[/\\]/.test(path)) {
+    for (const folder of fallbackFolders) {
+      const other = join(vault, folder, path)
+      if (await isFile(other)) return { file: other, exists: true }
+    }
+  }
+  return { file, exists: false }
+}
+
+/** Throws for anything else that bears the name: opening a pipe, say, would never end. */
+async function isFile(file: string): Promise<boolean> {
+  try {
+    if (!(await stat(file)).isFile()) throw new Error(`Not a file: ${file}`)
+    return true
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'ENOTDIR') return false
+    throw error
+  }
+}
+
+export async function serveAssetFile(path: string, type: string, { headers }: AssetRequest): Promise<AssetResponse> {
+  const file = await open(path)
+  const answer = (response: AssetResponse) => file.close().then(() => response)
+  const { size, mtimeMs } = await file.stat()
+  const version = `"${size.toString(36)}-${Math.round(mtimeMs * 1000).toString(36)}"`
+  // Asked for again each time, but sent again only after a change.
+  const common = { ...rangeResponseHeaders(type), ETag: version, 'Cache-Control': 'no-cache' }
+  if (headers['if-none-match'] === version) return answer({ status: 304, headers: common, body: '' })
+
+  // A player that goes on with a file that has changed since gets the new one whole.
+  const resumesOther = headers['if-range'] !== undefined && headers['if-range'] !== version
+  const asked = resumesOther ? undefined : headers.range
+  const range = asked === undefined ? { start: 0, end: size - 1 } : parseByteRange(asked, size)
+  if (typeof range === 'string') {
+    return answer(plain(416, range, { ...rangeResponseHeaders(type), 'Content-Range': `bytes */${size}` }))
+  }
+  const { start, end } = range
+  const partial = asked !== undefined && { 'Content-Range': `bytes ${start}-${end}/${size}` }
+  const head = {
+    status: partial ? 206 : 200,
+    headers: { ...common, 'Content-Length': String(end - start + 1), ...partial },
+  }
+  if (size === 0) return answer({ ...head, body: '' })
+  // Never more than was announced, even when the file grows meanwhile.
+  return { ...head, body: file.createReadStream({ start, end, highWaterMark: 256 * 1024 }) }
+}
+
+const rangeResponseHeaders = (type: string) => ({ 'Content-Type': type, 'Accept-Ranges': 'bytes' })
+
+/** A vault file in one piece, for documents that are drawn outside the page's server, such as PDF exports. */
+export async function readAsset(handler: AssetHandler, url: string) {
+  const { status, headers, body } = await handler({ url, headers: {} })
+  return {
+    status,
+    contentType: headers['Content-Type'] ?? '',
+    body: typeof body === 'string' ? Buffer.from(body) : await buffer(body),
+  }
+}

@@ -1,0 +1,29 @@
+/** Addresses outside the program that features need; what is not named is not reachable. */
+export interface OutsideHosts {
+  /** Where the analytics client loads its own parts from. */
+  scripts?: string[]
+  /** Style sheets of web fonts. */
+  styles?: string[]
+  /** Radio streams. */
+  media?: string[]
+  /** The sync service, as wss: addresses. */
+  sockets?: string[]
+}
+
+/** What the page may load. The vault's files come from the page's own server. */
+export function contentPolicy({ scripts = [], styles = [], media = [], sockets = [] }: OutsideHosts = {}): string {
+  return Object.entries({
+    'default-src': [],
+    'script-src': ["'wasm-unsafe-eval'", ...scripts],
+    'style-src': ["'unsafe-inline'", ...styles],
+    'font-src': ['https:', 'data:'],
+    'connect-src': ['https:', ...sockets],
+    'media-src': ['blob:', ...media],
+    'img-src': ['data:', 'blob:', 'https:'],
+    'frame-src': ['https:'],
+    // Nobody else may show the page in a frame, where its buttons could be clicked unseen.
+    'frame-ancestors': [],
+  })
+    .map(([name, sources]) => [name, "'self'", ...sources].join(' '))
+    .join('; ')
+}

@@ -1,0 +1,180 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { request, type IncomingHttpHeaders } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { createChannels } from '../channels/index.ts'
+import { createAssetHandler } from './assets.ts'
+import { startPageServer, type PageServer } from './server.ts'
+
+let folder: string
+let vault: string | null
+let server: PageServer
+let cookie: string
+
+interface Answer {
+  status: number
+  headers: IncomingHttpHeaders
+  body: string
+}
+
+const get = (path: string, headers: Record<string, string> = {}) =>
+  new Promise<Answer>((resolve, reject) => {
+    request({ host: '127.0.0.1', port: server.port, path, headers: { host: 'yorv.localhost', ...headers } }, (response) => {
+      let body = ''
+      response.setEncoding('latin1')
+      response.on('data', (part: string) => (body += part))
+      response.on('end', () => resolve({ status: response.statusCode ?? 0, headers: response.headers, body }))
+      response.on('error', reject)
+    })
+      .on('error', reject)
+      .end()
+  })
+
+const localPath = (address: string) => address.slice(address.indexOf('/enter'))
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  folder = await mkdtemp(join(tmpdir(), 'yorv-pages-'))
+  const files: Record<string, string> = {
+    'bridge.js': 'bridge()',
+    'page/index.html': '<html><head><title>Yorv</title></head></html>',
+    'page/assets/main-Ab3dEf9h.js': 'page()',
+    'secret.txt': 'secret',
+    'vault/hundred.pdf': '0123456789'.repeat(10),
+    'vault/empty.mp3': '',
+    'vault/Images/My Pic.png': 'picture',
+    'vault/Attachments/photo.png': 'first',
+    'vault/images/photo.png': 'second',
+    'vault/drawing.svg': '<svg onload="steal()"/>',
+    'vault/..dots.png': 'dots',
+  }
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(join(folder, name, '..'), { recursive: true })
+    await writeFile(join(folder, name), content)
+  }
+  vault = join(folder, 'vault')
+  server = await startPageServer({
+    pageFrom: join(folder, 'page'),
+    bridgeFile: join(folder, 'bridge.js'),
+    assets: createAssetHandler({ getVaultPath: () => vault }),
+    channels: createChannels(),
+  })
+  const { headers } = await get(localPath(server.entrance()))
+  cookie = headers['set-cookie']?.[0]?.split(';')[0] ?? ''
+})
+
+afterAll(async () => {
+  await server.close()
+  await rm(folder, { recursive: true })
+})
+
+describe('the door', () => {
+  test('a key opens it once, for the wanted page of this server only', async () => {
+    const address = localPath(server.entrance('/?mode=quick-capture&window=7'))
+    const first = await get(address)
+    expect([first.status, first.headers.location]).toEqual([303, '/?mode=quick-capture&window=7'])
+    expect(first.headers['set-cookie']?.[0]).toMatch(/; HttpOnly; SameSite=Strict$/)
+    expect((await get(address)).status).toBe(403)
+    for (const elsewhere of ['//evil.example', '/\\evil.example', 'http://evil.example', '/\r\nX: y']) {
+      expect((await get(localPath(server.entrance(elsewhere)))).headers.location).toBe('/')
+    }
+  })
+
+  test.each<[string, number, (own: string, port: number) => Record<string, string>]>([
+    ['the page itself', 200, (own) => ({ cookie: own })],
+    ['the page in the user’s browser', 200, (own, port) => ({ cookie: `other=1; ${own}`, host: `yorv.localhost:${port}` })],
+    ['its own fetch', 200, (own) => ({ cookie: own, origin: 'http://yorv.localhost', 'sec-fetch-site': 'same-origin' })],
+    ['no cookie', 403, () => ({})],
+    ['a wrong cookie', 403, (own) => ({ cookie: `${own.slice(0, -1)}~` })],
+    ['another host name', 403, (own, port) => ({ cookie: own, host: `127.0.0.1:${port}` })],
+    ['a name bound to the loopback by its owner', 403, (own, port) => ({ cookie: own, host: `evil.example:${port}` })],
+    ['another origin', 403, (own) => ({ cookie: own, origin: 'http://evil.example' })],
+    ['a sandboxed frame', 403, (own) => ({ cookie: own, origin: 'null' })],
+    ['another program at another port', 403, (own) => ({ cookie: own, 'sec-fetch-site': 'same-site' })],
+  ])('%s gets %i', async (_who, status, headers) => {
+    expect((await get('/', headers(cookie, server.port))).status).toBe(status)
+  })
+
+  test.each<[string, string, () => Record<string, string>]>([
+    ['the page itself', 'open', () => ({ cookie, origin: 'http://yorv.localhost' })],
+    ['no origin', '403', () => ({ cookie })],
+    ['another origin', '403', () => ({ cookie, origin: 'http://evil.example' })],
+    ['no cookie', '403', () => ({ origin: 'http://yorv.localhost' })],
+  ])('socket of %s: %s', async (_who, outcome, headers) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers: { host: 'yorv.localhost', ...headers() } })
+    const result = await new Promise((resolve) => {
+      socket.on('open', () => resolve('open'))
+      socket.on('unexpected-response', (_request, response) => resolve(String(response.statusCode)))
+      socket.on('error', resolve)
+    })
+    socket.terminate()
+    expect(result).toBe(outcome)
+  })
+})
+
+test('the start page brings the bridge first, and only named files are kept by the browser', async () => {
+  const page = await get('/?mode=main', { cookie })
+  const script = /<head><script src="(.+?)"><\/script><title>/.exec(page.body)?.[1] ?? ''
+  expect(page.headers['content-security-policy']).toMatch(/^default-src 'self'; script-src 'self' 'wasm-unsafe-eval';/)
+  const kept = async (path: string) => {
+    const { body, headers } = await get(path, { cookie })
+    return [body, headers['cache-control']?.includes('immutable')]
+  }
+  expect(await kept(script)).toEqual(['bridge()', true])
+  expect(await kept('/assets/main-Ab3dEf9h.js')).toEqual(['page()', true])
+  expect(page.headers['cache-control']).toBe('no-cache')
+  expect((await get('/..%2fbridge.js', { cookie })).status).toBe(404)
+})
+
+describe('files of the vault', () => {
+  test.each<[string, number, string, string?]>([
+    ['Images/My%20Pic.png?v=2', 200, 'picture', 'image/png'],
+    ['photo.png', 200, 'first', 'image/png'],
+    ['..dots.png', 200, 'dots', 'image/png'],
+    ['empty.mp3', 200, '', 'audio/mpeg'],
+    ['..%2Fsecret.txt', 403, 'Forbidden'],
+    ['%2Fetc%2Fpasswd', 403, 'Forbidden'],
+    ['drawing.svg', 403, 'Forbidden'],
+    ['none.png', 404, 'Not found'],
+    ['Images', 500, 'Internal error'],
+    ['100%', 500, 'Internal error'],
+  ])('%s: %i', async (path, status, body, type = 'text/plain') => {
+    const answer = await get(`/vault/${path}`, { cookie })
+    expect([answer.status, answer.body, answer.headers['content-type']]).toEqual([status, body, type])
+  })
+
+  const whole = '0123456789'.repeat(10)
+  test.each<[string, string, number, string, string?]>([
+    ['hundred.pdf', 'bytes=0-', 206, 'bytes 0-99/100', whole],
+    ['hundred.pdf', 'bytes=-500', 206, 'bytes 0-99/100', whole],
+    ['hundred.pdf', 'bytes=-3', 206, 'bytes 97-99/100', '789'],
+    ['hundred.pdf', 'bytes=50-1000', 206, 'bytes 50-99/100', whole.slice(50)],
+    ['hundred.pdf', 'bytes=100-', 416, 'bytes */100', 'Range not satisfiable'],
+    ['hundred.pdf', 'bytes=5-2', 416, 'bytes */100', 'Range not satisfiable'],
+    ['hundred.pdf', 'bytes=-0', 416, 'bytes */100', 'Invalid range'],
+    ['hundred.pdf', 'bytes=-', 416, 'bytes */100', 'Invalid range'],
+    ['hundred.pdf', 'bytes=0-1,4-5', 416, 'bytes */100', 'Invalid range'],
+    ['empty.mp3', 'bytes=0-', 416, 'bytes */0', 'Range not satisfiable'],
+    ['empty.mp3', 'bytes=-5', 416, 'bytes */0', 'Range not satisfiable'],
+  ])('%s %s: %i', async (path, range, status, contentRange, body) => {
+    const answer = await get(`/vault/${path}`, { cookie, range })
+    expect([answer.status, answer.headers['content-range'], answer.body]).toEqual([status, contentRange, body])
+  })
+
+  test('an unchanged file is not sent again, a changed one is sent whole', async () => {
+    const path = '/vault/hundred.pdf'
+    const { etag = '' } = (await get(path, { cookie })).headers
+    expect((await get(path, { cookie, 'if-none-match': etag })).status).toBe(304)
+    expect((await get(path, { cookie, range: 'bytes=5-', 'if-range': '"older"' })).status).toBe(200)
+  })
+
+  test('none while no vault is open', async () => {
+    const open = vault
+    vault = null
+    expect((await get('/vault/hundred.pdf', { cookie })).body).toBe('No vault configured')
+    vault = open
+  })
+})

@@ -1,0 +1,23 @@
+/** Notes and stored texts name a file of the vault by this scheme; the page's own server answers for it. */
+const scheme = 'yorv-asset://'
+
+/** Below this path the page's server shows the vault's files. */
+export const assetPath = '/vault/'
+
+/**
+ * "Images/my pic #1.png" as an address. Only what would break it is encoded: paths taken from notes are
+ * often encoded already.
+ */
+export function vaultAssetUrl(path: string): string {
+  const safe = path.replace(/^\/+/, '').replace(/%(?![0-9a-f]{2})/gi, '%25').replaceAll('#', '%23').replaceAll('?', '%3F')
+  return `${scheme}vault/${safe}`
+}
+
+/**
+ * The address under which a page can show an image, sound, video or document: the vault's own become addresses
+ * of the page's server, all others stay. To be used where something is drawn, never for what is stored.
+ */
+export function drawnAddress(url: string): string {
+  const found = /^yorv-asset:\/\/[^/?#]*\/?/i.exec(url)
+  return found ? assetPath + url.slice(found[0].length).replace(/%(?![0-9a-f]{2})/gi, '%25') : url
+}
