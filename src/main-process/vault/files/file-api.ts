@@ -1,0 +1,66 @@
+import type { FileInfo } from '#shared/channels'
+
+/**
+ * All file work of the main process goes through this, on absolute paths.
+ * An implementation may lack the optional operations; whoever needs one reports its absence.
+ */
+export interface FileApi {
+  readFile(path: string): Promise<string>
+  readFileBytes(path: string): Promise<Uint8Array>
+  /** Fails with "unstable_file_read" when the file changes meanwhile. */
+  readStableFileBytes?(path: string): Promise<Uint8Array>
+  hashStableFile?(path: string): Promise<{ byteLength: number; sha256: string }>
+  /** Missing folders are created. Whatever happens, the file holds the old or the new text. */
+  writeFile(path: string, text: string): Promise<void>
+  writeFileBytes(path: string, bytes: Uint8Array): Promise<void>
+  writeFileBytesNoReplace(path: string, bytes: Uint8Array): Promise<void>
+  /** A folder goes with everything below it, a link alone. */
+  deleteFile(path: string): Promise<void>
+  removeEmptyDirectory?(path: string): Promise<void>
+  removeRecoveryFolder?(path: string): Promise<{ removed: number; folderRemoved: boolean }>
+  rename(from: string, to: string): Promise<void>
+  /** Fails with the system's EEXIST and changes nothing when the target exists. */
+  renameNoReplace?(from: string, to: string): Promise<void>
+  mkdir(path: string): Promise<void>
+  exists(path: string): Promise<boolean>
+  isSameFile?(first: string, second: string): Promise<boolean>
+  stat(path: string): Promise<FileInfo>
+  readdir(path: string): Promise<FileInfo[]>
+  copyFile(from: string, to: string): Promise<void>
+  /** All files below the folder; names beginning with "." and the excluded ones are passed over, links too. */
+  scanDir(path: string, excludedNames?: readonly string[]): Promise<FileInfo[]>
+}
+
+export type FileOperation = keyof FileApi
+
+export const FILE_OPERATIONS: readonly FileOperation[] = [
+  'readFile',
+  'readFileBytes',
+  'readStableFileBytes',
+  'hashStableFile',
+  'writeFile',
+  'writeFileBytes',
+  'writeFileBytesNoReplace',
+  'deleteFile',
+  'removeEmptyDirectory',
+  'removeRecoveryFolder',
+  'rename',
+  'renameNoReplace',
+  'mkdir',
+  'exists',
+  'isSameFile',
+  'stat',
+  'readdir',
+  'copyFile',
+  'scanDir',
+]
+
+/** Callers may reuse their buffers and lists at once, though the work on them waits for a lock. */
+export function copyArguments(values: readonly unknown[]): unknown[] {
+  return values.map((value) => {
+    if (ArrayBuffer.isView(value)) {
+      return new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice()
+    }
+    return Array.isArray(value) ? [...value] : value
+  })
+}

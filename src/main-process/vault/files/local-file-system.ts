@@ -1,0 +1,174 @@
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  mkdirSync,
+  opendirSync,
+  openSync,
+  readFile,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+  type Dirent,
+  type Stats,
+} from 'node:fs'
+import { copyFile, mkdir, rm, rmdir, unlink, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { renameNoReplace } from '#desktop/system/native.ts'
+import type { FileInfo } from '#shared/channels'
+import type { FileApi } from './file-api.ts'
+import { wrapWithPathLocks } from './locked-access.ts'
+import { placeFile } from './place-file.ts'
+import { keepTurnShort } from './short-turns.ts'
+
+/** Up to this size a synchronous read or write takes less time than handing it to another thread. */
+export const SMALL_FILE = 256 * 1024
+
+const readLater = promisify(readFile)
+
+export function describeEntry(path: string, status: Stats): FileInfo {
+  return {
+    name: basename(path),
+    path: path.replaceAll('\\', '/'),
+    isDirectory: status.isDirectory(),
+    isSymbolicLink: status.isSymbolicLink(),
+    modified: status.mtime,
+    created: status.birthtime,
+    size: status.size,
+    changeToken: [status.dev, status.ino, status.mode, status.size, status.mtimeMs, status.ctimeMs].join(':'),
+  }
+}
+
+/** The description, or null when the entry has gone since its folder was listed. */
+export function describeListed(path: string): FileInfo | null {
+  const status = lstatSync(path, { throwIfNoEntry: false })
+  return status ? describeEntry(path, status) : null
+}
+
+async function listFolder(path: string): Promise<Dirent[]> {
+  const entries: Dirent[] = []
+  const folder = opendirSync(path, { bufferSize: 512 })
+  try {
+    for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
+      entries.push(entry)
+      await keepTurnShort()
+    }
+  } finally {
+    folder.closeSync()
+  }
+  return entries
+}
+
+async function scan(folder: string, excluded: ReadonlySet<string>, found: FileInfo[]): Promise<void> {
+  let entries: Dirent[]
+  try {
+    entries = await listFolder(folder)
+  } catch {
+    return
+  }
+  for (const entry of entries) {
+    if (excluded.has(entry.name) || entry.name.startsWith('.') || entry.isSymbolicLink()) continue
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) {
+      await scan(path, excluded, found)
+      continue
+    }
+    await keepTurnShort()
+    try {
+      const info = describeListed(path)
+      if (info && !info.isSymbolicLink) found.push(info)
+    } catch {
+      // One unreadable entry must not hide the others.
+    }
+  }
+}
+
+async function readWhole(path: string, flags: number): Promise<Buffer> {
+  await keepTurnShort()
+  // Non-blocking: nobody may ever write into a named pipe.
+  const descriptor = openSync(path, flags | constants.O_NONBLOCK)
+  try {
+    return fstatSync(descriptor).size <= SMALL_FILE ? readFileSync(descriptor) : await readLater(descriptor)
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+const writeContent = (content: string | Uint8Array) => (path: string, mode: number) => {
+  const options = { flag: 'wx', mode }
+  return content.length <= SMALL_FILE ? writeFileSync(path, content, options) : writeFile(path, content, options)
+}
+
+/** With `followLinks` off, a link that appears at a checked path is neither read nor written through. */
+export function createFileSystem({ followLinks }: { followLinks: boolean }) {
+  const readFlags = followLinks ? constants.O_RDONLY : constants.O_RDONLY | constants.O_NOFOLLOW
+
+  async function write(path: string, content: string | Uint8Array, replace = true): Promise<void> {
+    await keepTurnShort()
+    mkdirSync(dirname(path), { recursive: true })
+    await placeFile(path, { followLinks, replace }, writeContent(content))
+  }
+
+  return {
+    readFile: async (path) => (await readWhole(path, readFlags)).toString('utf8'),
+    readFileBytes: (path) => readWhole(path, readFlags),
+    writeFile: (path, text) => write(path, text),
+    writeFileBytes: (path, bytes) => write(path, bytes),
+    writeFileBytesNoReplace: (path, bytes) => write(path, bytes, false),
+    async deleteFile(path) {
+      if (lstatSync(path).isDirectory()) await rm(path, { recursive: true })
+      else await unlink(path)
+    },
+    removeEmptyDirectory: (path) => rmdir(path),
+    rename: async (from, to) => renameSync(from, to),
+    renameNoReplace: async (from, to) => renameNoReplace(from, to),
+    async mkdir(path) {
+      await mkdir(path, { recursive: true })
+    },
+    async exists(path) {
+      await keepTurnShort()
+      return statSync(path, { throwIfNoEntry: false }) !== undefined
+    },
+    async isSameFile(first, second) {
+      await keepTurnShort()
+      try {
+        const one = lstatSync(first, { bigint: true })
+        const other = lstatSync(second, { bigint: true })
+        return one.dev === other.dev && one.ino === other.ino
+      } catch {
+        return false
+      }
+    },
+    async stat(path) {
+      await keepTurnShort()
+      return describeEntry(path, lstatSync(path))
+    },
+    async readdir(path) {
+      const found: FileInfo[] = []
+      for (const entry of await listFolder(path)) {
+        await keepTurnShort()
+        const info = describeListed(join(path, entry.name))
+        if (info) found.push(info)
+      }
+      return found
+    },
+    copyFile: (from, to) =>
+      placeFile(to, { followLinks, replace: true }, (temporary) =>
+        copyFile(from, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+      ),
+    async scanDir(path, excludedNames = []) {
+      const found: FileInfo[] = []
+      await scan(path, new Set(excludedNames), found)
+      return found
+    },
+  } satisfies FileApi
+}
+
+/** The local file system as it is: no locks, no confinement. */
+export const createLocalFileSystem = () => createFileSystem({ followLinks: true })
+
+/** The file access of everything that the windows ask for. */
+export const createLockedFileApi = () => wrapWithPathLocks(createLocalFileSystem())

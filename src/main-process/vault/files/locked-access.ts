@@ -1,0 +1,66 @@
+import { copyArguments, type FileApi } from './file-api.ts'
+import { resolvePathAliases } from './path-aliases.ts'
+import { pathLocks } from './path-locks.ts'
+
+const SHARED = new Set([
+  'readFile',
+  'readFileBytes',
+  'readStableFileBytes',
+  'hashStableFile',
+  'exists',
+  'stat',
+  'readdir',
+  'scanDir',
+  'isSameFile',
+])
+const TWO_PATHS = new Set(['rename', 'renameNoReplace', 'copyFile', 'isSameFile'])
+
+const aliasesOf = (paths: readonly string[]) => paths.flatMap(resolvePathAliases).sort()
+
+async function underLocks<Result>(
+  paths: readonly string[],
+  work: () => Result | Promise<Result>,
+  exclusive: boolean,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const aliases = aliasesOf(paths)
+  return pathLocks.run(
+    aliases,
+    () => {
+      // A folder may have become a link to another place while this waited.
+      const now = aliasesOf(paths)
+      if (now.some((alias, index) => alias !== aliases[index])) throw new Error('file_access_path_changed')
+      return work()
+    },
+    exclusive,
+    signal,
+  )
+}
+
+/** The same file access, each call under locks on its paths and on where their links lead. */
+export function wrapWithPathLocks<Api extends FileApi>(fileApi: Api): Api {
+  const wrapped: Record<string, unknown> = {}
+  for (const [name, operation] of Object.entries(fileApi)) {
+    if (typeof operation !== 'function') continue
+    wrapped[name] = async (...given: unknown[]) => {
+      const values = copyArguments(given)
+      const paths = values.slice(0, TWO_PATHS.has(name) ? 2 : 1) as string[]
+      return underLocks(paths, () => operation.apply(fileApi, values), !SHARED.has(name))
+    }
+  }
+  return wrapped as unknown as Api
+}
+
+export interface LockOptions {
+  exclusive?: boolean
+  signal?: AbortSignal
+}
+
+/** Runs the work under locks on at most four paths. It must use file access without locks of its own there. */
+export async function withLockedFileAccess<Result>(
+  paths: readonly string[],
+  work: () => Result | Promise<Result>,
+  { exclusive = true, signal }: LockOptions = {},
+): Promise<Result> {
+  return underLocks([...paths], work, exclusive, signal)
+}

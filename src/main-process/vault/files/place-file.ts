@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  fchmodSync,
+  fchownSync,
+  fsync,
+  lstatSync,
+  openSync,
+  renameSync,
+  rmSync,
+  type Stats,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { renameNoReplace } from '#desktop/system/native.ts'
+import { errorCode, resolvePathAliases } from './path-aliases.ts'
+
+const flush = promisify(fsync)
+
+export interface Placing {
+  /** Otherwise a link at the path gives way to the file. */
+  followLinks: boolean
+  /** Otherwise an existing entry fails the call with EEXIST. */
+  replace: boolean
+}
+
+/** The new file is to be as accessible as the old one, as far as the disk knows owners and modes. */
+function keepAccess(descriptor: number, before: Stats): void {
+  for (const keep of [
+    () => fchownSync(descriptor, before.uid, before.gid),
+    () => fchmodSync(descriptor, before.mode & 0o7777),
+  ]) {
+    try {
+      keep()
+    } catch {
+      // Created with the old mode already; a save must not fail for the rest.
+    }
+  }
+}
+
+async function flushToDisk(descriptor: number): Promise<void> {
+  try {
+    await flush(descriptor)
+  } catch (error) {
+    // Some network and user-space file systems have no such call.
+    if (!['EINVAL', 'ENOTSUP', 'ENOSYS'].includes(errorCode(error) ?? '')) throw error
+  }
+}
+
+/**
+ * Lets `fill` write a hidden file beside the path and puts it in place when all of it is on the disk.
+ * Whenever the process or the machine stops, the path holds the old content or the new, never a part.
+ */
+export async function placeFile(
+  path: string,
+  { followLinks, replace }: Placing,
+  fill: (path: string, mode: number) => void | Promise<void>,
+): Promise<void> {
+  const target = replace && followLinks ? resolvePathAliases(path)[1] : path
+  const before = replace ? lstatSync(target, { throwIfNoEntry: false }) : undefined
+  if (before?.isFile()) {
+    // A rename needs no permission on the file itself, yet a write-protected note is to stay as it is.
+    accessSync(target, constants.W_OK)
+  } else if (before && !before.isDirectory() && !before.isSymbolicLink()) {
+    throw new Error(`Not a regular file: ${path}`)
+  }
+  const temporary = join(dirname(target), `.${randomUUID()}.yorv-save`)
+  try {
+    await fill(temporary, before?.isFile() ? before.mode & 0o777 : 0o666)
+    const descriptor = openSync(temporary, 'r')
+    try {
+      if (before?.isFile()) keepAccess(descriptor, before)
+      await flushToDisk(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    if (replace) renameSync(temporary, target)
+    else renameNoReplace(temporary, target)
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true })
+    } catch {
+      // The first error tells more.
+    }
+    throw error
+  }
+}

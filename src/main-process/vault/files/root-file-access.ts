@@ -1,0 +1,180 @@
+import { closeSync, constants, fstatSync, lstatSync, opendirSync, openSync, read, readSync, realpathSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { promisify } from 'node:util'
+import type { FileInfo } from '#shared/channels'
+import type { FileApi } from './file-api.ts'
+import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
+import { wrapWithPathLocks } from './locked-access.ts'
+import { errorCode } from './path-aliases.ts'
+import { keepTurnShort } from './short-turns.ts'
+
+export class VaultPathContainmentError extends Error {
+  override readonly name = 'VaultPathContainmentError'
+  readonly code = 'vault_path_escape'
+
+  constructor(path: string) {
+    super(`Filesystem path escapes the selected vault: ${path}`)
+  }
+}
+
+export interface ReadLimits {
+  maxReadBytes: number
+  maxDirectoryEntries: number
+}
+
+const readLater = promisify(read)
+
+function leaves(root: string, path: string): boolean {
+  const way = relative(root, path)
+  return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)
+}
+
+/** The entry's own status, or null when it doesn't exist, also below a regular file. */
+function statusOf(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) ?? null
+  } catch (error) {
+    if (errorCode(error) === 'ENOTDIR') return null
+    throw error
+  }
+}
+
+/** Gives back the normalised path, or throws when the path or a link on its way leaves the root. */
+function createContainmentCheck(root: string) {
+  if (!isAbsolute(root)) throw new VaultPathContainmentError(root)
+  const lexicalRoot = resolve(root)
+  const realRoot = realpathSync.native(lexicalRoot)
+
+  return (given: string): string => {
+    if (!isAbsolute(given)) throw new VaultPathContainmentError(given)
+    const path = resolve(given)
+    if (leaves(lexicalRoot, path)) throw new VaultPathContainmentError(given)
+    let nearest = lexicalRoot
+    for (const name of relative(lexicalRoot, path).split(sep).filter(Boolean)) {
+      const next = join(nearest, name)
+      const status = statusOf(next)
+      if (!status) break
+      if (status.isSymbolicLink()) throw new VaultPathContainmentError(given)
+      nearest = next
+    }
+    let real: string
+    try {
+      real = realpathSync.native(nearest)
+    } catch {
+      throw new VaultPathContainmentError(given)
+    }
+    if (leaves(realRoot, real)) throw new VaultPathContainmentError(given)
+    return path
+  }
+}
+
+async function readLimited(path: string, maxReadBytes: number): Promise<Uint8Array> {
+  await keepTurnShort()
+  // Non-blocking: a named pipe in the vault must not stall the read.
+  const descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
+  try {
+    const status = fstatSync(descriptor)
+    if (!status.isFile() || status.size > maxReadBytes) throw new Error('file_read_limit')
+    // One byte more than expected shows that the file grows.
+    const bytes = new Uint8Array(status.size + 1)
+    let length = 0
+    while (length < bytes.length) {
+      const rest = bytes.length - length
+      const count =
+        rest <= SMALL_FILE
+          ? readSync(descriptor, bytes, length, rest, null)
+          : (await readLater(descriptor, bytes, length, rest, null)).bytesRead
+      if (count === 0) break
+      length += count
+    }
+    if (length > status.size) throw new Error('unstable_file_read')
+    return bytes.subarray(0, length)
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+async function readStable(path: string, maxReadBytes: number): Promise<Uint8Array> {
+  const inspect = () => {
+    const status = lstatSync(path)
+    if (!status.isFile() || status.size > maxReadBytes) throw new Error('file_read_limit')
+    return status
+  }
+  const before = inspect()
+  const first = await readLimited(path, maxReadBytes)
+  const second = await readLimited(path, maxReadBytes)
+  const after = lstatSync(path)
+  const stable =
+    after.isFile() &&
+    after.dev === before.dev &&
+    after.ino === before.ino &&
+    after.mtimeMs === before.mtimeMs &&
+    before.size === first.length &&
+    after.size === second.length &&
+    Buffer.compare(first, second) === 0
+  if (!stable) throw new Error('unstable_file_read')
+  return second
+}
+
+async function listLimited(path: string, most: number, check: (path: string) => string): Promise<FileInfo[]> {
+  const real = realpathSync.native(path)
+  const found: FileInfo[] = []
+  const folder = opendirSync(path)
+  try {
+    let count = 0
+    for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
+      if (count === most) throw new Error('directory_read_limit')
+      count += 1
+      const inside = join(path, entry.name)
+      if (dirname(inside) !== path) throw new VaultPathContainmentError(inside)
+      await keepTurnShort()
+      const info = describeListed(inside)
+      if (info) found.push(info)
+    }
+  } finally {
+    folder.closeSync()
+  }
+  if (realpathSync.native(check(path)) !== real) throw new VaultPathContainmentError(path)
+  return found
+}
+
+/**
+ * File access confined to one folder: no path and no link leads out of it.
+ * "owned" takes no locks, for work that already holds the root's.
+ */
+export function createRootFileAccess(root: string, limits?: ReadLimits, mode: 'ordinary' | 'owned' = 'ordinary'): FileApi {
+  if (limits) {
+    const { maxReadBytes, maxDirectoryEntries } = limits
+    const sound = [maxReadBytes, maxDirectoryEntries].every((limit) => Number.isSafeInteger(limit) && limit >= 1)
+    if (!sound) throw new Error('invalid_file_limits')
+  }
+  const check = createContainmentCheck(root)
+  const plain = createFileSystem({ followLinks: false })
+
+  const confined: FileApi = {
+    readFile: async (path) => plain.readFile(check(path)),
+    readFileBytes: async (path) => plain.readFileBytes(check(path)),
+    writeFile: async (path, text) => plain.writeFile(check(path), text),
+    writeFileBytes: async (path, bytes) => plain.writeFileBytes(check(path), bytes),
+    writeFileBytesNoReplace: async (path, bytes) => plain.writeFileBytesNoReplace(check(path), bytes),
+    deleteFile: async (path) => plain.deleteFile(check(path)),
+    removeEmptyDirectory: async (path) => plain.removeEmptyDirectory(check(path)),
+    rename: async (from, to) => plain.rename(check(from), check(to)),
+    renameNoReplace: async (from, to) => plain.renameNoReplace(check(from), check(to)),
+    mkdir: async (path) => plain.mkdir(check(path)),
+    exists: async (path) => plain.exists(check(path)),
+    isSameFile: async (first, second) => plain.isSameFile(check(first), check(second)),
+    stat: async (path) => plain.stat(check(path)),
+    readdir: async (path) => plain.readdir(check(path)),
+    copyFile: async (from, to) => plain.copyFile(check(from), check(to)),
+    scanDir: async (path, excludedNames) => plain.scanDir(check(path), excludedNames),
+  }
+  if (limits) {
+    const { maxReadBytes, maxDirectoryEntries } = limits
+    confined.readFileBytes = async (path) => readLimited(check(path), maxReadBytes)
+    confined.readFile = async (path) => Buffer.from(await readLimited(check(path), maxReadBytes)).toString('utf8')
+    confined.readStableFileBytes = async (path) => readStable(check(path), maxReadBytes)
+    confined.readdir = async (path) => listLimited(check(path), maxDirectoryEntries, check)
+  }
+  return mode === 'owned' ? confined : wrapWithPathLocks(confined)
+}

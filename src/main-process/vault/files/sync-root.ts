@@ -1,0 +1,29 @@
+import { realpathSync, statSync } from 'node:fs'
+import { isAbsolute, parse } from 'node:path'
+import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+
+const LONGEST_PATH = 4096
+
+/** What a sync binding is attached to: this very folder, not whatever bears its name later. */
+export interface SyncRoot {
+  canonicalPath: string
+  identity: string
+}
+
+function look(path: string) {
+  const real = realpathSync.native(path)
+  if (parse(real).root === real) throw new Error('invalid_sync_root')
+  const status = statSync(real, { bigint: true })
+  if (!status.isDirectory()) throw new Error('unstable_sync_root')
+  return { real, identity: `desktop:${status.dev}:${status.ino}:${status.birthtimeNs}` }
+}
+
+export async function inspectSyncRoot(path: string): Promise<SyncRoot> {
+  if (typeof path !== 'string' || path.length > LONGEST_PATH || path.includes('\0') || !isAbsolute(path)) {
+    throw new Error('invalid_sync_root')
+  }
+  const first = look(path)
+  const second = look(path)
+  if (first.real !== second.real || first.identity !== second.identity) throw new Error('unstable_sync_root')
+  return { canonicalPath: canonicalizeVaultPath(first.real), identity: first.identity }
+}
