@@ -1,0 +1,39 @@
+import { statusToMarkdownCheckbox } from '#shared/markdown'
+import { editNote } from './edit-note.ts'
+
+const CHECKBOX = /^(\s*)- \[[ /xX>]\](?=\s+\S)/
+
+/**
+ * Shows a status in the checkbox of a line (from 1); false when there is none to change. With `expectedText`, the line
+ * must still hold that task.
+ */
+export async function updateTaskInMarkdown(
+  path: string,
+  lineNumber: number,
+  status: string,
+  expectedText?: string,
+): Promise<boolean> {
+  let updated = false
+  try {
+    await editNote(path, (text) => {
+      const lines = text.split('\n')
+      const line = lines[lineNumber - 1]
+      if (line === undefined) {
+        console.warn(`[updateTaskInMarkdown] Line ${lineNumber} out of range for ${path}`)
+        return null
+      }
+      if (expectedText !== undefined && line.slice(line.indexOf(']') + 1).trim() !== expectedText) return null
+      if (!CHECKBOX.test(line)) {
+        console.warn(`[updateTaskInMarkdown] Line ${lineNumber} is not a task: ${line}`)
+        return null
+      }
+      lines[lineNumber - 1] = line.replace(CHECKBOX, (_, indent: string) => indent + statusToMarkdownCheckbox(status))
+      updated = true
+      return lines.join('\n')
+    })
+    return updated
+  } catch (error) {
+    console.error(`[updateTaskInMarkdown] Error updating ${path}:`, error)
+    return false
+  }
+}
