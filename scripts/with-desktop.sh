@@ -6,7 +6,7 @@ set -eu
 if [ "${YORV_WITH_DESKTOP:-}" != inside ]; then
   home=$(mktemp -d "${TMPDIR:-/tmp}/yorv-desktop-XXXXXX")
   export YORV_WITH_DESKTOP=inside HOME="$home" XDG_RUNTIME_DIR="$home/run"
-  export XDG_SESSION_TYPE=x11 GDK_BACKEND=x11 NO_AT_BRIDGE=1
+  export XDG_SESSION_TYPE=x11 GDK_BACKEND=x11 NO_AT_BRIDGE=1 npm_config_update_notifier=false
   unset WAYLAND_DISPLAY XDG_DATA_HOME XDG_CONFIG_HOME XDG_CACHE_HOME XDG_CURRENT_DESKTOP DBUS_SESSION_BUS_ADDRESS
   trap 'rm -rf "$home" 2>/dev/null || true' EXIT
   trap 'exit 130' INT TERM

@@ -2,6 +2,7 @@ import { execFile, execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { PNG } from 'pngjs'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -129,14 +130,17 @@ test('waking from sleep is told, falling asleep is not', async () => {
   const login = await newBus()
   await login.requestName(name)
   system.onResume(listener)
+  const tell = (before: boolean) => login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [before])
   await vi.waitFor(() => {
-    login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [false])
+    tell(false)
     expect(listener).toHaveBeenCalled()
   })
-  const calls = listener.mock.calls.length
-  login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [true])
-  login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [false])
-  await vi.waitFor(() => expect(listener.mock.calls.length).toBe(calls + 1))
+  await delay(100)
+  listener.mockClear()
+  tell(true)
+  tell(false)
+  await delay(100)
+  expect(listener).toHaveBeenCalledTimes(1)
 })
 
 test('the keyring gives the same key to the next start', async () => {
@@ -150,7 +154,7 @@ test('the keyring gives the same key to the next start', async () => {
 test('dialogs give the path and the button', async () => {
   writeFileSync(join(folder, 'picture.PNG'), '')
   const file = system.dialogs.chooseFile({ title: 'Pick one', start: folder, filters: [{ name: 'Images', extensions: ['png'] }] })
-  await inDialog('Pick one', 'sleep', '0.5', 'type', `${folder}/picture.PNG\n`)
+  await inDialog('Pick one', 'sleep', '0.5', 'type', '--args', '1', `${folder}/picture.PNG`, 'sleep', '0.5', 'key', 'Return')
   expect(await file).toBe(join(folder, 'picture.PNG'))
 
   const cancelled = system.dialogs.chooseFolder({ title: 'Open vault', start: folder })

@@ -1,0 +1,115 @@
+import { fork, type ChildProcess } from 'node:child_process'
+import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { processFile } from '../process-file.ts'
+
+export interface SpellingRequest {
+  id: number
+  kind: 'is-misspelled' | 'suggestions' | 'add-word'
+  word: string
+}
+
+export interface SpellingAnswer {
+  id: number
+  value: boolean | string[] | null
+}
+
+/** Where the spelling can't be checked, every word counts as right. */
+export interface Spelling {
+  /** False when one of the languages or the user's own list knows the word. */
+  isMisspelled(word: string): Promise<boolean>
+  /** Best first, none for a word that is right. */
+  suggestions(word: string): Promise<string[]>
+  /** Kept for good in the user's own list. */
+  addWord(word: string): Promise<void>
+  stop(): void
+}
+
+export interface SpellingOptions {
+  /** The user's own words, one a line. */
+  wordsFile: string
+  file?: string
+  log?(line: string): void
+}
+
+/** After so many ends without an answer the process isn't started again. */
+const MOST_FAILURES = 3
+
+/** The dictionaries take some 100 MB and 0.2 s, so they live in a process that starts with the first question. */
+export function createSpelling(
+  { wordsFile, file = processFile('spelling'), log = console.warn }: SpellingOptions,
+): Spelling {
+  let child: ChildProcess | null = null
+  let failures = 0
+  let lastId = 0
+  const waiting = new Map<number, (value: SpellingAnswer['value']) => void>()
+
+  function start(): ChildProcess {
+    const started = fork(file, [], { serialization: 'advanced' })
+    const ended = (reason: unknown) => {
+      if (child !== started) return
+      child = null
+      failures++
+      log(`[Spelling] The checker ended: ${reason}`)
+      giveUp()
+    }
+    started.on('message', ({ id, value }: SpellingAnswer) => {
+      failures = 0
+      waiting.get(id)?.(value)
+      waiting.delete(id)
+    })
+    started.on('error', ended)
+    started.on('exit', (code, signal) => ended(signal ?? `code ${code}`))
+    // Checking never keeps the program from ending.
+    started.unref()
+    started.channel?.unref()
+    return started
+  }
+
+  function giveUp(): void {
+    for (const answer of waiting.values()) answer(null)
+    waiting.clear()
+  }
+
+  function send(to: ChildProcess, kind: SpellingRequest['kind'], word: string): Promise<SpellingAnswer['value']> {
+    return new Promise((resolve) => {
+      const id = ++lastId
+      waiting.set(id, resolve)
+      to.send({ id, kind, word } satisfies SpellingRequest, (error) => {
+        if (error && waiting.delete(id)) resolve(null)
+      })
+    })
+  }
+
+  async function ask(kind: SpellingRequest['kind'], word: string): Promise<SpellingAnswer['value']> {
+    if (!child) {
+      if (failures >= MOST_FAILURES) return null
+      const started = child = start()
+      ownWords = readFile(wordsFile, 'utf8').catch(() => '').then((text) => {
+        for (const own of text.split('\n')) if (own) send(started, 'add-word', own)
+      })
+    }
+    // A word of the user's own list must not be marked because it was asked for early.
+    await ownWords
+    return child ? send(child, kind, word) : null
+  }
+  let ownWords: Promise<void> = Promise.resolve()
+
+  return {
+    isMisspelled: async (word) => await ask('is-misspelled', word) === true,
+    suggestions: async (word) => (await ask('suggestions', word) ?? []) as string[],
+    async addWord(word) {
+      const own = word.trim().replace(/\s+/g, ' ')
+      if (!own) return
+      await mkdir(dirname(wordsFile), { recursive: true })
+      await appendFile(wordsFile, `${own}\n`)
+      if (child) await ask('add-word', own)
+    },
+    stop() {
+      const stopped = child
+      child = null
+      stopped?.kill()
+      giveUp()
+    },
+  }
+}

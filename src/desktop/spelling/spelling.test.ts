@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSpelling } from './index.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'yorv-spelling-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('words of both languages and of the user are right, also after a restart', async () => {
+  const wordsFile = join(folder, 'data/words.txt')
+  const spelling = createSpelling({ wordsFile })
+  const misspelled = async (words: string[]) => {
+    const answers = await Promise.all(words.map((word) => spelling.isMisspelled(word)))
+    return words.filter((_, index) => answers[index])
+  }
+  const words = ['colour', 'Straßenbahnhaltestelle', 'café', 'recieve', 'Yorvian', 'Yorvish']
+  expect(await misspelled(words)).toEqual(['recieve', 'Yorvian', 'Yorvish'])
+  expect((await spelling.suggestions('recieve'))[0]).toBe('receive')
+  expect(await spelling.suggestions('Fahrad')).toContain('Fahrrad')
+  expect(await spelling.suggestions('colour')).toEqual([])
+  await spelling.addWord(' Yorvian ')
+  expect(await misspelled(words)).toEqual(['recieve', 'Yorvish'])
+  spelling.stop()
+  await spelling.addWord('Yorvish')
+  expect(await misspelled(words)).toEqual(['recieve'])
+  spelling.stop()
+})
+
+test('without a working checker every word is right', async () => {
+  const file = join(folder, 'broken.js')
+  writeFileSync(file, 'process.exit(3)')
+  const log: string[] = []
+  const spelling = createSpelling({ wordsFile: join(folder, 'words.txt'), file, log: (line) => log.push(line) })
+  for (let attempt = 0; attempt < 5; attempt++) expect(await spelling.isMisspelled('recieve')).toBe(false)
+  expect(log).toEqual(Array(3).fill('[Spelling] The checker ended: code 3'))
+})
