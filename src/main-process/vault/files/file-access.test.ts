@@ -71,10 +71,14 @@ describe('saving', () => {
       configFile: false,
       logLevel: 'error',
       resolve: { alias: aliases },
-      build: { ssr: join(import.meta.dirname, 'fixtures/save-without-end.ts'), outDir: at('built') },
+      build: {
+        ssr: join(import.meta.dirname, 'fixtures/save-without-end.ts'),
+        outDir: at('built'),
+        rolldownOptions: { output: { entryFileNames: 'save.mjs' } },
+      },
     })
     for (let round = 0; round < 25; round += 1) {
-      const child = spawn(process.execPath, [at('built', 'save-without-end.mjs'), note], {
+      const child = spawn(process.execPath, [at('built', 'save.mjs'), note], {
         stdio: ['ignore', 'pipe', 'inherit'],
       })
       await new Promise((resolve) => child.stdout.once('data', resolve))
@@ -83,7 +87,7 @@ describe('saving', () => {
       child.kill('SIGKILL')
       await gone
       const text = readFileSync(note, 'utf8')
-      expect(text === whole(text.charAt(0))).toBe(true)
+      expect([text.length, text === whole(text.charAt(0))]).toEqual([400_000, true])
       seen.add(text.charAt(0))
     }
     expect(seen.size).toBeGreaterThan(1)
