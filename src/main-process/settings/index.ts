@@ -1,2 +1,3 @@
 export { createSettingsStore, type GetSetting, type SettingsStore, type SettingsStoreOptions } from './settings-store.ts'
 export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
+export { createMainTranslator, type MainTranslator } from './main-translator.ts'

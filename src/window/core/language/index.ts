@@ -1,0 +1,9 @@
+export { useTranslation } from 'react-i18next'
+export {
+  activeLanguage,
+  applyTextDirection,
+  setUiLanguage,
+  startTranslations,
+  translate,
+  translationService,
+} from './translation-service.ts'
