@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type Connection } from '../index.ts'
+import { createFullTextRepository, type FullTextRepository } from './full-text.ts'
+
+let connection: Connection
+let index: FullTextRepository
+beforeEach(() => {
+  connection = openIndexDatabase(':memory:').getDb()
+  index = createFullTextRepository(connection)
+})
+afterEach(() => {
+  connection.close()
+  vi.restoreAllMocks()
+})
+
+function add(path: string, content: string) {
+  index.deleteFtsStmt.run(path)
+  index.insertFtsStmt.run(path, path.split('/').at(-1)!, content)
+}
+
+const found = (query: string, limit?: number, folder?: string) =>
+  index.searchContent(query, limit, folder).map((hit) => hit.path)
+
+test('notes are found by the beginnings of their words', () => {
+  vi.spyOn(console, 'error')
+  add('/v/Projects/a.md', 'She went running, ever deeper into the café')
+  add('/v/Projects-old/b.md', 'work')
+  add('/v/garden.md', 'tulips')
+  expect([found('runs'), found('deep-sea'), found('CAFE'), found('garden'), found('projects').length]).toEqual([
+    ['/v/Projects/a.md'],
+    ['/v/Projects/a.md'],
+    ['/v/Projects/a.md'],
+    ['/v/garden.md'],
+    2,
+  ])
+  expect([found('"--**"'), found('&&'), found(' '), found('sea" AND deeper) NEAR(')]).toEqual([[], [], [], ['/v/Projects/a.md']])
+  expect(found('projects', 10, '/v/Projects')).toEqual(['/v/Projects/a.md'])
+  expect(console.error).not.toHaveBeenCalled()
+})
+
+test('a hit tells where, and when the note was changed', () => {
+  add('/v/a.md', 'one two three')
+  const [hit] = index.searchContent('two')
+  expect(hit).toEqual({
+    path: '/v/a.md',
+    title: 'a.md',
+    snippet: 'one **two** three',
+    rank: expect.any(Number),
+    modified: null,
+  })
+  connection.exec("INSERT INTO notes (path, title, modified) VALUES ('/v/a.md', '500 ideas', 5), ('/v/b.md', 'x', 6)")
+  expect(index.searchContent('two')[0]!.modified).toBe(5)
+  expect(index.searchByTitle('50%')).toEqual([{ path: '/v/a.md', title: '500 ideas' }])
+})
+
+test('a note has one row, found without reading the table', () => {
+  for (const path of ['/v/a.md', '/v/b.md', '/v/a.md', '/v/a "b" (c).md', '/v/a "b" (c).md']) add(path, `text of ${path}`)
+  expect(Array.from(index.iterateFtsContent(), (row) => row.path)).toEqual(['/v/b.md', '/v/a.md', '/v/a "b" (c).md'])
+  index.removeFromIndex('/v/a.md')
+  expect(found('text').length).toBe(2)
+  const plan = connection.prepare(`EXPLAIN QUERY PLAN ${index.deleteFtsStmt.source}`).all('') as { detail: string }[]
+  expect(plan.map((step) => step.detail).join('\n')).toContain('full_text_by_path (c0=?)')
+})
+
+test('writes go on while the texts are walked through', () => {
+  for (let count = 0; count < 45; count++) add(`/v/${count}.md`, 'text')
+  let walked = 0
+  for (const row of index.iterateFtsContent()) {
+    connection.prepare('INSERT INTO notes (path) VALUES (?)').run(row.path)
+    walked++
+  }
+  expect(walked).toBe(45)
+})
+
+test('a search that fails finds nothing and says so', () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  connection.exec('DROP TABLE notes_fts')
+  expect(createFullTextRepository(connection).searchContent('a')).toEqual([])
+  expect(log).toHaveBeenCalledWith('[Database] Search error:', expect.any(Error))
+})

@@ -1,0 +1,61 @@
+import type { Connection } from '../types.ts'
+
+// These take a connection, so that a worker can answer on one of its own while the index is written to.
+
+export interface SearchHit {
+  path: string
+  title: string
+  /** Text around the hits, which stand between "**". */
+  snippet: string
+  /** Smaller is better. */
+  rank: number
+  /** Milliseconds; null for a file that has no notes row yet. */
+  modified: number | null
+}
+
+export interface TitleHit {
+  path: string
+  title: string
+}
+
+/** With a folder given, so many times more rows are read before the others drop out. */
+const FOLDER_FACTOR = 5
+
+const SEARCH = `
+  SELECT found.path, found.title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, found.rank, notes.modified
+  FROM notes_fts AS found LEFT JOIN notes ON notes.path = found.path
+  WHERE notes_fts MATCH ? ORDER BY found.rank LIMIT ?`
+
+/** Every word as the beginning of one, any of them; empty when the query holds no word. */
+export function matchExpression(query: string): string {
+  return query
+    .replace(/["*-]/g, ' ')
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((word) => `"${word}"*`)
+    .join(' OR ')
+}
+
+/** The notes that match best; a failed search is logged and finds nothing. */
+export function searchNotes(connection: Connection, query: string, limit = 50, folder?: string | null): SearchHit[] {
+  const expression = matchExpression(query)
+  if (!expression) return []
+  try {
+    const hits = connection
+      .prepare<[string, number], SearchHit>(SEARCH)
+      .all(expression, folder ? limit * FOLDER_FACTOR : limit)
+    if (!folder) return hits
+    const prefix = folder.endsWith('/') ? folder : `${folder}/`
+    return hits.filter((hit) => hit.path.startsWith(prefix)).slice(0, limit)
+  } catch (error) {
+    console.error('[Database] Search error:', error)
+    return []
+  }
+}
+
+/** Notes whose title holds the text, latest first; "%" and "_" stand for any letters. */
+export function searchTitles(connection: Connection, text: string, limit = 50): TitleHit[] {
+  return connection
+    .prepare<[string, number], TitleHit>('SELECT path, title FROM notes WHERE title LIKE ? ORDER BY modified DESC LIMIT ?')
+    .all(`%${text}%`, limit)
+}

@@ -1,0 +1,50 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { recursiveScan } from './scan-vault.ts'
+
+let vault: string
+beforeEach(() => (vault = mkdtempSync(join(tmpdir(), 'scan-vault-'))))
+afterEach(() => rmSync(vault, { recursive: true }))
+
+function fill(...paths: string[]) {
+  for (const path of paths) {
+    mkdirSync(dirname(join(vault, path)), { recursive: true })
+    writeFileSync(join(vault, path), 'text')
+  }
+}
+
+async function listed(excluded?: string[]) {
+  const entries = await recursiveScan(vault, excluded)
+  return entries.map((entry) => entry.path.slice(vault.length + 1) + (entry.protected ? ' (protected)' : '')).sort()
+}
+
+test('lists notes, media and folders, each folder before its contents', async () => {
+  fill('.git/a.md', '.yorv/inbox.md', '.hidden.md', 'node_modules/a.md', 'photo.PNG', 'data.csv')
+  fill('Secret/folder.yorv-keys', 'Secret/deep/x.md.yorv-lock')
+  expect(await listed()).toEqual([
+    '.yorv',
+    '.yorv/inbox.md',
+    'Secret (protected)',
+    'Secret/deep',
+    'Secret/deep/x.md.yorv-lock',
+    'photo.PNG',
+  ])
+  expect(await listed(['Secret', '.yorv'])).toEqual(['node_modules', 'node_modules/a.md', 'photo.PNG'])
+  const paths = (await recursiveScan(`${vault}/`)).map((entry) => entry.path)
+  expect(paths.indexOf(`${vault}/Secret/deep/x.md.yorv-lock`)).toBe(paths.indexOf(`${vault}/Secret`) + 2)
+})
+
+test('links are listed, never entered, and one that leads nowhere hides nothing', async () => {
+  fill('Real/a.md')
+  symlinkSync(join(vault, 'Real/a.md'), join(vault, 'notes.md'))
+  symlinkSync(join(vault, 'Real'), join(vault, 'Linked'))
+  symlinkSync(join(vault, 'Real'), join(vault, 'Folder.md'))
+  symlinkSync(join(vault, 'gone.md'), join(vault, 'dangling.md'))
+  symlinkSync(join(vault, 'loop.md'), join(vault, 'loop.md'))
+  execFileSync('mkfifo', [join(vault, 'pipe.md')])
+  expect(await listed()).toEqual(['Real', 'Real/a.md', 'notes.md'])
+  await expect(recursiveScan(join(vault, 'none'))).rejects.toThrow('ENOENT')
+})
