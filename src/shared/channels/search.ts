@@ -1,7 +1,44 @@
 import { request } from './define.ts'
 
+export interface FindInFilesRequest {
+  query: string
+  useRegex: boolean
+  caseSensitive: boolean
+  /** Absolute paths, searched in this order. */
+  filePaths: string[]
+}
+
+export interface FindMatch {
+  /** From 1. */
+  lineNumber: number
+  lineContent: string
+  /** Offsets in the line, in UTF-16 code units; the end is exclusive. */
+  matchStart: number
+  matchEnd: number
+  /** The lines around it, empty at the ends of the file. */
+  contextBefore: string
+  contextAfter: string
+}
+
+export interface FileMatches {
+  filePath: string
+  fileName: string
+  matchCount: number
+  matches: FindMatch[]
+}
+
+export interface FindInFilesResult {
+  /** Only files with a match. */
+  results: FileMatches[]
+  totalMatches: number
+  totalFiles: number
+  /** In milliseconds. */
+  searchTime: number
+  wasCancelled: boolean
+}
+
 /** Find in files. */
 export const searchChannels = {
-  findInFiles: request<(...args: any[]) => unknown>()('find-in-files'),
-  cancelFindInFiles: request<(...args: any[]) => unknown>()('cancel-find-in-files'),
+  findInFiles: request<(request: FindInFilesRequest) => FindInFilesResult>()('find-in-files'),
+  cancelFindInFiles: request<() => void>()('cancel-find-in-files'),
 }

@@ -1,0 +1,33 @@
+import { z } from 'zod'
+import { parseIpcInput } from '../../channels/index.ts'
+import type { Context } from '../../start/context.ts'
+import { findInFiles } from './find-in-files.ts'
+
+const findInFilesSchema = z.object({
+  query: z.string(),
+  useRegex: z.boolean(),
+  caseSensitive: z.boolean(),
+  filePaths: z.array(z.string()),
+})
+
+export function registerFindInFilesHandlers({ channels, getVaultPath }: Pick<Context, 'channels' | 'getVaultPath'>): void {
+  const running = new Set<AbortController>()
+
+  channels.handle('find-in-files', async (page, input) => {
+    const request = parseIpcInput(findInFilesSchema, input, 'find-in-files')
+    const search = new AbortController()
+    running.add(search)
+    // Nobody could cancel it once the page has gone.
+    const stopWatching = page.onGone(() => search.abort())
+    try {
+      return await findInFiles(request, getVaultPath(), search.signal)
+    } finally {
+      stopWatching()
+      running.delete(search)
+    }
+  })
+
+  channels.handle('cancel-find-in-files', () => {
+    for (const search of running) search.abort()
+  })
+}

@@ -1,0 +1,84 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import type { FindInFilesRequest } from '#shared/channels/search.ts'
+import { findInFiles } from './find-in-files.ts'
+
+const base = mkdtempSync(join(tmpdir(), 'yorv-find-'))
+afterAll(() => rmSync(base, { recursive: true, force: true }))
+
+function note(name: string, text: string): string {
+  const path = join(base, 'vault', name)
+  mkdirSync(join(base, 'vault'), { recursive: true })
+  writeFileSync(path, text)
+  return path
+}
+
+async function find(request: Partial<FindInFilesRequest>, signal = new AbortController().signal) {
+  const given = { query: '', useRegex: false, caseSensitive: false, filePaths: [], ...request }
+  return findInFiles(given, join(base, 'vault'), signal)
+}
+
+test('answers lines, offsets and neighbours, and passes over other files', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const outside = join(base, 'outside.md')
+  writeFileSync(outside, 'A.B[')
+  const plain = note('plain.md', 'axb[\r\nsee A.B[ and a.b[\nlast\n')
+  const filePaths = [outside, join(base, 'vault', 'missing.md'), note('none.md', 'nothing'), plain]
+  expect(await find({ query: 'a.b[', filePaths })).toEqual({
+    results: [
+      {
+        filePath: plain,
+        fileName: 'plain.md',
+        matchCount: 2,
+        matches: [4, 13].map((matchStart) => ({
+          lineNumber: 2,
+          lineContent: 'see A.B[ and a.b[',
+          matchStart,
+          matchEnd: matchStart + 4,
+          contextBefore: 'axb[\r',
+          contextAfter: 'last',
+        })),
+      },
+    ],
+    totalMatches: 2,
+    totalFiles: 1,
+    searchTime: expect.any(Number),
+    wasCancelled: false,
+  })
+  expect((await find({ query: 'a.b[', caseSensitive: true, filePaths })).totalMatches).toBe(1)
+  expect(warn).toHaveBeenCalledWith('[findInFiles] failed to read file during search', expect.stringContaining('ENOENT'))
+  expect(await find({ query: '(', useRegex: true, filePaths })).toMatchObject({ results: [], wasCancelled: false })
+  warn.mockRestore()
+})
+
+test('finds an empty match once at each position, in the last empty line too', async () => {
+  const { results } = await find({ query: 'x*', useRegex: true, filePaths: [note('empty.md', 'ab\n')] })
+  const places = results[0]!.matches.map((match) => [match.lineNumber, match.matchStart, match.matchEnd])
+  expect(places).toEqual([
+    [1, 0, 0],
+    [1, 1, 1],
+    [1, 2, 2],
+    [2, 0, 0],
+  ])
+})
+
+test('stops at the 500th match within a file, and before long lines fill the memory', async () => {
+  const filePaths = [note('300.md', 'x\n'.repeat(300)), note('301.md', 'x\n'.repeat(301)), note('1.md', 'x')]
+  const { results, totalMatches } = await find({ query: 'x', filePaths })
+  expect([totalMatches, results.map((file) => file.matchCount)]).toEqual([500, [300, 200]])
+  const long = await find({ query: 'x', filePaths: [note('long.md', 'x'.repeat(10_000_000))] })
+  expect(long.totalMatches).toBe(4)
+})
+
+test('a cancel ends a pattern that never comes to an end, and keeps what was found', async () => {
+  const cancel = new AbortController()
+  const filePaths = [note('found.md', 'aaa'), note('endless.md', `${'a'.repeat(40)}b`)]
+  const search = find({ query: '(a+)+$', useRegex: true, filePaths }, cancel.signal)
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  const start = performance.now()
+  cancel.abort()
+  expect(await search).toMatchObject({ totalMatches: 1, wasCancelled: true })
+  expect(performance.now() - start).toBeLessThan(500)
+})

@@ -1,0 +1,1 @@
+export { registerFindInFilesHandlers } from './channels.ts'

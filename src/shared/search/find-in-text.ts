@@ -1,0 +1,44 @@
+import type { FindInFilesRequest, FindMatch } from '../channels/search.ts'
+
+/** What a whole search may still find. */
+export interface FindRoom {
+  matches: number
+  /** Each match carries its line: in a drawing of one long line, 500 of them would fill the memory. */
+  characters: number
+}
+
+export const createFindRoom = (): FindRoom => ({ matches: 500, characters: 32_000_000 })
+
+export const hasRoom = (room: FindRoom) => room.matches > 0 && room.characters > 0
+
+/** Throws a SyntaxError when the query is no valid pattern. */
+export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
+  const source = useRegex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  return new RegExp(source, caseSensitive ? 'g' : 'gi')
+}
+
+/** All matches line by line, as long as there is room. A carriage return stays at the end of its line. */
+export function findInText(text: string, pattern: RegExp, room: FindRoom): FindMatch[] {
+  const matches: FindMatch[] = []
+  let contextBefore = ''
+  let start = 0
+  for (let lineNumber = 1; start <= text.length && hasRoom(room); lineNumber += 1) {
+    const feed = text.indexOf('\n', start)
+    const end = feed === -1 ? text.length : feed
+    const lineContent = text.slice(start, end)
+    pattern.lastIndex = 0
+    for (let match = pattern.exec(lineContent); match && hasRoom(room); match = pattern.exec(lineContent)) {
+      const next = text.indexOf('\n', end + 1)
+      const contextAfter = feed === -1 ? '' : text.slice(end + 1, next === -1 ? text.length : next)
+      const matchEnd = match.index + match[0].length
+      matches.push({ lineNumber, lineContent, matchStart: match.index, matchEnd, contextBefore, contextAfter })
+      room.matches -= 1
+      room.characters -= contextBefore.length + lineContent.length + contextAfter.length
+      // An empty match would be found again for ever.
+      if (match[0] === '') pattern.lastIndex += 1
+    }
+    contextBefore = lineContent
+    start = end + 1
+  }
+  return matches
+}

@@ -1,0 +1,1 @@
+export { buildFindPattern, createFindRoom, findInText, hasRoom, type FindRoom } from './find-in-text.ts'
