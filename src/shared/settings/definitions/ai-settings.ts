@@ -91,7 +91,8 @@ export const AI_SETTINGS = [
     type: 'string',
     default: 'http://localhost:11434',
     title: 'Ollama URL',
-    description: "Address of your Ollama server. On a phone, use the server's address in your network, since localhost is the phone itself.",
+    description:
+      "Address of your Ollama server. On a phone, use the server's address in your network, since localhost is the phone itself.",
     category: 'ai',
     subcategory: 'Ollama',
     placeholder: 'http://localhost:11434',
@@ -124,7 +125,8 @@ export const AI_SETTINGS = [
     type: 'boolean',
     default: true,
     title: 'Semantic Search',
-    description: 'Find notes by meaning, not just keywords. Uses a local AI model (22MB download on first use). Improves Ask Brain and search results.',
+    description:
+      'Find notes by meaning, not just keywords. Uses a local AI model (22MB download on first use). Improves Ask Brain and search results.',
     category: 'ai',
     subcategory: 'Search',
   },
@@ -149,7 +151,8 @@ export const AI_SETTINGS = [
     type: 'select',
     default: 'base',
     title: 'Local Whisper Model',
-    description: 'Size of the model that transcribes on this device. It is downloaded when first needed and kept outside the vault.',
+    description:
+      'Size of the model that transcribes on this device. It is downloaded when first needed and kept outside the vault.',
     category: 'ai',
     subcategory: 'Voice',
     options: [
@@ -165,7 +168,8 @@ export const AI_SETTINGS = [
     type: 'boolean',
     default: true,
     title: 'Voice Insights',
-    description: 'Send finished transcripts to your AI provider to get a summary, action items, questions and topics. Summary and tasks are written into the note.',
+    description:
+      'Send finished transcripts to your AI provider to get a summary, action items, questions and topics. Summary and tasks are written into the note.',
     category: 'ai',
     subcategory: 'Voice',
   },
@@ -174,7 +178,8 @@ export const AI_SETTINGS = [
     type: 'boolean',
     default: false,
     title: 'Cloud Insights for Local Transcripts',
-    description: 'Let transcripts made on this device go to your AI provider for insights. When off, they never leave the device.',
+    description:
+      'Let transcripts made on this device go to your AI provider for insights. When off, they never leave the device.',
     category: 'ai',
     subcategory: 'Voice',
     platforms: ['desktop'],

@@ -33,7 +33,8 @@ export const SYSTEM_SETTINGS = [
     type: 'boolean',
     default: false,
     title: 'Help Shape Yorv',
-    description: 'Share anonymous feature usage counts to help us prioritize what to build next. No note content, titles, or file paths are ever sent.',
+    description:
+      'Share anonymous feature usage counts to help us prioritize what to build next. No note content, titles, or file paths are ever sent.',
     category: 'privacy',
     subcategory: 'Analytics',
   },
@@ -70,7 +71,8 @@ export const SYSTEM_SETTINGS = [
     type: 'boolean',
     default: false,
     title: 'Yorv MCP Server',
-    description: 'Let AI programs on this computer read your visible notes through the Model Context Protocol. Access needs a token.',
+    description:
+      'Let AI programs on this computer read your visible notes through the Model Context Protocol. Access needs a token.',
     category: 'advanced',
     subcategory: 'Local Integrations',
     platforms: ['desktop'],
@@ -189,7 +191,8 @@ export const SYSTEM_SETTINGS = [
     type: 'number',
     default: 30,
     title: 'Advance Warning (minutes)',
-    description: 'How many minutes before a task is due to send a reminder. Only applies to tasks with a specific time set.',
+    description:
+      'How many minutes before a task is due to send a reminder. Only applies to tasks with a specific time set.',
     category: 'advanced',
     subcategory: 'Notifications',
     min: 5,
