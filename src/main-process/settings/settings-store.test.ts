@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { StoredSettings } from '#shared/settings'
 import type { ChannelRegistry, Page } from '../channels/types.ts'
 import { createSettingsStore } from './settings-store.ts'
 
@@ -47,7 +48,8 @@ function openStore(content?: unknown) {
     if (saved.length === 1) throw new Error('a hook that fails must not spoil the save')
   })
   const save = (settings: unknown) => handlers.get('save-settings')!({} as Page, settings as never)
-  return { ...store, keystore, announced, saved, save }
+  const load = () => handlers.get('load-settings')!({} as Page) as StoredSettings
+  return { ...store, keystore, announced, saved, save, load }
 }
 
 test.each([
@@ -97,14 +99,14 @@ test('a window saves API keys without ever seeing them', async () => {
     'privacy.telemetryEnabled': false,
   })
   expect(store.getSetting('ai.gemini.apiKey')).toBe('secret')
-  expect(store.settingsForWindow()).toEqual({
+  expect(store.load()).toEqual({
     ...first,
     'ai.gemini.apiKey': '__STORED__',
     'ai.apiKey': '__STORED__',
   })
   expect(store.saved).toEqual([{ ...first, 'ai.gemini.apiKey': 'secret', 'ai.apiKey': 'old' }])
 
-  await store.save({ ...store.settingsForWindow(), 'editor.fontSize': 20 })
+  await store.save({ ...store.load(), 'editor.fontSize': 20 })
   expect(stored()).toEqual({ ...first, 'editor.fontSize': 20 })
 
   store.keystore.open = false
@@ -114,6 +116,7 @@ test('a window saves API keys without ever seeing them', async () => {
   await store.save({ 'ai.gemini.apiKey': '' })
   expect(stored()['ai.gemini.apiKey']).toBe('')
   expect(await store.save(null)).toBe(false)
+  expect(openStore('{}').load()).toBe(null)
 })
 
 test('keys that an earlier version stored in the clear are sealed once a keystore is there', async () => {

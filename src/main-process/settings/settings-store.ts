@@ -32,8 +32,6 @@ export interface SettingsStore extends SecretSealer {
   getSetting: GetSetting
   /** The settings as they are stored. The file is read once; what others write into it later is not seen. */
   readSettingsFile(): Readonly<StoredSettings>
-  /** The settings for a window: stored secrets are replaced by a placeholder. null when nothing is stored. */
-  settingsForWindow(): StoredSettings | null
   /** The settings that may travel to other devices, secrets unsealed. */
   portableSettingsSnapshot(settings: Readonly<StoredSettings>): StoredSettings
   /** Takes settings of the synced record over; a key without a value is removed. */
@@ -135,6 +133,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   const storedSecret = (key: string, value: unknown, current: StoredSettings): unknown =>
     isPlaintextSecret(value) ? (sealSecret(value) ?? current[key] ?? '') : value
 
+  /** The settings for a window: stored secrets are replaced by a placeholder. */
   function settingsForWindow(): StoredSettings | null {
     const settings = { ...readSettingsFile() }
     for (const key of SECRET_SETTING_KEYS) if (settings[key]) settings[key] = STORED_SECRET_PLACEHOLDER
@@ -221,6 +220,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   }
 
   function registerSettingsIpc(channels: ChannelRegistry, onSettingsSaved?: (portable: StoredSettings) => void): void {
+    channels.handle('load-settings', settingsForWindow)
     channels.handle('save-settings', async (_page, received) => {
       try {
         if (typeof received !== 'object' || received === null || Array.isArray(received)) {
@@ -248,7 +248,6 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     unsealSecret,
     getSetting: getSetting as GetSetting,
     readSettingsFile,
-    settingsForWindow,
     portableSettingsSnapshot,
     writePortableSettings,
     applySyncedSettings,

@@ -14,7 +14,6 @@ export const menusChannels = {
   showWikilinkContextMenu: request<
     (link: { exists: boolean; notePath: string | null; noteName: string }) => void
   >()('show-wikilink-context-menu'),
-  loadSettings: request<() => Record<string, unknown>>()('load-settings'),
   onContextMenuCommand: event<{ command: string; path?: string }, [command: string, path?: string]>()('context-menu-command', ({ command, path }) => [command, path]),
   onMultiContextMenuCommand: event<{ command: string; paths: string[] }, [command: string, paths: string[]]>()('multi-context-menu-command', ({ command, paths }) => [command, paths]),
   onTabContextMenuCommand: event<{ command: string; tabId: string; path: string | null }, [command: string, tabId: string, path: string | null]>()('tab-context-menu-command', ({ command, tabId, path }) => [command, tabId, path]),

@@ -2,6 +2,8 @@ import { event, request } from './define.ts'
 
 /** The settings file. */
 export const settingsChannels = {
+  /** Stored secrets come as a placeholder; null when nothing is stored. */
+  loadSettings: request<() => Record<string, unknown> | null>()('load-settings'),
   saveSettings: request<(settings: Record<string, unknown>) => boolean>()('save-settings'),
   getSettingsPath: request<() => string>()('get-settings-path'),
   onSettingsSynced: event()('settings-synced'),
