@@ -1,0 +1,98 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { connectDevtools, type DevtoolsPipe } from './devtools-pipe.ts'
+
+const names = [
+  'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'brave-browser', 'microsoft-edge', 'microsoft-edge-stable', 'vivaldi',
+]
+
+const isProgram = (path: string) => {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The browser that YORV_BROWSER names, or the first usual one on the search path. */
+export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
+  const onPath = (name: string) => folders.map((folder) => join(folder, name)).find(isProgram)
+  const wished = env.YORV_BROWSER
+  if (wished) return wished.includes('/') ? (isProgram(wished) ? wished : null) : onPath(wished) ?? null
+  for (const name of names) {
+    const found = onPath(name)
+    if (found) return found
+  }
+  return null
+}
+
+export interface Browser {
+  pipe: DevtoolsPipe
+  process: ChildProcess
+  /** When it has ended, by itself or by `close`. */
+  ended: Promise<void>
+  close(): Promise<void>
+}
+
+/** A new profile gets the system's frame, which is then switched off: Chromium would draw a title bar of its own. */
+function prepareProfile(folder: string): void {
+  const preferences = join(folder, 'Default', 'Preferences')
+  if (existsSync(preferences)) return
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  writeFileSync(preferences, JSON.stringify({
+    browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
+    credentials_enable_service: false,
+    translate: { enabled: false },
+  }))
+}
+
+export function startBrowser(executable: string, profile: string, more: string[]): Browser {
+  prepareProfile(profile)
+  const child = spawn(executable, [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-default-apps',
+    '--disable-breakpad',
+    '--disable-domain-reliability',
+    '--no-pings',
+    '--disable-session-crashed-bubble',
+    '--hide-crash-restore-bubble',
+    // Timers of a covered window go on: it may be indexing, syncing or recording.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+    // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...more,
+  ], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+
+  let ended = () => {}
+  const end = new Promise<void>((resolve) => (ended = resolve))
+  child.on('exit', () => ended())
+  child.on('error', () => ended())
+  const pipe = connectDevtools(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {
+    // A launcher script may have ended long ago; the closed pipe tells about the browser itself.
+    if (child.exitCode !== null || child.signalCode !== null) ended()
+  })
+  return {
+    pipe,
+    process: child,
+    ended: end,
+    async close() {
+      pipe.browser.send('Browser.close').catch(() => {})
+      const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
+      await end
+      clearTimeout(timer)
+    },
+  }
+}

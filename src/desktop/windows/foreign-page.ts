@@ -1,0 +1,52 @@
+import { randomBytes } from 'node:crypto'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Asset } from '../types.ts'
+import type { Session } from './devtools-pipe.ts'
+
+export type AssetSource = (url: string) => Promise<Asset | null>
+
+export interface OneShot {
+  address: string
+  close(): void
+}
+
+/** Serves one text to whoever asks first at a secret address: too long a page fits into no message and no address. */
+export async function serveOnce(html: string): Promise<OneShot> {
+  const path = `/${randomBytes(16).toString('hex')}`
+  let left: string | null = html
+  const server = createServer((request, response) => {
+    const body = request.url === path ? left : null
+    if (body === null) return void response.writeHead(404).end()
+    left = null
+    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(body)
+  })
+  await new Promise<void>((resolve, reject) => server.on('error', reject).listen(0, '127.0.0.1', resolve))
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+    close() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+/** Lets a page load itself and the program's files, and nothing else: a note's HTML reaches no network. */
+export function limitPage(session: Session, address: string, asset: AssetSource): void {
+  const answer = async (requestId: string, url: string) => {
+    if (url === address || url.startsWith('data:') || url.startsWith('blob:')) return session.send('Fetch.continueRequest', { requestId })
+    const found = await asset(url).catch(() => null)
+    if (!found) return session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    return session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: found.status,
+      responseHeaders: [{ name: 'Content-Type', value: found.contentType }, { name: 'Access-Control-Allow-Origin', value: '*' }],
+      body: Buffer.from(found.body).toString('base64'),
+    })
+  }
+  session.on('Fetch.requestPaused', ({ requestId, request }) => {
+    answer(requestId, request.url).catch(() => {})
+  })
+  session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
+  session.send('Emulation.setScriptExecutionDisabled', { value: true }).catch(() => {})
+}

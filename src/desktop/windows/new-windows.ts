@@ -1,0 +1,37 @@
+import type { XDisplay, XEvent } from './x-display.ts'
+import type { XFrame } from './x-frame.ts'
+
+const propertyChange = 0x400000
+
+export interface NewWindows {
+  /** The browser's process. */
+  process(): number | undefined
+  /** The frame that waits for its window. */
+  take(): XFrame | null
+}
+
+/**
+ * Catches each browser window after Chromium has made it and before anybody sees it.
+ * Chromium writes the frame hints last, about 50 ms before it shows the window.
+ */
+export function watchNewWindows(display: XDisplay, { process, take }: NewWindows): () => void {
+  const { X, root, atoms } = display
+  const fresh = new Set<number>()
+  const look = async (window: number) => {
+    const [[owner], role] = await Promise.all([display.numbers(window, atoms._NET_WM_PID), display.text(window, atoms.WM_WINDOW_ROLE)])
+    // Dialogs and menus have other roles and stay as they are.
+    if (owner !== process() || !['browser', 'pop-up'].includes(role)) return
+    const frame = take()
+    if (frame) return frame.attach(display, window)
+    // Opened by an embedded page: it is about to be closed, and nobody should see it flash.
+    X.ChangeWindowAttributes(window, { overrideRedirect: 1 }, () => {})
+    X.ConfigureWindow(window, { x: -20000, y: -20000 }, () => {})
+  }
+  return display.on((event: XEvent) => {
+    if (event.name === 'CreateNotify' && event.parent === root && !event.overrideRedirect) {
+      fresh.add(event.wid)
+      X.ChangeWindowAttributes(event.wid, { eventMask: propertyChange }, () => {})
+    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS && fresh.delete(event.wid)) look(event.wid)
+    else if (event.name === 'DestroyNotify') fresh.delete(event.wid)
+  })
+}

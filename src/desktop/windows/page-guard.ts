@@ -1,0 +1,41 @@
+export const guardWorld = 'yorv-desktop'
+export const guardBinding = 'yorvDesktopOpen'
+
+/**
+ * Runs apart from the page's own code in each of its documents.
+ * A page never leaves its origin by itself: web addresses go to the user's browser.
+ */
+export const guardScript = `(() => {
+  if (window !== window.top || window.__guarded) return
+  window.__guarded = true
+  const own = (url) => { try { return new URL(url, location.href).origin === location.origin } catch { return false } }
+  // Whatever slips through, and the window's close button, comes by here and is asked about outside.
+  addEventListener('beforeunload', (event) => event.preventDefault())
+  window.navigation?.addEventListener('navigate', (event) => {
+    if (own(event.destination.url)) return
+    event.preventDefault()
+    ${guardBinding}(event.destination.url)
+  })
+  const click = (event) => {
+    const link = event.composedPath().find((node) => node.localName === 'a' && node.href)
+    if (!link || event.defaultPrevented) return
+    const elsewhere = (link.target && link.target !== '_self') || event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1
+    if (!elsewhere) return
+    event.preventDefault()
+    if (!own(link.href)) ${guardBinding}(String(link.href))
+  }
+  addEventListener('click', click)
+  addEventListener('auxclick', click)
+})()`
+
+/** In the page's own world: no new windows, and the guard above sees where they would have led. */
+export const noWindowsScript = `(() => {
+  if (window !== window.top) return
+  window.open = (url) => {
+    try {
+      const target = new URL(url, location.href)
+      if (target.origin !== location.origin) location.assign(target.href)
+    } catch {}
+    return null
+  }
+})()`

@@ -1,0 +1,179 @@
+import type { Rect, WindowEvents, WindowOptions } from '../types.ts'
+import type { Answer, Session } from './devtools-pipe.ts'
+import { guardBinding, guardScript, guardWorld, noWindowsScript } from './page-guard.ts'
+
+export const origin = 'http://yorv.localhost'
+
+export interface Page {
+  readonly session: Session
+  readonly targetId: string
+  readonly loading: boolean
+  readonly crashed: boolean
+  reload(): void
+  resize(bounds: Rect): void
+  evaluate(script: string): Promise<unknown>
+  pathsOf(variable: string): Promise<string[]>
+  /** Runs in a world of its own, where the page can't have changed anything, as if the user had clicked. */
+  act(script: string): Promise<unknown>
+}
+
+export interface PageOptions {
+  session: Session
+  targetId: string
+  backgroundColor: WindowOptions['backgroundColor']
+  emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void
+  /** The user closes the window. */
+  closeAsked(): void
+  /** A link leads to the web. */
+  openAddress(url: string): void
+}
+
+const isOwn = (url: string) => url === origin || url.startsWith(`${origin}/`)
+
+const color = (text: string | undefined) => {
+  const match = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(text ?? '')
+  return match ? { r: parseInt(match[1]!, 16), g: parseInt(match[2]!, 16), b: parseInt(match[3]!, 16), a: 1 } : null
+}
+
+const levels: Record<string, string> = { warning: 'warning', error: 'error', assert: 'error', debug: 'debug', verbose: 'debug' }
+const textOf = (value: Answer): string =>
+  value.type === 'string' ? value.value : value.description ?? (value.value === undefined ? value.type : JSON.stringify(value.value))
+
+/** Prepares a new page, which waits for it when it was opened by this program, and reports what happens in it. */
+export function createPage({ session, targetId, backgroundColor, emit, closeAsked, openAddress }: PageOptions): Page {
+  // The identifier of a page's main frame is that of the page.
+  const mainFrame = targetId
+  let loading = true
+  let crashed = false
+  let document = ''
+  let leavingFor: string | null = null
+  const send = (method: string, params?: Record<string, unknown>) =>
+    session.send(method, params).catch(() => null as Answer)
+
+  const openFromPage = (url: string) => {
+    if (/^https?:/i.test(url)) openAddress(url)
+  }
+  const entered = (loader: string, failedUrl?: string) => {
+    document = loader
+    crashed = false
+    // Without a user's act in this document Chromium closes or leaves it unasked.
+    send('Runtime.evaluate', { expression: '0', userGesture: true })
+    if (!failedUrl) return
+    loading = false
+    emit('load-failed', { code: -2, text: 'The page could not be loaded', url: failedUrl, mainFrame: true })
+  }
+
+  session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
+    if (frameId === mainFrame) leavingFor = url
+  })
+  session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+    if (frameId === mainFrame) leavingFor = url
+  })
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) return
+    leavingFor = null
+    entered(frame.loaderId, frame.unreachableUrl)
+  })
+  session.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId !== mainFrame) return
+    loading = true
+    emit('started-loading')
+  })
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId !== mainFrame) return
+    leavingFor = null
+    loading = false
+    emit('stopped-loading')
+  })
+  session.on('Page.lifecycleEvent', ({ loaderId, frameId, name }) => {
+    if (frameId !== mainFrame || loaderId !== document) return
+    if (name === 'firstContentfulPaint') emit('ready-to-show')
+    if (name !== 'load') return
+    loading = false
+    emit('finished-loading')
+  })
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return
+    const target = leavingFor
+    leavingFor = null
+    // Answered at once, or Chromium shows its own question.
+    send('Page.handleJavaScriptDialog', { accept: target !== null && isOwn(target) })
+    if (target === null) closeAsked()
+    else if (!isOwn(target)) openFromPage(target)
+  })
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === guardBinding) openFromPage(payload)
+  })
+  session.on('Inspector.targetCrashed', () => {
+    loading = false
+    crashed = true
+    emit('page-gone', 'crashed')
+  })
+  session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    const at = stackTrace?.callFrames[0]
+    emit('console', { level: levels[type] ?? 'info', text: args.map(textOf).join(' '), line: (at?.lineNumber ?? -1) + 1, source: at?.url ?? '' })
+  })
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: details }) => {
+    const text = details.exception?.description ?? details.text
+    emit('console', { level: 'error', text, line: details.lineNumber + 1, source: details.url ?? '' })
+  })
+  session.on('Log.entryAdded', ({ entry }) => {
+    emit('console', { level: levels[entry.level] ?? 'info', text: entry.text, line: (entry.lineNumber ?? -1) + 1, source: entry.url ?? '' })
+  })
+
+  const background = color(backgroundColor)
+  if (background) send('Emulation.setDefaultBackgroundColorOverride', { color: background })
+  send('Page.enable')
+  send('Runtime.addBinding', { name: guardBinding, executionContextName: guardWorld })
+  send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript, worldName: guardWorld, runImmediately: true })
+  send('Page.addScriptToEvaluateOnNewDocument', { source: noWindowsScript, runImmediately: true })
+  send('Page.getFrameTree').then((tree) => {
+    const frame = tree?.frameTree.frame
+    if (!document && frame && isOwn(frame.url)) entered(frame.loaderId, frame.unreachableUrl)
+    // Tells again what has already happened in this document.
+    send('Page.setLifecycleEventsEnabled', { enabled: true })
+  })
+  send('Runtime.enable')
+  send('Log.enable')
+  send('Runtime.runIfWaitingForDebugger')
+
+  const result = (answer: Answer) => {
+    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text)
+    return answer.result
+  }
+  return {
+    session,
+    targetId,
+    get loading() {
+      return loading
+    },
+    get crashed() {
+      return crashed
+    },
+    reload() {
+      loading = true
+      send('Page.reload')
+    },
+    resize({ width, height }) {
+      send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
+    },
+    async evaluate(expression) {
+      return result(await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })).value
+    },
+    async act(expression) {
+      const world = await session.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: guardWorld })
+      return result(await session.send('Runtime.evaluate', {
+        expression, contextId: world.executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
+      })).value
+    },
+    async pathsOf(variable) {
+      const list = result(await session.send('Runtime.evaluate', { expression: `Array.from(globalThis[${JSON.stringify(variable)}] ?? [])` }))
+      const { result: properties } = await session.send('Runtime.getProperties', { objectId: list.objectId, ownProperties: true })
+      const files = properties.filter((property: Answer) => /^\d+$/.test(property.name))
+      const paths = await Promise.all(files.map((file: Answer) =>
+        session.send('DOM.getFileInfo', { objectId: file.value.objectId }).then((info) => info.path as string, () => '')))
+      send('Runtime.releaseObject', { objectId: list.objectId })
+      return paths
+    },
+  }
+}

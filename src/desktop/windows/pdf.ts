@@ -1,0 +1,63 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startBrowser, type Browser } from './browser.ts'
+import { limitPage, serveOnce, type AssetSource } from './foreign-page.ts'
+
+/** Images and fonts get this long to settle after the page has loaded. */
+const settling = 500
+const a4 = { paperWidth: 8.27, paperHeight: 11.69 }
+const slides = { paperWidth: 13.333, paperHeight: 7.5, marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
+
+export interface PdfPrinter {
+  print(html: string, options: { landscapeSlides?: boolean; asset: AssetSource }): Promise<Uint8Array>
+  close(): Promise<void>
+}
+
+/** Prints in a second browser without windows: the one with windows would show another for a moment. */
+export function createPdfPrinter(executable: string): PdfPrinter {
+  const running = new Set<Browser>()
+
+  const printIn = async (browser: Browser, html: string, asset: AssetSource, paper: object): Promise<Uint8Array> => {
+    const root = browser.pipe.browser
+    const page = await serveOnce(html)
+    try {
+      const { targetId } = await root.send('Target.createTarget', { url: 'about:blank' })
+      const session = browser.pipe.session((await root.send('Target.attachToTarget', { targetId, flatten: true })).sessionId)
+      limitPage(session, page.address, asset)
+      await session.send('Page.enable')
+      const loaded = new Promise<void>((resolve) => session.on('Page.loadEventFired', () => resolve()))
+      const { errorText } = await session.send('Page.navigate', { url: page.address })
+      if (errorText) throw new Error(errorText)
+      await Promise.race([loaded, browser.ended])
+      await new Promise((resolve) => setTimeout(resolve, settling))
+      const { stream } = await session.send('Page.printToPDF', { printBackground: true, transferMode: 'ReturnAsStream', ...paper })
+      const parts: Buffer[] = []
+      for (;;) {
+        const { data, base64Encoded, eof } = await session.send('IO.read', { handle: stream, size: 4 << 20 })
+        parts.push(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'))
+        if (eof) return Buffer.concat(parts)
+      }
+    } finally {
+      page.close()
+    }
+  }
+
+  return {
+    async print(html, { landscapeSlides, asset }) {
+      const profile = await mkdtemp(join(tmpdir(), 'yorv-pdf-'))
+      const browser = startBrowser(executable, profile, ['--headless', '--disable-gpu', 'about:blank'])
+      running.add(browser)
+      try {
+        return await printIn(browser, html, asset, landscapeSlides ? slides : a4)
+      } finally {
+        await browser.close()
+        running.delete(browser)
+        await rm(profile, { recursive: true, force: true, maxRetries: 3 })
+      }
+    },
+    async close() {
+      await Promise.all([...running].map((browser) => browser.close()))
+    },
+  }
+}

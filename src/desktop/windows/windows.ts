@@ -1,0 +1,240 @@
+import type { DesktopWindow, Remove, WindowOptions } from '../types.ts'
+import { startBrowser, type Browser } from './browser.ts'
+import { createDesktopWindow, type OpenWindow } from './desktop-window.ts'
+import type { Answer, Session } from './devtools-pipe.ts'
+import { dragFilesOut } from './file-drag.ts'
+import { createPlainFrame, type Frame } from './frame.ts'
+import { watchNewWindows } from './new-windows.ts'
+import { createPage, origin, type Page } from './page.ts'
+import type { XDisplay } from './x-display.ts'
+import { createXFrame, type XFrame } from './x-frame.ts'
+
+export interface WindowsOptions {
+  /** null: nobody sees the windows. */
+  display: Promise<XDisplay> | null
+  /** The browser's program. */
+  executable: string
+  profile: string
+  /** Where the program's pages are served, on 127.0.0.1. */
+  port: number
+  /** The address below the program's origin by which a window enters; its key counts once. */
+  entry(window: { id: string; path: string }): string
+  /** Lets test drivers in: Chromium writes a free port to the file DevToolsActivePort in the profile folder. */
+  debuggingPort?: boolean
+  gpu?: boolean
+  openAddress(url: string): void
+  log(line: string): void
+}
+
+export interface Windows {
+  /** Opens a window while the program itself still starts; the first `open` for the same path hands it out. */
+  openAhead(options: WindowOptions): void
+  open(options: WindowOptions): DesktopWindow
+  /** Opens a window for a page that is no part of the program, and which `setUp` prepares before it loads. */
+  openForeign(address: string, options: WindowOptions, setUp: (session: Session) => void): OpenWindow
+  /** A page nobody sees, for what only pages can do. */
+  service(): Promise<Page>
+  /** The X window in front. */
+  focused(): number | undefined
+  onGone(listener: () => void): Remove
+  close(): Promise<void>
+}
+
+interface Target {
+  session: Session
+  targetId: string
+}
+
+const patience = 20_000
+const serviceAddress = `${origin}/desktop-service`
+const emptyPage = Buffer.from('<!doctype html><title>Yorv</title>').toString('base64')
+
+export function createWindows({ display, log, ...options }: WindowsOptions): Windows {
+  const open = new Map<OpenWindow, Frame>()
+  const goneListeners = new Set<() => void>()
+  let browser: Browser | null = null
+  let ahead: OpenWindow | null = null
+  let service: { window: OpenWindow; page: Promise<Page> } | null = null
+  let expectedPage: ((target: Target) => void) | null = null
+  let expectedFrame: { frame: XFrame; arrived(): void } | null = null
+  let queue: Promise<unknown> = Promise.resolve()
+  let lastId = 0
+  let closing = false
+
+  display?.then((connected) => watchNewWindows(connected, {
+    process: () => browser?.process.pid,
+    take() {
+      const expected = expectedFrame
+      expectedFrame = null
+      expected?.arrived()
+      return expected?.frame ?? null
+    },
+  }), () => {})
+
+  const ended = (which: Browser) => {
+    if (browser !== which) return
+    browser = null
+    const left = [...open.keys()].filter((window) => window !== service?.window)
+    for (const window of open.keys()) window.gone()
+    service = null
+    // A browser that ended with its last window did what it should.
+    if (closing || !left.length) return
+    log('[Desktop] The browser ended by itself')
+    for (const listener of goneListeners) listener()
+  }
+
+  const attached = (from: Browser, { sessionId, targetInfo, waitingForDebugger }: Answer) => {
+    const expected = expectedPage
+    if (!display && !waitingForDebugger) return // the empty page that keeps a browser without windows alive
+    if (expected) {
+      expectedPage = null
+      return expected({ session: from.pipe.session(sessionId), targetId: targetInfo.targetId })
+    }
+    from.pipe.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+  }
+
+  const start = (address: string): Browser => {
+    const started = startBrowser(options.executable, options.profile, [
+      `--host-resolver-rules=MAP yorv.localhost:80 127.0.0.1:${options.port}`,
+      ...(options.debuggingPort ? ['--remote-debugging-port=0'] : []),
+      ...(options.gpu === false ? ['--disable-gpu'] : []),
+      // Under Wayland, too, windows are placed and moved through X.
+      ...(display ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${address}`] : ['--headless', 'about:blank']),
+    ])
+    const { browser: root } = started.pipe
+    root.on('Target.attachedToTarget', (event) => attached(started, event))
+    root.on('Target.detachedFromTarget', ({ sessionId }) => {
+      started.pipe.forget(sessionId)
+      for (const window of open.keys()) if (window.page()?.session.id === sessionId) window.gone()
+    })
+    root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }).catch(() => {})
+    started.ended.then(() => ended(started))
+    return started
+  }
+
+  /** Any page can open the next window; the service page has nothing else to do and answers at once. */
+  const opener = (): Page | null => {
+    const pages = [service?.window, ...open.keys()].map((window) => window?.page())
+    return pages.find((page) => page && !page.crashed) ?? null
+  }
+
+  /** One at a time: so it is known which new page and which new X window belong together. */
+  const openPage = (address: string, frame: Frame, setUp: (target: Target) => void): Promise<void> => {
+    const run = () => new Promise<void>((resolve, reject) => {
+      if (closing) return reject(new Error('the desktop is closing'))
+      const timer = setTimeout(() => reject(new Error('the browser did not open it')), patience)
+      let waiting = display ? 2 : 1
+      const arrived = () => {
+        if (--waiting > 0) return
+        clearTimeout(timer)
+        resolve()
+      }
+      expectedPage = (target) => {
+        setUp(target)
+        arrived()
+      }
+      if (display) expectedFrame = { frame: frame as XFrame, arrived }
+
+      const from = opener()
+      if (display && browser && from) {
+        from.act(`void window.open(${JSON.stringify(address)}, '_blank', 'popup,noopener')`).catch(reject)
+        return
+      }
+      browser ??= start(address)
+      browser.ended.then(() => reject(new Error('the browser has ended')))
+      const { width, height } = frame.state.bounds
+      if (!display) browser.pipe.browser.send('Target.createTarget', { url: address, width, height }).catch(reject)
+    }).finally(() => {
+      expectedPage = null
+      expectedFrame = null
+    })
+    // The very first window must not wait for anything, not even a turn of the event loop.
+    const done = browser || closing ? queue.then(run) : run()
+    queue = done.catch((error: Error) => log(`[Desktop] A window was not opened: ${error.message}`))
+    return done
+  }
+
+  const create = (windowOptions: WindowOptions, addressOf: (id: string) => string, prepare: (session: Session) => void = () => {}): OpenWindow => {
+    const created: OpenWindow = createDesktopWindow({
+      id: `window-${++lastId}`,
+      options: windowOptions,
+      createFrame(emit) {
+        const frame: Frame = display
+          ? createXFrame(windowOptions, (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)))
+          : createPlainFrame(windowOptions, (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)),
+            (bounds) => created.page()?.resize(bounds))
+        return frame
+      },
+      closePage(page) {
+        if (page) browser?.pipe.browser.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
+      },
+      dragOut: async (paths) => (display ? dragFilesOut(await display, paths, ownWindows) : false),
+    })
+    open.set(created, created.frame)
+    created.whenClosed(() => open.delete(created))
+    openPage(addressOf(created.window.id), created.frame, ({ session, targetId }) => {
+      prepare(session)
+      created.setPage(createPage({
+        session, targetId,
+        backgroundColor: windowOptions.backgroundColor,
+        emit: created.emit,
+        closeAsked: created.askClose,
+        openAddress: options.openAddress,
+      }))
+    }).catch(() => created.gone())
+    return created
+  }
+  const ownWindows = () => [...open.values()].map((frame) => (frame as XFrame).id)
+
+  const createProgramWindow = (windowOptions: WindowOptions) =>
+    create(windowOptions, (id) => `${origin}${options.entry({ id, path: windowOptions.path })}`)
+
+  const openService = () => {
+    const window = create({ path: '', width: 300, height: 200, frameless: true, skipTaskbar: true }, () => serviceAddress, (session) => {
+      session.on('Fetch.requestPaused', ({ requestId }) => {
+        const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
+        session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: emptyPage }).catch(() => {})
+      })
+      session.send('Fetch.enable').catch(() => {})
+    })
+    const page = new Promise<Page>((resolve, reject) => {
+      window.window.on('finished-loading', () => resolve(window.page()!))
+      window.whenClosed(() => {
+        if (service?.window === window) service = null
+        reject(new Error('The browser has ended'))
+      })
+    })
+    page.catch(() => {})
+    window.claim()
+    return { window, page }
+  }
+
+  return {
+    openAhead(windowOptions) {
+      ahead = createProgramWindow(windowOptions)
+    },
+    open(windowOptions) {
+      const early = ahead
+      if (early?.options.path === windowOptions.path) ahead = null
+      const created = early && !ahead && !early.window.isDestroyed() ? early : createProgramWindow(windowOptions)
+      // The caller adds its listeners first.
+      setImmediate(created.claim)
+      return created.window
+    },
+    openForeign: (address, windowOptions, setUp) => create(windowOptions, () => address, setUp),
+    service: () => (service ??= openService()).page,
+    focused() {
+      const frames = [...open.values()].filter(({ state }) => state.shown) as XFrame[]
+      return (frames.find(({ state }) => state.focused) ?? frames[0])?.id
+    },
+    onGone(listener) {
+      goneListeners.add(listener)
+      return () => goneListeners.delete(listener)
+    },
+    async close() {
+      closing = true
+      for (const window of open.keys()) window.gone()
+      await browser?.close()
+    },
+  }
+}

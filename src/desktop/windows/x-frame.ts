@@ -1,0 +1,234 @@
+import type { Rect, WindowOptions } from '../types.ts'
+import { firstState, type Frame, type FrameEvent } from './frame.ts'
+import { followPointer, moved, resized } from './pointer-follow.ts'
+import type { XDisplay, XEvent } from './x-display.ts'
+
+const inputEvents = 0x400000 | 0x20000 | 0x200000
+/** Far outside of every screen, within what X can count. */
+const away = -20000
+const radius = 12
+
+export interface XFrame extends Frame {
+  /** The X window, 0 before Chromium has made it. */
+  readonly id: number
+  /** Chromium has made the window and has not shown it yet. */
+  attach(display: XDisplay, id: number): void
+}
+
+/** Rows of a rectangle with round corners, for the SHAPE extension. */
+export function roundedRows(width: number, height: number, corner: number): [number, number, number, number][] {
+  const rows: [number, number, number, number][] = []
+  for (let y = 0; y < corner; y++) {
+    const inset = Math.round(corner - Math.sqrt(corner ** 2 - (corner - y - 0.5) ** 2))
+    rows.push([inset, y, width - 2 * inset, 1], [inset, height - 1 - y, width - 2 * inset, 1])
+  }
+  rows.push([0, corner, width, height - 2 * corner])
+  return rows
+}
+
+export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) => void): XFrame {
+  // Known from `attach` on; before it no request is made.
+  let display!: XDisplay
+  let X!: XDisplay['X']
+  let atoms!: XDisplay['atoms']
+  let root = 0
+  let scale = 1
+  const state = firstState(options)
+  const ignore = () => {}
+  const fixed = options.resizable === false
+  let id = 0
+  /** Chromium shows a new window once by itself; until then ours are only wishes. */
+  let settled = false
+  let parent = 0
+  let placed = false
+  let wishes: (() => void)[] = []
+  let stopFollowing = () => {}
+  let stopListening = () => {}
+
+  const px = (value: number) => Math.round(value * scale)
+  const later = (wish: () => void) => {
+    if (settled) wish()
+    else wishes.push(wish)
+  }
+  const minimum = { width: options.minWidth ?? 100, height: options.minHeight ?? 80 }
+
+  const writeHints = () => {
+    if (options.frameless) X.ChangeProperty(0, id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 0, 0, 0], ignore)
+    const { x, y, width, height } = state.bounds
+    const least = fixed ? state.bounds : minimum
+    const most = fixed ? state.bounds : { width: 0, height: 0 }
+    // Flags: position and size by the user's wish, least size, and the greatest for a fixed one.
+    const flags = (placed ? 1 : 0) | 2 | 16 | (fixed ? 32 : 0)
+    X.ChangeProperty(0, id, atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, 32, [
+      flags, px(x) >>> 0, px(y) >>> 0, px(width), px(height), px(least.width), px(least.height), px(most.width), px(most.height),
+      0, 0, 0, 0, 0, 0, 0, 0, 0,
+    ], ignore)
+  }
+  const configure = (rect: Partial<Rect>) => {
+    const values: Record<string, number> = {}
+    for (const [name, value] of Object.entries(rect)) values[name] = px(value)
+    if (Object.keys(values).length) X.ConfigureWindow(id, values, ignore)
+  }
+  const shape = () => {
+    if (!options.rounded) return
+    X.require('shape', (error, extension) => {
+      if (error || !id) return
+      const { width, height } = state.bounds
+      extension.Rectangles(extension.Op.Set, extension.Kind.Bounding, id, 0, 0, roundedRows(px(width), px(height), px(radius)), 0)
+    })
+  }
+  const wantedStates = () => [
+    ...(options.alwaysOnTop ? [atoms._NET_WM_STATE_ABOVE] : []),
+    ...(options.skipTaskbar ? [atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER] : []),
+    ...(state.maximized ? [atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ] : []),
+    ...(state.fullScreen ? [atoms._NET_WM_STATE_FULLSCREEN] : []),
+  ]
+  const map = () => {
+    writeHints()
+    configure(placed ? state.bounds : { width: state.bounds.width, height: state.bounds.height })
+    X.ChangeProperty(0, id, atoms._NET_WM_STATE, atoms.ATOM, 32, wantedStates(), ignore)
+    X.MapWindow(id, ignore)
+  }
+  const activate = () => X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [2, 0, 0, 0, 0])
+
+  const readStates = async () => {
+    const [states, iconic] = await Promise.all([display.numbers(id, atoms._NET_WM_STATE), display.numbers(id, atoms.WM_STATE)])
+    // A hidden window keeps its state for the next time, though the window manager has removed it.
+    if (!state.shown || iconic[0] === undefined || iconic[0] === 0) return
+    state.minimized = iconic[0] === 3 || states.includes(atoms._NET_WM_STATE_HIDDEN)
+    state.maximized = states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+    const fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN)
+    if (fullScreen === state.fullScreen) return
+    state.fullScreen = fullScreen
+    emit('fullscreen')
+  }
+  const readSize = (event: XEvent) => {
+    if (!state.shown) return
+    const size = { width: Math.round(event.width / scale), height: Math.round(event.height / scale) }
+    const changed = size.width !== state.bounds.width || size.height !== state.bounds.height
+    state.bounds = { ...state.bounds, ...size }
+    if (changed) shape()
+  }
+  const readPlace = () => {
+    X.TranslateCoordinates(id, root, 0, 0, (error, at) => {
+      if (error || !state.shown) return
+      state.bounds.x = Math.round(at.destX / scale)
+      state.bounds.y = Math.round(at.destY / scale)
+    })
+  }
+  const setFocused = (on: boolean) => {
+    if (state.focused === on) return
+    state.focused = on
+    emit(on ? 'focus' : 'blur')
+  }
+
+  const firstMapped = () => {
+    settled = true
+    X.UnmapWindow(id, ignore)
+    X.ChangeWindowAttributes(id, { overrideRedirect: 0 }, ignore)
+    const waiting = wishes
+    wishes = []
+    for (const wish of waiting) wish()
+  }
+  const listen = (event: XEvent) => {
+    if (!id) return
+    // Window managers put the window into one of theirs, even without a frame, and move that one.
+    if (event.name === 'ConfigureNotify' && parent && event.wid1 === parent) return readPlace()
+    if (event.wid !== id) return
+    if (event.name === 'ReparentNotify') parent = event.parent === root ? 0 : event.parent!
+    if (!settled) return event.name === 'MapNotify' ? firstMapped() : undefined
+    if (event.name === 'PropertyNotify' && (event.atom === atoms._NET_WM_STATE || event.atom === atoms.WM_STATE)) readStates()
+    else if (event.name === 'ConfigureNotify') {
+      readSize(event)
+      readPlace()
+    } else if (event.name === 'MapNotify') {
+      readPlace()
+      for (const wanted of wantedStates()) display.changeState(id, true, wanted)
+    // Grabs by menus, shortcuts and drags take the focus only for a moment.
+    } else if (event.name === 'FocusIn' && event.mode !== 1) setFocused(state.shown)
+    else if (event.name === 'FocusOut' && event.mode !== 1 && event.detail !== 2) setFocused(false)
+  }
+
+  const setBounds = (bounds: Partial<Rect>) => {
+    state.bounds = { ...state.bounds, ...bounds }
+    if (bounds.x !== undefined || bounds.y !== undefined) placed = true
+    later(() => {
+      // The size hints of a fixed window would refuse its new size.
+      if (fixed) writeHints()
+      configure(bounds)
+      shape()
+    })
+  }
+  const changeMaximized = (on: boolean) =>
+    display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+
+  const follow = (change: (start: Rect, x: number, y: number) => Partial<Rect>) => {
+    if (!id || state.fullScreen) return
+    stopFollowing()
+    stopFollowing = followPointer(display, state, (start, x, y) => setBounds(change(start, x / scale, y / scale)), () => changeMaximized(false))
+  }
+
+  return {
+    get id() {
+      return id
+    },
+    state,
+    attach(connected, window) {
+      display = connected
+      ;({ X, atoms, root, scale } = connected)
+      id = window
+      stopListening = display.on(listen)
+      X.ChangeWindowAttributes(id, { eventMask: inputEvents, overrideRedirect: 1 }, ignore)
+      X.ConfigureWindow(id, { x: away, y: away, width: px(state.bounds.width), height: px(state.bounds.height) }, ignore)
+      writeHints()
+      shape()
+    },
+    show() {
+      if (state.shown) return later(() => (state.minimized ? X.MapWindow(id, ignore) : activate()))
+      state.shown = true
+      later(() => {
+        map()
+        activate()
+      })
+      emit('show')
+    },
+    hide() {
+      if (!state.shown) return
+      state.shown = false
+      later(() => {
+        X.UnmapWindow(id, ignore)
+        // A minimised window is unmapped already: only this tells the window manager to let go of it.
+        X.SendEvent(root, 0, 0x180000, { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false }, ignore)
+      })
+      setFocused(false)
+      emit('hide')
+    },
+    focus: () => later(activate),
+    minimize: () => later(() => X.SendClientMessage(root, id, atoms.WM_CHANGE_STATE, 32, [3])),
+    maximize() {
+      if (!state.shown) state.maximized = true
+      else later(() => changeMaximized(true))
+    },
+    restore() {
+      if (!state.shown) state.minimized = state.maximized = false
+      else if (state.minimized) later(activate)
+      else later(() => changeMaximized(false))
+    },
+    setFullScreen(on) {
+      if (!state.shown) state.fullScreen = on
+      else later(() => display.changeState(id, on, atoms._NET_WM_STATE_FULLSCREEN))
+    },
+    setBounds,
+    startMove: () => follow(moved),
+    startResize(edge) {
+      if (!fixed && !state.maximized) follow((start, x, y) => resized(start, edge, x, y, minimum))
+    },
+    forget() {
+      stopFollowing()
+      stopListening()
+      id = 0
+      settled = false
+      wishes = []
+    },
+  }
+}
