@@ -45,7 +45,7 @@ export function createSpelling(
   const waiting = new Map<number, (value: SpellingAnswer['value']) => void>()
 
   function start(): ChildProcess {
-    const started = fork(file, [], { serialization: 'advanced' })
+    const started = fork(file, [], { execArgv: [] })
     const ended = (reason: unknown) => {
       if (child !== started) return
       child = null

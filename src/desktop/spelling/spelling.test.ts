@@ -17,11 +17,11 @@ test('words of both languages and of the user are right, also after a restart', 
     const answers = await Promise.all(words.map((word) => spelling.isMisspelled(word)))
     return words.filter((_, index) => answers[index])
   }
-  const words = ['colour', 'Straßenbahnhaltestelle', 'café', 'recieve', 'Yorvian', 'Yorvish']
+  const words = ['don’t', 'Straßenbahnhaltestelle', 'Café', 'recieve', 'Yorvian', 'Yorvish']
   expect(await misspelled(words)).toEqual(['recieve', 'Yorvian', 'Yorvish'])
   expect((await spelling.suggestions('recieve'))[0]).toBe('receive')
   expect(await spelling.suggestions('Fahrad')).toContain('Fahrrad')
-  expect(await spelling.suggestions('colour')).toEqual([])
+  expect(await spelling.suggestions('color')).toEqual([])
   await spelling.addWord(' Yorvian ')
   expect(await misspelled(words)).toEqual(['recieve', 'Yorvish'])
   spelling.stop()
