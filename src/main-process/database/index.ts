@@ -1,15 +1,122 @@
+import {
+  getNextDayOfWeekStr,
+  hashTaskContent,
+  isAlwaysAutoTrack,
+  isInsideBackticks,
+  isStructuralLine,
+  mapTaskStatusToDbStatus,
+  normalizeCreatedAtInline,
+  normalizeTaskText,
+  parseTaskMetadata,
+  readTasksMode,
+  statusToMarkdownCheckbox,
+} from '#shared/markdown/index.ts'
+import { createTaskReader, type TaskReader } from '../indexing/task-exclusion.ts'
+import { resumeFullTextMoves } from './full-text-moves.ts'
+import { getTransactionScope } from './index-scope.ts'
+import { moveNotePaths, type MoveNotePathsOptions } from './note-paths.ts'
 import { openConnection } from './open-connection.ts'
-import type { Connection } from './types.ts'
+import { createActionItemsRepository } from './repositories/action-items.ts'
+import { createAIQuotaRepository } from './repositories/ai-quota.ts'
+import { createAskBrainRepository } from './repositories/ask-brain.ts'
+import { createAttachmentsRepository } from './repositories/attachments.ts'
+import { createAudioRecordingsRepository } from './repositories/audio-recordings.ts'
+import { createAuditLogRepository } from './repositories/audit-log.ts'
+import { createCronSchedulesRepository } from './repositories/cron-schedules.ts'
+import { createEventLinksRepository } from './repositories/event-links.ts'
+import { createFullTextRepository } from './repositories/full-text.ts'
+import { createKanbanRepository } from './repositories/kanban.ts'
+import { createNoteSummariesRepository } from './repositories/note-summaries.ts'
+import { createNotesRepository } from './repositories/notes.ts'
+import { createPreferencesRepository } from './repositories/preferences.ts'
+import { createScratchpadRepository } from './repositories/scratchpad.ts'
+import { createTagsRepository } from './repositories/tags.ts'
 
-export interface IndexDatabase {
-  /** The one connection. */
-  getDb(): Connection
-}
+export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
-export function openIndexDatabase(file: string): IndexDatabase {
+/**
+ * Opens the index database and offers every operation on it as one flat set of functions. The task reader knows which
+ * folders the user's settings leave out.
+ */
+export function openIndexDatabase(file: string, taskReader: TaskReader = createTaskReader('')) {
   const connection = openConnection(file)
-  return { getDb: () => connection }
+  const scope = getTransactionScope(connection)
+
+  // Later ones may build on earlier ones.
+  const notes = createNotesRepository(connection)
+  const tags = createTagsRepository(connection)
+  const { setPrefStmt, ...preferences } = createPreferencesRepository(connection)
+  const actionItems = createActionItemsRepository(connection, taskReader)
+  const kanban = createKanbanRepository(connection)
+  const scratchpad = createScratchpadRepository(connection)
+  const askBrain = createAskBrainRepository(connection)
+  const aiQuota = createAIQuotaRepository(connection, setPrefStmt)
+  const noteSummaries = createNoteSummariesRepository(connection)
+  const attachments = createAttachmentsRepository(connection)
+  const audioRecordings = createAudioRecordingsRepository(connection)
+  const eventLinks = createEventLinksRepository(connection)
+  const cronSchedules = createCronSchedulesRepository(connection)
+  const auditLog = createAuditLogRepository(connection)
+  const fullText = createFullTextRepository(connection)
+
+  setTimeout(() => {
+    if (!connection.open) return
+    scope.step(notes.backfillBuckets).catch((error) => console.error('[Database] Bucket backfill failed:', error))
+    resumeFullTextMoves(connection).catch((error) => console.error('[Database] Full-text move failed:', error))
+  }, 0)
+
+  return {
+    /** The one connection. */
+    getDb: () => connection,
+    /** Opening has done everything already. */
+    initDatabase: () => {},
+    moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>
+      moveNotePaths(connection, oldPath, newPath, moveOptions),
+
+    getNextDayOfWeekStr,
+    hashTaskContent,
+    isAlwaysAutoTrack,
+    isInsideBackticks,
+    isStructuralLine,
+    mapTaskStatusToDbStatus,
+    normalizeCreatedAtInline,
+    normalizeTaskText,
+    parseTaskMetadata,
+    parseTasksFromContent: taskReader.parseTasksFromContent,
+    readTasksMode,
+    statusToMarkdownCheckbox,
+
+    // By name, since reading its statements would prepare them, which may fail.
+    iterateFtsContent: fullText.iterateFtsContent,
+    removeFromIndex: fullText.removeFromIndex,
+    searchByTitle: fullText.searchByTitle,
+    searchContent: fullText.searchContent,
+
+    ...notes,
+    ...tags,
+    ...preferences,
+    ...actionItems,
+    ...kanban,
+    ...scratchpad,
+    ...askBrain,
+    ...aiQuota,
+    ...noteSummaries,
+    ...attachments,
+    ...audioRecordings,
+    ...eventLinks,
+    ...cronSchedules,
+    ...auditLog,
+  }
 }
 
+export { createCallbackDb } from './callback-db.ts'
+export { ensureConflictJournalColumns } from './column-upgrades.ts'
+export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
 export type * from './types.ts'
+export {
+  createAuditObserver,
+  createStateSyncObserver,
+  notifyStateSyncQueued,
+  resolveStateSyncRowId,
+} from './write-observers.ts'

@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3'
 import { upgradeActionItemColumns, upgradeLegacyColumns } from './column-upgrades.ts'
-import { addPathPhrase } from './full-text-rows.ts'
+import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { runMigrations } from './schema-version.ts'
@@ -15,13 +15,13 @@ export function openConnection(file: string): Connection {
   connection.pragma('journal_mode = WAL')
   connection.pragma('synchronous = NORMAL')
   connection.pragma('foreign_keys = ON')
-  addPathPhrase(connection)
   startCheckpoints(connection)
 
   for (const table of TABLE_NAMES) connection.exec(createTable(table))
   upgradeLegacyColumns(connection)
   try {
     connection.exec(FULL_TEXT_TABLE)
+    connection.exec(FULL_TEXT_PATH_INDEX)
   } catch {
     // Everything but searching works without it, and searches report their own failure.
   }

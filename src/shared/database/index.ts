@@ -1,4 +1,13 @@
 export { createJournalCommandGuard, type JournalCommand, type JournalCommandGuard } from './journal-command.ts'
 export { openJournalConnection, type JournalChannel } from './journal-connection.ts'
+export {
+  lifecycleBucketOf,
+  NoteModel,
+  UPSERT_NOTE,
+  upsertNoteParams,
+  type LifecycleBucket,
+  type NoteInput,
+  type NoteRow,
+} from './note-model.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement } from './types.ts'

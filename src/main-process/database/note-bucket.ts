@@ -1,0 +1,24 @@
+import type { LifecycleBucket, NoteInput } from '#shared/database/index.ts'
+
+const DAY_MS = 86_400_000
+/** A capture saved again within this time was not edited. */
+const UNEDITED_MS = 2000
+
+export function daysSinceModified(row: { modified: number | Date }): number {
+  return Math.floor((Date.now() - Number(row.modified)) / DAY_MS)
+}
+
+/**
+ * The bucket stored with a note. Unlike `lifecycleBucketOf`, it lets a capture leave the inbox once it was edited, and
+ * counts whole days.
+ */
+export function computeNoteBucket(
+  row: Pick<NoteInput, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override'>,
+  thresholdDays = 5,
+): LifecycleBucket | null {
+  const { created, modified, quick_capture: captured, lifecycle_override: override } = row
+  if (override === 'inbox' || override === 'idle') return override
+  if (modified === null || (captured && created === null)) return null
+  if (captured && Math.abs(modified - created!) <= UNEDITED_MS) return 'inbox'
+  return daysSinceModified({ modified }) <= thresholdDays ? 'active' : 'idle'
+}
