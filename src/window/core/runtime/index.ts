@@ -1,0 +1,6 @@
+export { requireAppBridge, type ResizeEdge } from './bridge.ts'
+export type { RuntimeDatabase } from './database.ts'
+export type { FsDriver } from './files.ts'
+export { getRuntime, type Runtime } from './runtime.ts'
+export { shell } from './shell.ts'
+export { watchVault, type VaultListener } from './vault-events.ts'

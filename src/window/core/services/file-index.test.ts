@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { FileIndex, treeLines, type VaultFile } from './file-index.ts'
+
+const file = (path: string, isDirectory = false): VaultFile => ({ name: path.slice(path.lastIndexOf('/') + 1), path, isDirectory, modified: 0 })
+
+const shown = (index: FileIndex, ...expanded: string[]) =>
+  treeLines(index, new Set(expanded)).map(({ file, depth }) => '  '.repeat(depth) + file.name)
+
+test('follows files and folders as they come, move and go', () => {
+  const index = new FileIndex('/v', [
+    file('/v/Week 10.md'),
+    file('/v/week 2.md'),
+    file('/v/Plans/Garden/Path.md'),
+    file('/v/.trash/Old.md'),
+    file('/v/data.json'),
+    file('/elsewhere/a.md'),
+  ])
+  expect(shown(index, '/v/Plans', '/v/Plans/Garden')).toEqual(['Plans', '  Garden', '    Path.md', 'week 2.md', 'Week 10.md'])
+  expect(index.fileCount).toBe(3)
+
+  index.rename('/v/Plans', '/v/Attic')
+  index.add(file('/v/Attic/Anna.md'))
+  index.remove('/v/week 2.md')
+  expect(shown(index, '/v/Attic', '/v/Attic/Garden')).toEqual(['Attic', '  Garden', '    Path.md', '  Anna.md', 'Week 10.md'])
+  expect(index.find('/v/Plans/Garden/Path.md')).toBeUndefined()
+
+  index.remove('/v/Attic')
+  expect(shown(index, '/v/Attic')).toEqual(['Week 10.md'])
+  expect(index.fileCount).toBe(1)
+})

@@ -1,0 +1,33 @@
+import type { RuntimeDatabase } from '#core/runtime/index.ts'
+
+export interface SearchHit {
+  path: string
+  title: string
+  /** Text around the hits; every second piece is a hit. */
+  snippet: string[]
+}
+
+const mark = '\u0001'
+
+/** Every word must be there; the last ones may be half typed. Quoted, so that no sign is read as an operator. */
+export const matchExpression = (words: string) =>
+  words
+    .split(/[\s"]+/)
+    .filter((word) => /[\p{L}\p{N}]/u.test(word))
+    .map((word) => `"${word}"*`)
+    .join(' ')
+
+export async function searchNotes(db: RuntimeDatabase, words: string, limit = 100): Promise<SearchHit[]> {
+  const expression = matchExpression(words)
+  if (!expression) return []
+  const rows = await db.query(
+    `SELECT path, title, snippet(notes_fts, 2, ?, ?, '…', 18) AS snippet FROM notes_fts
+     WHERE notes_fts MATCH ? ORDER BY rank LIMIT ?`,
+    [mark, mark, expression, limit],
+  )
+  return rows.map((row) => ({
+    path: String(row.path),
+    title: String(row.title),
+    snippet: String(row.snippet ?? '').replace(/\s+/g, ' ').split(mark),
+  }))
+}

@@ -1,0 +1,104 @@
+import { ChevronDown } from 'lucide-react'
+import type { ComponentProps, CSSProperties } from 'react'
+import { Icon } from './icon.tsx'
+import { moveAlong } from './roving.ts'
+import './choices.css'
+
+export interface Choice<Value extends string = string> {
+  value: Value
+  label: string
+}
+
+interface ChoiceProps<Value extends string> {
+  label: string
+  value: Value
+  choices: readonly Choice<Value>[]
+  onChange(value: Value): void
+  disabled?: boolean
+}
+
+export const Select = <Value extends string>({ label, choices, onChange, ...rest }: ChoiceProps<Value>) => (
+  <span className="select">
+    <select aria-label={label} onChange={(event) => onChange(event.target.value as Value)} {...rest}>
+      {choices.map((choice) => (
+        <option key={choice.value} value={choice.value}>
+          {choice.label}
+        </option>
+      ))}
+    </select>
+    <Icon of={ChevronDown} />
+  </span>
+)
+
+/** One of a few, side by side; the arrow keys move between them. */
+export const Segments = <Value extends string>({ label, value, choices, onChange, disabled }: ChoiceProps<Value>) => (
+  <div className="segments" role="radiogroup" aria-label={label} onKeyDown={(event) => moveAlong(event, { choose: true })}>
+    {choices.map((choice) => (
+      <button
+        key={choice.value}
+        type="button"
+        role="radio"
+        aria-checked={choice.value === value}
+        tabIndex={choice.value === value ? 0 : -1}
+        disabled={disabled}
+        onClick={() => onChange(choice.value)}
+      >
+        {choice.label}
+      </button>
+    ))}
+  </div>
+)
+
+interface StateProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+  label: string
+  checked: boolean
+  onChange(checked: boolean): void
+}
+
+export const Switch = ({ label, onChange, className = '', ...rest }: StateProps) => (
+  <input
+    type="checkbox"
+    role="switch"
+    className={`switch ${className}`}
+    aria-label={label}
+    onChange={(event) => onChange(event.target.checked)}
+    {...rest}
+  />
+)
+
+export const Checkbox = ({ label, onChange, className = '', some, ...rest }: StateProps & { some?: boolean }) => (
+  <input
+    type="checkbox"
+    className={`checkbox ${className}`}
+    aria-label={label}
+    ref={(box) => {
+      if (box) box.indeterminate = some ?? false
+    }}
+    onChange={(event) => onChange(event.target.checked)}
+    {...rest}
+  />
+)
+
+interface SliderProps {
+  label: string
+  value: number
+  min: number
+  max: number
+  step?: number
+  onChange(value: number): void
+  disabled?: boolean
+}
+
+export const Slider = ({ label, value, min, max, onChange, ...rest }: SliderProps) => (
+  <input
+    type="range"
+    className="slider"
+    aria-label={label}
+    value={value}
+    min={min}
+    max={max}
+    style={{ '--part': `${((value - min) / (max - min)) * 100}%` } as CSSProperties}
+    onChange={(event) => onChange(event.target.valueAsNumber)}
+    {...rest}
+  />
+)

@@ -1,0 +1,72 @@
+import { X } from 'lucide-react'
+import { useId, useRef, type ComponentProps } from 'react'
+import { IconButton } from './button.tsx'
+import { Icon, type IconShape } from './icon.tsx'
+import './field.css'
+
+export interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+  /** Read aloud; a visible name stands outside the field. */
+  label: string
+  value: string
+  onChange(value: string): void
+  icon?: IconShape
+  /** Shows a button that empties the field. */
+  clearable?: boolean
+  /** What is wrong with the value, in a sentence. */
+  error?: string
+}
+
+export function TextField(props: TextFieldProps) {
+  const { label, value, onChange, icon, clearable, error, className = '', style, ref, ...rest } = props
+  const own = useRef<HTMLInputElement>(null)
+  const errorId = useId()
+  const input = ref ?? own
+  const field = (
+    <label className={`field ${error ? 'wrong' : ''} ${rest.disabled ? 'is-disabled' : ''} ${className}`} style={style}>
+      {icon && <Icon of={icon} />}
+      <input
+        ref={input}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        aria-label={label}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={error ? errorId : undefined}
+        spellCheck={false}
+        autoComplete="off"
+        {...rest}
+      />
+      {clearable && value && (
+        <IconButton
+          small
+          icon={X}
+          label="Clear"
+          onClick={(event) => {
+            onChange('')
+            event.currentTarget.closest('label')?.querySelector('input')?.focus()
+          }}
+        />
+      )}
+    </label>
+  )
+  if (!error) return field
+  return (
+    <div>
+      {field}
+      <p className="hint wrong" id={errorId} role="alert">
+        {error}
+      </p>
+    </div>
+  )
+}
+
+export interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange'> {
+  label: string
+  value: string
+  onChange(value: string): void
+}
+
+export const TextArea = ({ label, onChange, className = '', ...rest }: TextAreaProps) => (
+  <label className={`field long ${className}`}>
+    <textarea aria-label={label} onChange={(event) => onChange(event.target.value)} {...rest} />
+  </label>
+)

@@ -1,0 +1,190 @@
+import { Check, ChevronRight } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { create } from 'zustand'
+import { Icon, type IconShape } from './icon.tsx'
+import { Keys } from './keys.tsx'
+import { place, pointSpot, type Side, type Spot } from './place.ts'
+import { moveAlong } from './roving.ts'
+import './menu.css'
+
+export interface MenuAction {
+  label: string
+  icon?: IconShape
+  keys?: string
+  checked?: boolean
+  danger?: boolean
+  disabled?: boolean
+  run?(): void
+  /** Opens beside this entry. */
+  entries?: MenuEntry[]
+}
+
+export type MenuEntry = MenuAction | { caption: string } | 'line'
+
+interface OpenMenu {
+  entries: MenuEntry[]
+  spot: Spot
+  opener: HTMLElement | null
+  done(chosen: MenuAction | null): void
+}
+
+const useOpenMenu = create<{ menu: OpenMenu | null }>(() => ({ menu: null }))
+
+/**
+ * Shows a menu at the pointer or under the button that opens it, and answers with the chosen entry, whose `run`
+ * has then been called, or null.
+ */
+export function showMenu(entries: MenuEntry[], at: { clientX: number; clientY: number } | HTMLElement): Promise<MenuAction | null> {
+  useOpenMenu.getState().menu?.done(null)
+  const isButton = at instanceof HTMLElement
+  const active = document.activeElement instanceof HTMLElement ? document.activeElement : null
+  const opener = isButton ? at : active
+  if (isButton) at.setAttribute('aria-expanded', 'true')
+  return new Promise((resolve) => {
+    const done = (chosen: MenuAction | null) => {
+      useOpenMenu.setState({ menu: null })
+      if (isButton) at.setAttribute('aria-expanded', 'false')
+      // The focus goes back first, so that the action can take it elsewhere.
+      opener?.focus({ preventScroll: true })
+      chosen?.run?.()
+      resolve(chosen)
+    }
+    const spot = isButton ? at.getBoundingClientRect() : pointSpot(at.clientX, at.clientY)
+    useOpenMenu.setState({ menu: { entries, spot, opener, done } })
+  })
+}
+
+/** Stands once beside the program's root and draws whatever menu is open. */
+export function MenuLayer() {
+  const menu = useOpenMenu((state) => state.menu)
+  useEffect(() => {
+    if (!menu) return
+    const stop = new AbortController()
+    const leave = (event: Event) => {
+      if (event.target instanceof Element && event.target.closest('.menu.floating')) return
+      menu.done(null)
+    }
+    for (const kind of ['pointerdown', 'wheel', 'contextmenu'])
+      addEventListener(kind, leave, { capture: true, signal: stop.signal })
+    addEventListener('blur', () => menu.done(null), { signal: stop.signal })
+    addEventListener('resize', () => menu.done(null), { signal: stop.signal })
+    return () => stop.abort()
+  }, [menu])
+  if (!menu) return null
+  return <FloatingMenu key={`${menu.spot.left} ${menu.spot.top}`} entries={menu.entries} spot={menu.spot} side="below" onDone={menu.done} />
+}
+
+interface FloatingMenuProps {
+  entries: MenuEntry[]
+  spot: Spot
+  side: Side
+  onDone(chosen: MenuAction | null): void
+  /** Back to the menu that this one stands beside. */
+  onBack?(): void
+}
+
+function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const part = panel.current
+    if (!part) return
+    place(part, spot, side)
+    if (onBack) part.querySelector<HTMLElement>('.menu-item:not(:disabled)')?.focus()
+    else part.focus({ preventScroll: true })
+    // A menu keeps the place at which it was opened.
+    // eslint-disable-next-line react/exhaustive-deps
+  }, [])
+  return <MenuPanel ref={panel} className="floating" entries={entries} onDone={onDone} onBack={onBack} />
+}
+
+interface MenuPanelProps {
+  entries: MenuEntry[]
+  onDone(chosen: MenuAction | null): void
+  onBack?(): void
+  className?: string
+  ref?: React.Ref<HTMLDivElement>
+}
+
+export function MenuPanel({ entries, onDone, onBack, className = '', ref }: MenuPanelProps) {
+  const [open, setOpen] = useState<{ action: MenuAction; button: HTMLElement } | null>(null)
+  const timer = useRef(0)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const typed = useRef({ text: '', at: 0 })
+
+  const choose = (action: MenuAction, button: HTMLElement) => (action.entries ? setOpen({ action, button }) : onDone(action))
+  const onKeyDown = (event: React.KeyboardEvent<HTMLDivElement>) => {
+    const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
+    const back = document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft'
+    const reached = document.activeElement as HTMLElement
+    if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
+    else if (event.key === back && onBack) onBack()
+    else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
+    else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) {
+      // Typing goes to the entry that begins with the typed letters.
+      const now = Date.now()
+      const text = (now - typed.current.at < 700 ? typed.current.text : '') + event.key.toLowerCase()
+      typed.current = { text, at: now }
+      const items = event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')
+      for (const item of items)
+        if (item.textContent?.toLowerCase().startsWith(text)) {
+          item.focus()
+          break
+        }
+    } else return moveAlong(event, { upright: true })
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <>
+      <div className={`menu ${className}`} role="menu" tabIndex={-1} ref={ref} onKeyDown={onKeyDown}>
+        {entries.map((entry, index) => {
+          if (entry === 'line') return <hr key={index} />
+          if ('caption' in entry)
+            return (
+              <div key={index} className="caption">
+                {entry.caption}
+              </div>
+            )
+          return (
+            <button
+              key={index}
+              type="button"
+              role={entry.checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+              aria-checked={entry.checked}
+              aria-haspopup={entry.entries && 'menu'}
+              aria-expanded={entry.entries && open?.action === entry}
+              className={`menu-item ${entry.danger ? 'danger' : ''}`}
+              disabled={entry.disabled}
+              onClick={(event) => choose(entry, event.currentTarget)}
+              onPointerEnter={(event) => {
+                const button = event.currentTarget
+                clearTimeout(timer.current)
+                timer.current = window.setTimeout(() => setOpen(entry.entries ? { action: entry, button } : null), 160)
+              }}
+            >
+              {entry.icon && <Icon of={entry.icon} />}
+              <span className="cut">{entry.label}</span>
+              {entry.keys && <Keys>{entry.keys}</Keys>}
+              {entry.checked && <Icon of={Check} className="end" />}
+              {entry.entries && <Icon of={ChevronRight} turns className="end" />}
+            </button>
+          )
+        })}
+      </div>
+      {open?.action.entries && (
+        <FloatingMenu
+          key={open.action.label}
+          entries={open.action.entries}
+          spot={open.button.getBoundingClientRect()}
+          side="beside"
+          onDone={onDone}
+          onBack={() => {
+            open.button.focus()
+            setOpen(null)
+          }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import { FileText, Pin, X } from 'lucide-react'
+import type { MouseEvent, ReactNode } from 'react'
+import { IconButton } from './button.tsx'
+import { Icon, type IconShape } from './icon.tsx'
+import { moveAlong } from './roving.ts'
+import './tabs.css'
+
+export interface TabProps {
+  name: string
+  icon?: IconShape
+  chosen: boolean
+  pinned?: boolean
+  /** The last text has not reached the disk. */
+  unsaved?: boolean
+  onChoose(): void
+  onClose?(): void
+  onContextMenu?(event: MouseEvent): void
+  className?: string
+}
+
+export const Tab = ({ name, icon = FileText, chosen, pinned, unsaved, onChoose, onClose, onContextMenu, className = '' }: TabProps) => (
+  <div
+    className={`tab ${chosen ? 'chosen' : ''} ${pinned ? 'pinned' : ''} ${className}`}
+    role="presentation"
+    onContextMenu={onContextMenu}
+    onAuxClick={(event) => event.button === 1 && onClose?.()}
+  >
+    <button type="button" role="tab" aria-selected={chosen} tabIndex={chosen ? 0 : -1} onClick={onChoose}>
+      <Icon of={pinned ? Pin : icon} />
+      <span className="cut">{name}</span>
+    </button>
+    {unsaved && <i className="dot unsaved" title="Not saved yet" />}
+    {!pinned && onClose && <IconButton className="shut" small icon={X} label="Close" keys={chosen ? 'Ctrl+W' : undefined} tabIndex={-1} onClick={onClose} />}
+  </div>
+)
+
+export const TabList = ({ label, className = '', children }: { label: string; className?: string; children: ReactNode }) => (
+  <div className={className} role="tablist" aria-label={label} onKeyDown={(event) => moveAlong(event)}>
+    {children}
+  </div>
+)

@@ -1,0 +1,58 @@
+import { place } from './place.ts'
+import './tooltip.css'
+
+const wait = 450
+
+/**
+ * One tooltip for the whole window: it shows the `data-tip` and `data-keys` of whatever the pointer rests on
+ * or the keyboard reaches, so that thousands of rows need no state of their own. Returns its own removal.
+ */
+export function startTooltips(root: Document): () => void {
+  const tip = root.createElement('div')
+  tip.className = 'tooltip'
+  tip.popover = 'manual'
+  tip.setAttribute('role', 'presentation')
+  root.body.append(tip)
+  const stop = new AbortController()
+  let owner: Element | null = null
+  let timer = 0
+
+  const hide = () => {
+    clearTimeout(timer)
+    owner = null
+    if (tip.matches(':popover-open')) tip.hidePopover()
+  }
+  const show = (element: HTMLElement) => {
+    if (!element.isConnected || element.getAttribute('aria-expanded') === 'true') return
+    tip.textContent = element.dataset.tip ?? ''
+    if (element.dataset.keys) {
+      const keys = root.createElement('kbd')
+      keys.dir = 'ltr'
+      keys.textContent = element.dataset.keys
+      tip.append(keys)
+    }
+    tip.showPopover()
+    place(tip, element.getBoundingClientRect(), 'middle')
+  }
+  const reach = (event: Event) => {
+    const element = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null
+    if (element === owner) return
+    // Moving along a tool bar, the next name comes at once.
+    const delay = tip.matches(':popover-open') ? 0 : wait
+    hide()
+    if (!element) return
+    if (event.type === 'focusin' && !element.matches(':focus-visible')) return
+    owner = element
+    timer = window.setTimeout(show, delay, element)
+  }
+  const options = { capture: true, passive: true, signal: stop.signal }
+  root.addEventListener('pointerover', reach, options)
+  root.addEventListener('focusin', reach, options)
+  for (const end of ['pointerdown', 'keydown', 'wheel', 'focusout']) root.addEventListener(end, hide, options)
+  root.documentElement.addEventListener('pointerleave', hide, options)
+  return () => {
+    hide()
+    stop.abort()
+    tip.remove()
+  }
+}

@@ -1,0 +1,24 @@
+import { useEffect, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { QuestionLayer } from './parts/dialog.tsx'
+import { MenuLayer } from './parts/menu.tsx'
+import { MessageLayer } from './parts/toast.tsx'
+import { startTooltips } from './parts/tooltip.ts'
+
+/** Every page stands inside this one: it brings what floats above a page. `pills` stand below the messages. */
+export function UiRoot({ children, pills }: { children: ReactNode; pills?: ReactNode }) {
+  useEffect(() => startTooltips(document), [])
+  return (
+    <>
+      {children}
+      <QuestionLayer />
+      {createPortal(
+        <div data-floating>
+          <MenuLayer />
+          <MessageLayer>{pills}</MessageLayer>
+        </div>,
+        document.body,
+      )}
+    </>
+  )
+}

@@ -1,0 +1,10 @@
+import '#core/ui/theme/index.css'
+import '#editor/entry.ts'
+import { startWindow } from '#shell/index.ts'
+
+const root = document.getElementById('root')!
+
+// The page that shows all parts never leaves the development build.
+if (import.meta.env.DEV && new URLSearchParams(location.search).has('gallery'))
+  void import('./gallery/start.tsx').then((gallery) => gallery.startGallery(root))
+else startWindow(root)

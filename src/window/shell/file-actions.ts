@@ -1,0 +1,43 @@
+import { Copy, FilePlus, FolderOpen, FolderPlus, PanelsTopLeft, Pencil, Trash2 } from 'lucide-react'
+import { shell } from '#core/runtime/index.ts'
+import type { VaultFile } from '#core/services/file-index.ts'
+import { createFolder, deleteNote, openNote } from '#core/services/notes-controller.ts'
+import { say, type MenuEntry } from '#core/ui/index.ts'
+import { newNote } from './boot/commands.ts'
+
+async function copyPath(path: string) {
+  try {
+    await shell.copyText(path)
+    say('success', 'File path copied')
+  } catch (error) {
+    console.error('[Shell] copy failed:', error)
+    say('error', 'Could not copy file path')
+  }
+}
+
+async function showInFolder(path: string) {
+  const shown = await shell.showInFolder(path).catch(() => false)
+  if (!shown) say('error', 'Could not show the file in its folder')
+}
+
+/** What can be done with a file or folder, wherever it is shown. */
+export function fileActions(file: VaultFile, rename: () => void, named?: (path: string) => void): MenuEntry[] {
+  const { path, isDirectory } = file
+  const inside: MenuEntry[] = [
+    { label: 'New Note', icon: FilePlus, run: () => void newNote(path) },
+    {
+      label: 'New Folder',
+      icon: FolderPlus,
+      run: () => void createFolder(path).then((made) => made && named?.(made)),
+    },
+  ]
+  return [
+    ...(isDirectory ? inside : [{ label: 'Open in New Tab', icon: PanelsTopLeft, run: () => openNote(path, true) }]),
+    'line',
+    { label: 'Rename', icon: Pencil, keys: 'F2', run: rename },
+    { label: 'Copy path', icon: Copy, run: () => void copyPath(path) },
+    { label: 'Show in folder', icon: FolderOpen, run: () => void showInFolder(path) },
+    'line',
+    { label: 'Delete', icon: Trash2, danger: true, keys: 'Del', run: () => void deleteNote(path) },
+  ]
+}

@@ -1,0 +1,1 @@
+export { startWindow } from './boot/start-window.tsx'

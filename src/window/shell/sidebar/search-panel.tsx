@@ -1,0 +1,109 @@
+import { Search, SearchX, X } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { getRuntime } from '#core/runtime/index.ts'
+import { openNote } from '#core/services/notes-controller.ts'
+import { searchNotes, type SearchHit } from '#core/services/search-notes.ts'
+import { useVault } from '#core/stores/vault-store.ts'
+import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
+import { pathDirName } from '#shared/paths/index.ts'
+import { useShell } from '../shell-store.ts'
+
+const typingPause = 90
+
+/** Finds notes by their words, while they are typed. */
+export function SearchPanel() {
+  const [words, setWords] = useState('')
+  const [hits, setHits] = useState<SearchHit[] | null>(null)
+  const [place, setPlace] = useState(0)
+  const asked = useShell((state) => state.searchAsked)
+  const root = useVault((state) => state.path) ?? ''
+  const field = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+
+  useEffect(() => field.current?.select(), [asked])
+  useEffect(() => {
+    let late = false
+    const timer = setTimeout(
+      async () => {
+        const found = words.trim() ? await searchNotes(getRuntime().adapters.db, words).catch(failed) : null
+        if (late) return
+        setHits(found)
+        setPlace(0)
+      },
+      words.trim() ? typingPause : 0,
+    )
+    return () => {
+      late = true
+      clearTimeout(timer)
+    }
+  }, [words])
+  useEffect(() => list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' }), [place])
+
+  const close = () => useShell.setState({ searching: false })
+  const onKeyDown = (event: KeyboardEvent) => {
+    const hit = hits?.[place]
+    if (event.key === 'Escape') close()
+    else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
+    else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
+    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openNote(hit.path, event.ctrlKey)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <div className="search-panel">
+      <div className="search-field">
+        <TextField
+          ref={field}
+          label="Search notes"
+          placeholder="Search..."
+          icon={Search}
+          value={words}
+          onChange={setWords}
+          onKeyDown={onKeyDown}
+          role="combobox"
+          aria-expanded={Boolean(hits?.length)}
+          aria-controls="search-hits"
+          aria-activedescendant={hits?.length ? `hit-${place}` : undefined}
+          autoFocus
+        />
+        <IconButton icon={X} label="Close search" keys="Esc" onClick={close} />
+      </div>
+      {hits?.length === 0 && (
+        <EmptyState icon={SearchX} title="Nothing found">
+          No note has all of these words
+        </EmptyState>
+      )}
+      <div className="hits" id="search-hits" role="listbox" aria-label="Notes found" ref={list}>
+        {hits?.map((hit, number) => (
+          <button
+            key={hit.path}
+            id={`hit-${number}`}
+            type="button"
+            className="row hit"
+            role="option"
+            tabIndex={-1}
+            aria-selected={number === place}
+            onClick={(event) => {
+              setPlace(number)
+              openNote(hit.path, event.ctrlKey || event.metaKey)
+            }}
+          >
+            <span>
+              <b className="cut">{hit.title}</b>
+              <span className="found">
+                {hit.snippet.map((text, piece) => (piece % 2 ? <mark key={piece}>{text}</mark> : text))}
+              </span>
+              {pathDirName(hit.path) !== root && <small className="cut">{pathDirName(hit.path).slice(root.length + 1)}</small>}
+            </span>
+          </button>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+function failed(error: unknown): SearchHit[] {
+  console.error('[Search] query failed:', error)
+  return []
+}

@@ -1,0 +1,143 @@
+import { ChevronsUpDown, Folder, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Sun, UnfoldVertical } from 'lucide-react'
+import type { KeyboardEvent, PointerEvent } from 'react'
+import { createFolder } from '#core/services/notes-controller.ts'
+import { chooseVault } from '#core/services/vault-controller.ts'
+import { setSetting, useSettings } from '#core/settings/settings-store.ts'
+import { useVault } from '#core/stores/vault-store.ts'
+import { useWorkspace } from '#core/stores/workspace-store.ts'
+import { Icon, IconButton, showMenu } from '#core/ui/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { getAppTheme } from '#shared/settings/index.ts'
+import { startSearch, toggleSidebar } from '../boot/commands.ts'
+import { useKeysOf } from '../boot/shortcuts.ts'
+import { dragHandle } from '../frame/window-frame.tsx'
+import { useShell } from '../shell-store.ts'
+import { FileTree } from './file-tree.tsx'
+import { SearchPanel } from './search-panel.tsx'
+import './sidebar.css'
+
+const narrowest = 220
+const widest = 520
+const files = new Intl.NumberFormat()
+
+const modes = {
+  light: { icon: Sun, name: 'Light', next: 'dark' },
+  dark: { icon: Moon, name: 'Dark', next: 'system' },
+  system: { icon: Monitor, name: 'Auto', next: 'light' },
+} as const
+
+function ThemeToggle() {
+  const mode = useSettings((state) => state.settings['appearance.theme'])
+  const theme = getAppTheme(useSettings((state) => state.settings['appearance.appTheme']))
+  const { icon, name, next } = modes[mode as keyof typeof modes] ?? modes.system
+  if (theme.fixedColorMode) return <IconButton icon={Palette} label={`${theme.label} uses ${theme.fixedColorMode} mode`} />
+  return <IconButton icon={icon} label={`Color mode: ${name}`} onClick={() => void setSetting('appearance.theme', next)} />
+}
+
+function Section() {
+  const index = useVault((state) => state.index)
+  const count = useVault((state) => (state.version, state.index?.fileCount))
+  const expandAll = () => useWorkspace.setState({ expanded: new Set(index?.folderPaths()) })
+  return (
+    <div className="section">
+      <b>Structure</b>
+      {count !== undefined && <span className="number">{count === 1 ? '1 file' : `${files.format(count)} files`}</span>}
+      <span className="near end">
+        <IconButton icon={UnfoldVertical} label="Expand all folders" onClick={expandAll} />
+        <IconButton icon={FoldVertical} label="Collapse all folders" onClick={() => useWorkspace.setState({ expanded: new Set() })} />
+      </span>
+    </div>
+  )
+}
+
+const setWidth = (width: number) => useWorkspace.setState({ sidebarWidth: Math.max(narrowest, Math.min(widest, width)) })
+
+/** Between the sidebar and the page: pulled, or moved with the arrow keys. */
+function Grip() {
+  const width = useWorkspace((state) => state.sidebarWidth)
+  const sign = () => (document.documentElement.dir === 'rtl' ? -1 : 1)
+  function pull(event: PointerEvent<HTMLDivElement>) {
+    const grip = event.currentTarget
+    const start = event.clientX
+    grip.setPointerCapture(event.pointerId)
+    grip.onpointermove = (move) => setWidth(width + (move.clientX - start) * sign())
+    grip.onpointerup = () => (grip.onpointermove = null)
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === 'ArrowRight') setWidth(width + 16 * sign())
+    else if (event.key === 'ArrowLeft') setWidth(width - 16 * sign())
+  }
+  return (
+    <div
+      className="grip"
+      role="separator"
+      aria-orientation="vertical"
+      aria-label="Width of the sidebar"
+      aria-valuenow={width}
+      aria-valuemin={narrowest}
+      aria-valuemax={widest}
+      tabIndex={0}
+      onPointerDown={pull}
+      onDoubleClick={() => setWidth(300)}
+      onKeyDown={onKeyDown}
+    />
+  )
+}
+
+export function Sidebar() {
+  const open = useWorkspace((state) => state.sidebarOpen)
+  const path = useVault((state) => state.path)
+  const searching = useShell((state) => state.searching)
+  const searchKeys = useKeysOf('shortcuts.findInFiles')
+  const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
+
+  const search = path && <IconButton icon={Search} label="Search" keys={searchKeys} pressed={open && searching} onClick={startSearch} />
+  if (!open)
+    return (
+      <aside className="sidebar closed" {...dragHandle}>
+        <div className="tools">
+          <IconButton icon={PanelLeftOpen} turns label="Show Sidebar" keys={toggleKeys} onClick={toggleSidebar} />
+          {search}
+        </div>
+      </aside>
+    )
+  const newFolder = () => void createFolder().then((made) => made && useShell.setState({ renaming: made, searching: false }))
+  const vaultMenu = (button: HTMLElement) =>
+    void showMenu([{ label: 'Open another folder…', icon: Folder, run: () => void chooseVault() }], button)
+  return (
+    <aside className="sidebar near-here">
+      <div className="tools" {...dragHandle}>
+        {path && <IconButton icon={FolderPlus} label="New Folder" onClick={newFolder} />}
+        {search}
+        <IconButton icon={PanelLeftClose} turns label="Collapse" keys={toggleKeys} onClick={toggleSidebar} />
+      </div>
+      {searching && path ? (
+        <SearchPanel />
+      ) : (
+        <>
+          {path && <Section />}
+          <FileTree />
+        </>
+      )}
+      <div className="foot">
+        {path && (
+          <button
+            type="button"
+            className="row"
+            aria-label={`Switch vault, current: ${pathBaseName(path)}`}
+            aria-haspopup="menu"
+            onClick={(event) => vaultMenu(event.currentTarget)}
+          >
+            <Icon of={Folder} />
+            <span className="cut">{pathBaseName(path)}</span>
+            <Icon of={ChevronsUpDown} className="end" />
+          </button>
+        )}
+        <div className="last">
+          <ThemeToggle />
+        </div>
+      </div>
+      <Grip />
+    </aside>
+  )
+}
