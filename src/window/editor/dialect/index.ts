@@ -1,0 +1,15 @@
+export { changedRanges, getDocText, parseMarkdownDocument, syntaxTreeField } from './document-parse.ts'
+export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
+export { parseImageSizeAlt, parseStandaloneImage, type ImageSizeAlt, type StandaloneImage } from './images.ts'
+export { collectLinkReferences, normalizeLinkLabel } from './link-references.ts'
+export { markdownDialect, markdownDialectParser } from './parser.ts'
+export {
+  childNamed,
+  linkLabelRange,
+  nodeContentRange,
+  parseInlineFragment,
+  toSyntaxNodeTree,
+  type PlainSyntaxNode,
+  type TextRange,
+} from './syntax-nodes.ts'
+export { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'

@@ -1,0 +1,36 @@
+import { withoutAngleBrackets } from './escapes.ts'
+import { childNamed, type PlainSyntaxNode } from './syntax-nodes.ts'
+
+export const normalizeLinkLabel = (label: string) =>
+  label.replace(/^\[/, '').replace(/\]$/, '').trim().replace(/\s+/g, ' ').toLowerCase()
+
+const references = new WeakMap<readonly PlainSyntaxNode[], Map<string, string>>()
+
+/** Every "[label]: address" of the text, by its normalised label; the first one counts. */
+export function collectLinkReferences(text: string, nodes: readonly PlainSyntaxNode[]): Map<string, string> {
+  const known = references.get(nodes)
+  if (known) return known
+  const found = new Map<string, string>()
+  references.set(nodes, found)
+  if (!text.includes(']:')) return found
+
+  const visit = (siblings: readonly PlainSyntaxNode[]) => {
+    for (const node of siblings) {
+      if (node.name !== 'LinkReference') {
+        if (holdsBlocks.has(node.name)) visit(node.children)
+        continue
+      }
+      const label = childNamed(node, 'LinkLabel')
+      const url = childNamed(node, 'URL')
+      if (!label || !url) continue
+      const key = normalizeLinkLabel(text.slice(label.from, label.to))
+      if (key.startsWith('^') || found.has(key)) continue
+      found.set(key, withoutAngleBrackets(text.slice(url.from, url.to)))
+    }
+  }
+  visit(nodes)
+  return found
+}
+
+/** Definitions are blocks, so no text needs to be entered to find them. */
+const holdsBlocks = new Set(['Blockquote', 'BulletList', 'OrderedList', 'ListItem'])

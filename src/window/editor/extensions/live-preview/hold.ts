@@ -1,0 +1,88 @@
+import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state'
+import { ViewPlugin, type EditorView } from '@codemirror/view'
+
+export const setLivePreviewHold = StateEffect.define<boolean>()
+
+const holdField = StateField.define<boolean>({
+  create: () => false,
+  update(held, transaction) {
+    for (const effect of transaction.effects) if (effect.is(setLivePreviewHold)) held = effect.value
+    return held
+  },
+})
+
+/** While held, decoration layers only map what they have through the changes. */
+export const isLivePreviewHeld = (state: EditorState) => state.field(holdField, false) ?? false
+
+/** A reason for every decoration layer to rebuild. */
+export const releasesLivePreviewHold = (transactions: readonly Transaction[]) =>
+  transactions.some((transaction) => transaction.effects.some((effect) => effect.is(setLivePreviewHold) && !effect.value))
+
+const releaseDelay = 50
+
+/** Nothing may move under the pointer while it selects, nor under an input method while it composes. */
+class HoldDriver {
+  readonly #view: EditorView
+  readonly #listeners = new AbortController()
+  #pointerDown = false
+  #composing = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(view: EditorView) {
+    this.#view = view
+    const document = view.dom.ownerDocument
+    const listen = (target: EventTarget, type: string, listener: (event: Event) => void) =>
+      target.addEventListener(type, listener, { capture: true, signal: this.#listeners.signal })
+
+    listen(view.scrollDOM, 'mousedown', (event) => {
+      if ((event as MouseEvent).button !== 0 || !this.#isOwn(event)) return
+      this.#pointerDown = true
+      this.#hold()
+    })
+    listen(view.contentDOM, 'compositionstart', (event) => {
+      if (!this.#isOwn(event)) return
+      this.#composing = true
+      this.#hold()
+    })
+    listen(view.contentDOM, 'compositionend', (event) => {
+      if (!this.#isOwn(event)) return
+      this.#composing = false
+      this.#release()
+    })
+    for (const type of ['mouseup', 'dragend', 'drop']) {
+      listen(document, type, () => {
+        this.#pointerDown = false
+        this.#release()
+      })
+    }
+    listen(document.defaultView ?? window, 'blur', (event) => {
+      if (event.target !== event.currentTarget) return
+      this.#pointerDown = false
+      this.#composing = false
+      this.#release()
+    })
+  }
+
+  /** Embedded notes carry editors of their own. */
+  #isOwn(event: Event): boolean {
+    return event.target instanceof Element && event.target.closest('.cm-editor') === this.#view.dom
+  }
+
+  #hold() {
+    clearTimeout(this.#timer)
+    if (!isLivePreviewHeld(this.#view.state)) this.#view.dispatch({ effects: setLivePreviewHold.of(true) })
+  }
+
+  #release() {
+    clearTimeout(this.#timer)
+    if (this.#pointerDown || this.#composing || !isLivePreviewHeld(this.#view.state)) return
+    this.#timer = setTimeout(() => this.#view.dispatch({ effects: setLivePreviewHold.of(false) }), releaseDelay)
+  }
+
+  destroy() {
+    clearTimeout(this.#timer)
+    this.#listeners.abort()
+  }
+}
+
+export const livePreviewHold = [holdField, ViewPlugin.fromClass(HoldDriver)]

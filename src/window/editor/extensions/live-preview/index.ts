@@ -1,0 +1,20 @@
+export {
+  dimmedSyntax,
+  hiddenAfter,
+  hiddenBefore,
+  hiddenLinePrefix,
+  hiddenRange,
+  type RevealSide,
+} from './hidden-syntax.ts'
+export { isLivePreviewHeld, livePreviewHold, releasesLivePreviewHold, setLivePreviewHold } from './hold.ts'
+export {
+  isLineRangeRevealed,
+  lineContentFrom,
+  rangeTouchesSelection,
+  type BlockScanState,
+  type LineContext,
+  type LineDecorator,
+  type OpenCallout,
+  type PendingDecoration,
+} from './line-context.ts'
+export { forceLivePreviewRefresh, previewModeFacet, strictLineBreaksFacet } from './preview-state.ts'
