@@ -176,6 +176,6 @@ export function describeError(thrown: unknown): ErrorDescription {
 
 export function restoreError({ name, message, code }: ErrorDescription): Error {
   const error = new Error(message)
-  if (name !== 'Error') error.name = name
+  if (name !== 'Error') Object.defineProperty(error, 'name', { value: name, configurable: true, writable: true })
   return code === undefined ? error : Object.assign(error, { code })
 }
