@@ -38,11 +38,14 @@ export function createSystem({ icon = '', parentWindow, log = console.warn }: Sy
   const buses = new Set<Bus>()
   const resumeListeners = new Set<() => void>()
   let watchesSleep = false
+  let closed = false
   const dialogs = createDialogs({ parentWindow, log })
 
   const connect = async (kind: 'session' | 'system') => {
     const bus = await connectBus(kind)
     buses.add(bus)
+    // An open connection would keep the ended program alive.
+    if (closed) bus.close()
     return bus
   }
 
@@ -129,6 +132,7 @@ export function createSystem({ icon = '', parentWindow, log = console.warn }: Sy
     },
 
     async close() {
+      closed = true
       unregisterShortcuts()
       dialogs.close()
       for (const bus of buses) bus.close()

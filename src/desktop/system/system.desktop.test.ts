@@ -1,11 +1,11 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { PNG } from 'pngjs'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { TrayItem } from '../types.ts'
 import { connectBus, type Bus, type Target } from './bus.ts'
 import { createSystem, type System } from './index.ts'
@@ -20,6 +20,7 @@ beforeEach(() => {
   system = createSystem({ log: (line) => log.push(line) })
 })
 afterEach(() => system.close())
+afterAll(() => rmSync(folder, { recursive: true }))
 
 async function newBus(): Promise<Bus> {
   const bus = await connectBus('session')
