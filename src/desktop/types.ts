@@ -88,6 +88,8 @@ export interface DesktopWindow {
   /** Paths on disk of `File` objects that the page keeps in the named global variable. */
   pathsOf(pageVariable: string): Promise<string[]>
   evaluate(script: string): Promise<unknown>
+  /** An editing command of the browser, such as "paste", as if its keys were pressed. */
+  editCommand(command: string): void
 }
 
 export interface Display {

@@ -124,6 +124,10 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
     startResize: live(frame.startResize),
     dragOut,
     pathsOf: async (variable) => (page ? page.pathsOf(variable) : []),
+    editCommand: (command) =>
+      void page?.session
+        .send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: '', commands: [command] })
+        .catch(() => {}),
     evaluate: async (script) => (page ?? await firstPage).evaluate(script),
   }
 

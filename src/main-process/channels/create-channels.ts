@@ -139,6 +139,10 @@ class ConnectedPage implements Page {
     if (this.alive) this.deliver(encodeForPage(['event', event, payload]))
   }
 
+  tellBridge(event: string, payload: unknown) {
+    this.send(event, payload)
+  }
+
   deliver({ text, frames }: Outgoing) {
     if (!this.alive || this.#socket.readyState !== this.#socket.OPEN) return
     for (const frame of frames) this.#socket.send(frame, { binary: true })

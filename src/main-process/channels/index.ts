@@ -1,5 +1,3 @@
-export { createBridgeServices } from './bridge-services.ts'
-export type { BridgeServicesOptions } from './bridge-services.ts'
 export { createChannels } from './create-channels.ts'
 export type { BridgeServices, Channels, PageIdentity } from './create-channels.ts'
 export type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'

@@ -7,6 +7,7 @@ import type {
   RequestArgs,
   RequestName,
 } from '#shared/channels'
+import type { BridgeEvents } from '#shared/channels/protocol.ts'
 
 export type WindowMode = 'main' | 'quick-capture' | 'task-quick-capture' | 'scratchpad-jot'
 
@@ -18,6 +19,8 @@ export interface Page {
   /** False once the page was left, crashed or closed; sending then does nothing. */
   readonly alive: boolean
   send<Name extends EventName>(event: Name, ...payload: EventPayload<Name>): void
+  /** For the bridge script itself, which no member of `appBridge` hears. */
+  tellBridge<Name extends keyof BridgeEvents>(event: Name, payload: BridgeEvents[Name]): void
   /** Runs once when the page is left, crashes or closes; at once when that has happened. */
   onGone(listener: () => void): () => void
 }

@@ -22,6 +22,8 @@ export interface PageServerOptions {
   bridgeFile: string
   assets: AssetHandler
   channels: Pick<Channels, 'connect'>
+  /** Pages may load earlier, but their requests wait for this. */
+  ready?: Promise<void>
   outsideHosts?: OutsideHosts
   /** Both are chosen anew at each start; given again, pages that were open go on after a restart. */
   port?: number
@@ -93,7 +95,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     servePage(request, response)
   }
 
-  function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => socket.destroy())
     if (!door.admits(request, 'socket')) {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
@@ -107,6 +109,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       return
     }
     const mode = searchParams.get('mode') ?? 'main'
+    await options.ready
     sockets.handleUpgrade(request, socket, head, (client) => {
       channels.connect(client, {
         windowId: searchParams.get('window') ?? '',
@@ -122,7 +125,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
         response.destroy()
       })
     })
-    server.on('upgrade', upgrade)
+    server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
   }
 
   const enter = (origin: string, path: string) => `${origin}/enter?${new URLSearchParams({ key: door.newKey(), to: path })}`

@@ -1,21 +1,13 @@
 import { readdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import type { Desktop } from '#desktop'
 import type { EventName, EventPayload } from '#shared/channels'
-import type { ChannelRegistry, Page } from '../channels/types.ts'
+import type { Page } from '../channels/types.ts'
+import type { Context } from '../start/context.ts'
 import { menu, type MenuItem, separator } from './menu-template.ts'
-import type { Translate } from './tray.ts'
 
 export type Protection = 'none' | 'unlocked' | 'locked'
 
-export interface ContextMenuDependencies {
-  channels: ChannelRegistry
-  desktop: Desktop
-  translate: Translate
-  getVaultPath(): string | null
-  /** Shows the menu where the pointer last was in the asking page. */
-  popup(page: Page, items: MenuItem[]): void
-}
+type Given = Pick<Context, 'channels' | 'desktop' | 'translate' | 'getVaultPath' | 'popupMenu'>
 
 const toSlashes = (path: string) => path.replaceAll('\\', '/')
 
@@ -25,8 +17,8 @@ export function registerContextMenuHandlers({
   desktop,
   translate,
   getVaultPath,
-  popup,
-}: ContextMenuDependencies) {
+  popupMenu: popup,
+}: Given) {
   const item = (key: string, click: () => void, more: Partial<MenuItem> = {}): MenuItem => ({
     label: translate(key),
     click,

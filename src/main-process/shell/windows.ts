@@ -7,10 +7,24 @@ export interface WindowsDependencies {
   desktop: Desktop
   pages: Pages
   isQuitting(): boolean
+  /** The main window was closed; without a tray to bring it back the program ends. */
+  mainWindowClosed(): 'hide' | 'quit'
   reports: WindowReports
   /** Notes what the main window does while it starts. */
   logLaunch(event: string, details?: Record<string, unknown>): void
   attachLaunchLog(window: DesktopWindow, label: string): void
+}
+
+/** Known before the program is, since the browser opens this window while it still starts. */
+export const MAIN_WINDOW: WindowOptions = {
+  path: '/',
+  width: 1400,
+  height: 900,
+  minWidth: 1000,
+  minHeight: 700,
+  title: 'Yorv',
+  frameless: true,
+  hidden: true,
 }
 
 interface CaptureWindow {
@@ -60,6 +74,7 @@ export function createWindows({
   desktop,
   pages,
   isQuitting,
+  mainWindowClosed,
   reports,
   logLaunch,
   attachLaunchLog,
@@ -91,16 +106,7 @@ export function createWindows({
   }
 
   function createMainWindow(): DesktopWindow {
-    const window = desktop.openWindow({
-      path: '/',
-      width: 1400,
-      height: 900,
-      minWidth: 1000,
-      minHeight: 700,
-      title: 'Yorv',
-      frameless: true,
-      hidden: true,
-    })
+    const window = desktop.openWindow(MAIN_WINDOW)
     main = window
     visibility.registerWindowVisibility(window, 'main')
     attachLaunchLog(window, 'main-window')
@@ -125,7 +131,11 @@ export function createWindows({
       mainReady = false
     })
     window.on('fullscreen', (on) => send(window, 'fullscreen-changed', on))
-    hideInsteadOfClosing(window)
+    window.on('close', (keep) => {
+      if (isQuitting()) return
+      keep()
+      if (mainWindowClosed() === 'hide') window.hide()
+    })
     return window
   }
 
@@ -183,6 +193,7 @@ export function createWindows({
   return {
     getMainWindow,
     getCaptureWindow,
+    byId: (id: string) => [main, ...Object.values(captures)].find((window) => window?.id === id && !window.isDestroyed()),
     createMainWindow,
     createCaptureWindow,
     showCaptureWindow,

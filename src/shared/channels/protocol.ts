@@ -19,4 +19,49 @@ export interface BridgeRequests {
   'bridge:corrections': (word: string) => string[]
   /** Paths on disk of the files that the page keeps in the named global variable. */
   'bridge:file-paths': (variable: string) => string[]
+  /** Moves or resizes the page's own window until the pointer's button is up. */
+  'bridge:window-move': () => void
+  'bridge:window-resize': (edge: string) => void
+  /** A right click that the page itself has no menu for. */
+  'bridge:edit-menu': (clicked: ClickedText) => void
+  'bridge:menu-choice': (id: string) => void
+  /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
+  'bridge:edit-command': (command: EditCommand) => void
+}
+
+/** Events for the bridge script itself. */
+export interface BridgeEvents {
+  'bridge:menu': BridgeMenuItem[]
+  'bridge:application-menu': BridgeMenuItem[]
+  'bridge:replace-word': string
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
+
+export interface ClickedText {
+  /** The word under the pointer, in a field that can be edited. */
+  word: string | null
+  editable: boolean
+  selected: boolean
+}
+
+export interface BridgeMenuItem {
+  id: string
+  separator: boolean
+  label: string
+  /** A standard command: the page names it and carries it out. */
+  role?: string
+  enabled: boolean
+  accelerator?: string
+  submenu?: BridgeMenuItem[]
+}
+
+/** Sent to the window when a menu is to be shown; whoever draws it answers with the chosen item. */
+export const MENU_EVENT = 'yorv-menu'
+
+export interface MenuRequest {
+  items: BridgeMenuItem[]
+  x: number
+  y: number
+  choose(item: BridgeMenuItem): void
 }

@@ -1,5 +1,6 @@
 export { registerProtectionHandlers } from './channels.ts'
 export { findProtectedRoot, plaintextPathFor } from './locate.ts'
+export { withProtectedFileHooks, withProtectedTexts } from './hooks.ts'
 export { readDecrypted, writeEncrypted } from './protect.ts'
 export { createProtectionSessions } from './sessions.ts'
 export type { ProtectionSessions } from './sessions.ts'

@@ -1,0 +1,126 @@
+import {
+  type BridgeEvents,
+  type BridgeMenuItem,
+  type BridgeRequests,
+  type EditCommand,
+  MENU_EVENT,
+  type MenuRequest,
+} from '#shared/channels/protocol.ts'
+import type { Connection } from './connection.ts'
+
+type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<BridgeRequests[Name]>) => unknown
+
+const wordCharacter = /[\p{L}\p{M}'’-]/u
+const editCommands = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
+
+/** The keys of a menu item, such as "CmdOrCtrl+Shift+W", against what was pressed. */
+function pressed(accelerator: string, event: KeyboardEvent, mac: boolean): boolean {
+  const parts = accelerator.toLowerCase().split('+')
+  const key = parts.pop() || '+'
+  const command = parts.includes('cmdorctrl')
+  const control = parts.includes('ctrl') || (command && !mac)
+  return (
+    event.key.toLowerCase() === key &&
+    event.ctrlKey === control &&
+    event.metaKey === (command && mac) &&
+    event.shiftKey === parts.includes('shift') &&
+    event.altKey === parts.includes('alt')
+  )
+}
+
+/** The word at the pointer, selected later when it is to be replaced. */
+function wordAt(x: number, y: number): Range | null {
+  const caret = document.caretRangeFromPoint?.(x, y)
+  const text = caret?.startContainer
+  if (!caret || !(text instanceof Text)) return null
+  const content = text.data
+  let start = caret.startOffset
+  let end = start
+  while (start > 0 && wordCharacter.test(content[start - 1]!)) start--
+  while (end < content.length && wordCharacter.test(content[end]!)) end++
+  if (start === end) return null
+  const range = document.createRange()
+  range.setStart(text, start)
+  range.setEnd(text, end)
+  return range
+}
+
+const isEditable = (target: EventTarget | null): target is HTMLElement =>
+  target instanceof HTMLElement &&
+  (target.isContentEditable || (/^(?:INPUT|TEXTAREA)$/.test(target.tagName) && !(target as HTMLInputElement).readOnly))
+
+/**
+ * Menus: the main process says what they offer, the page draws them at the pointer. Standard commands go the way of
+ * their keys. The menu bar's keys count when the page made nothing of them.
+ */
+export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
+  const pointer = { x: 0, y: 0 }
+  let word: Range | null = null
+  let applicationMenu: BridgeMenuItem[] = []
+  const on = <Name extends keyof BridgeEvents>(name: Name, listener: (payload: BridgeEvents[Name]) => void) =>
+    connection.subscribe(name, listener as (payload: unknown) => void)
+
+  for (const type of ['pointerdown', 'contextmenu'] as const) {
+    addEventListener(type, ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }), true)
+  }
+
+  function run({ id, role }: BridgeMenuItem) {
+    if (!role) return void ask('bridge:menu-choice', id)
+    if (editCommands.has(role)) return void ask('bridge:edit-command', role as EditCommand)
+    const commands: Record<string, () => void> = {
+      reload: () => location.reload(),
+      forceReload: () => location.reload(),
+      togglefullscreen: () => void window.appBridge?.isFullScreen().then((on) => window.appBridge?.setFullScreen(!on)),
+      minimize: () => void window.appBridge?.windowMinimize(),
+      zoom: () => void window.appBridge?.windowMaximize(),
+      close: () => void window.appBridge?.windowClose(),
+    }
+    commands[role]?.()
+  }
+
+  on('bridge:menu', (items) => {
+    // The field that was clicked keeps the focus, or there would be nothing to paste into.
+    const focused = document.activeElement
+    const choose = (item: BridgeMenuItem) => {
+      if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+      run(item)
+    }
+    dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose } }))
+  })
+  on('bridge:application-menu', (items) => {
+    applicationMenu = items
+  })
+  on('bridge:replace-word', (text) => {
+    if (!word) return
+    const selection = getSelection()
+    selection?.removeAllRanges()
+    selection?.addRange(word)
+    // The selection reaches the editor with the next event; only then does it type at the right place.
+    setTimeout(() => document.execCommand('insertText', false, text))
+  })
+
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    const editable = isEditable(event.target)
+    word = editable && event.target.isContentEditable ? wordAt(event.clientX, event.clientY) : null
+    const field = document.activeElement as HTMLInputElement | null
+    const selected = Boolean(getSelection()?.toString()) || (editable && field?.selectionStart !== field?.selectionEnd)
+    if (editable || selected) void ask('bridge:edit-menu', { word: word?.toString() ?? null, editable, selected })
+  })
+
+  const find = (items: BridgeMenuItem[], event: KeyboardEvent): BridgeMenuItem | undefined => {
+    for (const item of items) {
+      if (item.accelerator && item.enabled && pressed(item.accelerator, event, mac)) return item
+      const inside = item.submenu && find(item.submenu, event)
+      if (inside) return inside
+    }
+    return undefined
+  }
+  addEventListener('keydown', (event) => {
+    const item = event.defaultPrevented ? undefined : find(applicationMenu, event)
+    if (!item) return
+    event.preventDefault()
+    run(item)
+  })
+}

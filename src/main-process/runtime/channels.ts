@@ -1,0 +1,116 @@
+import type { Context } from '../start/context.ts'
+import { createLockedFileApi } from '../vault/files/index.ts'
+import { withProtectedTexts } from '../vault/protection/index.ts'
+import { logForeignKeyFailure } from './foreign-keys.ts'
+import { registerNotesRefresh } from './notes-refresh.ts'
+import { renameInVault } from './rename.ts'
+import { registerTaskMutationHandler } from './task-mutation.ts'
+
+/** The window's own data layer: it writes its SQL and file operations itself, and these channels carry them out. */
+export function registerRuntimeBridge(context: Context) {
+  registerTaskMutationHandler(context)
+  registerNotesRefresh(context)
+  registerDatabaseChannels(context)
+  registerFileChannels(context)
+
+  const { channels, pages } = context
+  channels.handle('runtime:broadcast-task-changed', (page, task) => pages.broadcastExcept(page, 'task-changed', { task }))
+  channels.handle('runtime:broadcast-task-removed', (page, id) => pages.broadcastExcept(page, 'task-removed', { id }))
+  channels.handle('runtime:broadcast-scratchpad-changed', (page) => pages.broadcastExcept(page, 'scratchpad-changed'))
+  channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
+    pages.broadcastExcept(page, 'inbox-captures-changed'),
+  )
+}
+
+function registerDatabaseChannels({ channels, getDb }: Context) {
+  channels.handle('runtime:db:query', (page, sql, params) => getDb().ownedBy(page).query(sql, params))
+
+  channels.handle('runtime:db:run', async (page, sql, params) => {
+    try {
+      return await getDb().ownedBy(page).run(sql, params)
+    } catch (error) {
+      logForeignKeyFailure(error, 'runtime:db:run', sql, params)
+      throw error
+    }
+  })
+
+  channels.handle('runtime:db:execute', (page, sql) => getDb().ownedBy(page).execute(sql))
+
+  channels.handle('runtime:db:batch', (page, items) =>
+    getDb()
+      .ownedBy(page)
+      .transaction(async (scope) => {
+        const results = []
+        for (const { kind, sql, params } of items) {
+          if (kind === 'query') results.push(await scope.query(sql, params))
+          else if (kind === 'execute') results.push((await scope.execute(sql), null))
+          else {
+            try {
+              results.push(await scope.run(sql, params))
+            } catch (error) {
+              logForeignKeyFailure(error, 'runtime:db:batch', sql, params)
+              throw error
+            }
+          }
+        }
+        return results
+      }),
+  )
+}
+
+function registerFileChannels(context: Context) {
+  const { channels, assertInsideVault, protection } = context
+  const plain = createLockedFileApi()
+  const files = withProtectedTexts(plain, protection)
+
+  channels.handle('runtime:fs:read-file', (_page, path) => {
+    assertInsideVault(path)
+    return files.readFile(path)
+  })
+  channels.handle('runtime:fs:write-file', (_page, path, text) => {
+    assertInsideVault(path)
+    return files.writeFile(path, text)
+  })
+  channels.handle('runtime:fs:delete-file', async (_page, path) => {
+    assertInsideVault(path)
+    await files.deleteFile(path)
+    protection.forgetProtectedKeysUnder(path)
+  })
+  channels.handle('runtime:fs:rename', async (page, oldPath, newPath) => {
+    assertInsideVault(oldPath)
+    assertInsideVault(newPath)
+    const renamed = await renameInVault(context, plain, oldPath, newPath)
+    // The page gets its answer first.
+    setImmediate(() => page.send('file-renamed', renamed))
+  })
+  channels.handle('runtime:fs:mkdir', (_page, path) => {
+    assertInsideVault(path)
+    return files.mkdir(path)
+  })
+  channels.handle('runtime:fs:exists', (_page, path) => {
+    assertInsideVault(path)
+    return files.exists(path)
+  })
+  channels.handle('runtime:fs:is-same-file', (_page, path, other) => {
+    assertInsideVault(path)
+    assertInsideVault(other)
+    return files.isSameFile!(path, other)
+  })
+  channels.handle('runtime:fs:stat', (_page, path) => {
+    assertInsideVault(path)
+    return files.stat(path)
+  })
+  channels.handle('runtime:fs:readdir', (_page, path) => {
+    assertInsideVault(path)
+    return files.readdir(path)
+  })
+  channels.handle('runtime:fs:copy-file', (_page, source, target) => {
+    assertInsideVault(source)
+    assertInsideVault(target)
+    return files.copyFile(source, target)
+  })
+  channels.handle('runtime:fs:scan-dir', (_page, root, skippedNames) => {
+    assertInsideVault(root)
+    return files.scanDir(root, skippedNames)
+  })
+}

@@ -1,0 +1,2 @@
+export { registerRuntimeBridge } from './channels.ts'
+export { renameInVault } from './rename.ts'

@@ -1,0 +1,43 @@
+import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
+import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
+import { computeNoteBucket } from '../database/note-bucket.ts'
+import type { Context } from '../start/context.ts'
+import { runOwnedFileWork } from '../vault/files/index.ts'
+
+const MOST_RECORDS = 10_000
+const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
+
+/** Brings the rows of files up to date that a window found on disk. */
+export function registerNotesRefresh({
+  channels,
+  getVaultPath,
+  assertInsideVault,
+  getDb,
+}: Pick<Context, 'channels' | 'getVaultPath' | 'assertInsideVault' | 'getDb'>) {
+  channels.handle('runtime:notes:refresh', async (_page, given) => {
+    const vault = getVaultPath()
+    if (!vault || !Array.isArray(given) || given.length > MOST_RECORDS) throw new Error('invalid-note-refresh')
+    const paths = given.map(({ path }) => path)
+    for (const path of paths) assertInsideVault(path, vault)
+
+    const isStillOpen = () => {
+      if (getVaultPath() !== vault) throw new Error('note-root-changed')
+    }
+    await runOwnedFileWork(
+      vault,
+      async (files) => {
+        const statements = []
+        for (const path of paths) {
+          if (!isVaultContentFile(path) || !(await files.exists(path))) continue
+          const { isDirectory, isSymbolicLink, created, modified } = await files.stat(path)
+          if (isDirectory || isSymbolicLink) continue
+          const title = pathBaseName(path).replace(NOTE_SUFFIX, '')
+          const note = { path, title, created: created.getTime(), modified: modified.getTime() }
+          statements.push({ sql: UPSERT_NOTE, params: upsertNoteParams(note, computeNoteBucket(note)) })
+        }
+        if (statements.length) await getDb().runBatch(statements)
+      },
+      isStillOpen,
+    )
+  })
+}

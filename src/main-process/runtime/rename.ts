@@ -1,0 +1,41 @@
+import { dirname } from 'node:path'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { Context } from '../start/context.ts'
+import type { FileApi } from '../vault/files/index.ts'
+
+const REPORTED_LATE = 1000
+
+type Given = Pick<Context, 'pendingRenames' | 'index' | 'protection'>
+
+/**
+ * Renames a file or folder with all that the index knows of it. The watcher hears of the old path a little later
+ * and must not take it for a deletion.
+ */
+export async function renameInVault(
+  { pendingRenames, index, protection }: Given,
+  files: FileApi,
+  oldPath: string,
+  newPath: string,
+): Promise<{ oldPath: string; newPath: string }> {
+  const from = forwardSlashPath(oldPath)
+  const to = forwardSlashPath(newPath)
+  pendingRenames.add(from)
+  try {
+    const exists = await files.exists(to)
+    if (exists && !(await files.isSameFile?.(from, to))) throw new Error('Rename target already exists.')
+    if (exists) {
+      // Only the letter case changes, and the target is the source.
+      await files.rename(from, to)
+    } else {
+      await files.mkdir(dirname(to))
+      await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
+        throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
+      })
+    }
+    await index.moveNotePaths(from, to)
+    protection.moveProtectedKeys(from, to)
+    return { oldPath: from, newPath: to }
+  } finally {
+    setTimeout(() => pendingRenames.delete(from), REPORTED_LATE).unref()
+  }
+}

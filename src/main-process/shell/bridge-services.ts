@@ -1,0 +1,64 @@
+import type { Spelling } from '#desktop/spelling/index.ts'
+import type { BridgeServices, Page } from '../channels/index.ts'
+import type { createMenuHost } from './menu-host.ts'
+import { menu, separator } from './menu-template.ts'
+import type { Translate } from './tray.ts'
+import type { Windows } from './windows.ts'
+
+export interface BridgeServicesDependencies {
+  spelling: Pick<Spelling, 'isMisspelled' | 'suggestions' | 'addWord'>
+  menus: ReturnType<typeof createMenuHost>
+  /** Asked at each call: pages connect only once the windows are there. */
+  windows(): Pick<Windows, 'byId'>
+  translate(): Translate
+}
+
+const MOST_SUGGESTIONS = 5
+
+/** What the page's frame does without the page's code: moving its window, spelling, menus, dropped files. */
+export function createBridgeServices({ spelling, menus, windows, translate }: BridgeServicesDependencies): BridgeServices {
+  const windowOf = (page: Page) => windows().byId(page.windowId)
+  const corrections = async (word: string) => ((await spelling.isMisspelled(word)) ? spelling.suggestions(word) : null)
+
+  async function showEditMenu(page: Page, word: string | null, editable: boolean, selected: boolean) {
+    const t = translate()
+    const found = word === null ? null : await corrections(word)
+    menus.popupMenu(
+      page,
+      menu(
+        found && [
+          { label: `“${word}”`, enabled: false },
+          separator,
+          ...(found.length
+            ? found.slice(0, MOST_SUGGESTIONS).map((suggestion) => ({
+                label: suggestion,
+                click: () => page.tellBridge('bridge:replace-word', suggestion),
+              }))
+            : [{ label: t('contextMenu.noSuggestions') || 'No suggestions', enabled: false }]),
+          separator,
+          { label: t('contextMenu.addToDictionary') || 'Add to Dictionary', click: () => void spelling.addWord(word!) },
+          separator,
+        ],
+        { role: 'cut', enabled: editable && selected },
+        { role: 'copy', enabled: selected },
+        { role: 'paste', enabled: editable },
+        separator,
+        { role: 'selectAll' },
+      ),
+    )
+  }
+
+  return {
+    'bridge:corrections': async (_page, word) => (await corrections(word)) ?? [],
+    'bridge:file-paths': async (page, variable) => {
+      // It becomes part of a script that runs in the page.
+      if (!/^\w+$/.test(variable)) throw new Error('Not the name of a variable')
+      return (await windowOf(page)?.pathsOf(variable)) ?? []
+    },
+    'bridge:window-move': (page) => windowOf(page)?.startMove(),
+    'bridge:window-resize': (page, edge) => windowOf(page)?.startResize(edge),
+    'bridge:menu-choice': (page, id) => menus.chooseMenuItem(page, id),
+    'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
+    'bridge:edit-menu': (page, { word, editable, selected }) => showEditMenu(page, word, editable, selected),
+  }
+}

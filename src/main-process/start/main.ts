@@ -1,0 +1,24 @@
+import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
+import { dataFolder } from './folders.ts'
+
+/**
+ * The first thing of all is to be the only one on the data folder: a second start opens nothing, hands over what it
+ * was asked to open and ends. So nothing heavy may be imported above.
+ */
+const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }
+const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
+
+/** Launches that come before the program can take them. */
+const waiting: LaunchArguments[] = []
+let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
+
+const claimed = isTest ? 'first' : await claimInstance(dataFolder(), launch, (later) => take(later))
+if (claimed === 'handed over') {
+  console.log('[Main] Yorv is already running; handing off to it and quitting.')
+  process.exit()
+}
+
+const { startProgram } = await import('./program.ts')
+const program = await startProgram(launch)
+take = program.handleLaunch
+for (const later of waiting) program.handleLaunch(later)

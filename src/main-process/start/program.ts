@@ -1,0 +1,242 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { createDesktop, type Keystore } from '#desktop'
+import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
+import type { LaunchArguments } from '#desktop/system/instance.ts'
+import { createChannels } from '../channels/index.ts'
+import { openIndexDatabase } from '../database/index.ts'
+import { createTaskReader } from '../indexing/task-exclusion.ts'
+import { createAssetHandler, type PageServer, startPageServer } from '../pages/index.ts'
+import { createMainTranslator, createSettingsStore } from '../settings/index.ts'
+import { createBridgeServices } from '../shell/bridge-services.ts'
+import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
+import { createLaunchLog } from '../shell/launch-log.ts'
+import { createMarkdownOpenQueue, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
+import { createMenuHost } from '../shell/menu-host.ts'
+import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
+import { createWindows, MAIN_WINDOW } from '../shell/windows.ts'
+import { createLockedFileApi } from '../vault/files/index.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
+import { createProtectionSessions } from '../vault/protection/index.ts'
+import type { Context } from './context.ts'
+import { wireDatabase } from './database-observers.ts'
+import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
+import { quitSteps } from './quit-steps.ts'
+import { readySteps } from './ready-steps.ts'
+import { registrars } from './registrars.ts'
+import { createSyncWriteMarks } from './sync-write-marks.ts'
+
+/** All that the steps of start and end may need. */
+export interface Services extends Context {
+  tray: ProgramTray
+  spelling: Spelling
+  server: PageServer
+  setLanguage(code: string): void
+}
+
+const isTest = Boolean(process.env.YORV_TEST_USER_DATA_PATH)
+
+/**
+ * Starts everything in its order. The browser takes longest, so it comes first and boots while the database opens;
+ * nothing on the way to the first window waits for the network or another program.
+ */
+export async function startProgram(launch: LaunchArguments) {
+  process.on('uncaughtException', (error) => console.error('[Main] Uncaught exception:', error))
+  process.on('unhandledRejection', (reason, promise) =>
+    console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason),
+  )
+
+  const root = programFolder()
+  const folder = dataFolder()
+  mkdirSync(folder, { recursive: true })
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
+  const packaged = !process.env.YORV_DEV
+  const icon = join(root, 'assets/icons/icon.png')
+
+  let quitting = false
+  let keystore: Keystore | undefined
+  const settings = createSettingsStore({
+    folder,
+    keystore: {
+      available: () => keystore?.available() ?? false,
+      seal: (text) => keystore!.seal(text),
+      unseal: (sealed) => keystore!.unseal(sealed),
+    },
+    announceSynced: () => pages.broadcast('settings-synced'),
+  })
+
+  const menus = createMenuHost()
+  const spelling = createSpelling({ wordsFile: join(folder, 'dictionary.txt') })
+  const { registry: channels, pages, connect } = createChannels(
+    createBridgeServices({ spelling, menus, windows: () => windows, translate: () => translate }),
+  )
+
+  let opened!: () => void
+  const handlersReady = new Promise<void>((resolve) => {
+    opened = resolve
+  })
+  const server = await startPageServer({
+    pageFrom: join(root, 'dist/page'),
+    bridgeFile: join(root, 'dist/bridge/bridge.js'),
+    assets: createAssetHandler({ getVaultPath: () => getVaultPath() }),
+    channels: { connect },
+    ready: handlersReady,
+  })
+  const starting = createDesktop({
+    port: server.port,
+    entry: ({ id, path }) => server.entrance(withWindow(path, id)).slice(server.origin.length),
+    profile: join(folder, 'chromium'),
+    test: isTest,
+    firstWindow: MAIN_WINDOW,
+    gpu: !launch.argv.includes('--graphics-safe-mode') && settings.getSetting('advanced.hardwareAcceleration', true),
+    icon,
+  })
+
+  const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
+  const { getPreference, setPreference } = index
+  const getVaultPath = () => getPreference('vaultPath') || null
+  if (!/^[\w-]{8,80}$/.test(getPreference('sync.client_instance_id') ?? '')) {
+    setPreference('sync.client_instance_id', randomUUID())
+  }
+  const db = wireDatabase(index.getDb(), pages, () => null)
+
+  const desktop = await starting
+  keystore = desktop.keystore
+  const { translate, setLanguage } = createMainTranslator()
+  const marks = createSyncWriteMarks()
+  const launchLog = createLaunchLog({ folder, version, packaged })
+  const windows = createWindows({
+    desktop,
+    pages,
+    isQuitting: () => quitting,
+    mainWindowClosed() {
+      if (tray.getTray()) return 'hide'
+      void quit()
+      return 'quit'
+    },
+    reports: { setCrashWindowState() {}, reportDesktopError() {} },
+    logLaunch: launchLog.logLaunchEvent,
+    attachLaunchLog: launchLog.attachLaunchEventLog,
+  })
+  const context: Context = {
+    channels,
+    pages,
+    desktop,
+    dataFolder: folder,
+    platformDataFolder: platformDataFolder(),
+    programFolder: root,
+    version,
+    packaged,
+    getVaultPath,
+    assertInsideVault(path, vault = getVaultPath()) {
+      if (!isPathInside(path, vault)) throw new Error('Access denied: path is outside the vault')
+    },
+    index,
+    getDb() {
+      if (!db) throw new Error('CallbackDb not initialized')
+      return db
+    },
+    getMainPage: () => pages.main(),
+    pendingRenames: new Set(),
+    ...marks,
+    settings,
+    getSetting: settings.getSetting,
+    setPreference,
+    getPreference,
+    translate,
+    windows,
+    protection: createProtectionSessions(createLockedFileApi(), getVaultPath),
+    launchLog,
+    popupMenu: menus.popupMenu,
+    isQuitting: () => quitting,
+    quit: () => void quit(),
+  }
+
+  const tray = createProgramTray({ desktop, windows, translate, icon: join(root, 'assets/icons/tray.png') })
+  const services: Services = { ...context, tray, spelling, server, setLanguage }
+
+  const openQueue = createMarkdownOpenQueue({
+    deliver(paths) {
+      const page = pages.main()
+      page?.send('open-markdown-files', paths)
+      return page !== null
+    },
+    onOpenRequested: () => windows.showMainWindow(),
+  })
+  const handleDeepLink = createDeepLinkHandler({ windows, handleAcquisitionHandoff: () => {} })
+
+  /** What the command line of a launch asks for: a link, notes, or a folder of notes. */
+  function openArguments({ cwd, argv }: LaunchArguments) {
+    const link = findDeepLink(argv)
+    if (link) handleDeepLink(link)
+    openQueue.enqueue(argv, (argument) => resolveMarkdownArgument(argument, cwd) ?? resolveFolder(argument, cwd))
+  }
+
+  channels.listen('markdown-file-open-ready', (page) => {
+    if (page.mode !== 'main') return
+    windows.markMainReady()
+    openQueue.markRendererReady()
+    page.onGone(() => openQueue.markRendererLoading())
+  })
+  channels.listen('language-changed', (_page, code) => {
+    setLanguage(code)
+    tray.rebuildTrayMenu()
+  })
+  for (const register of registrars) register(context)
+  opened()
+
+  const testVault = process.env.YORV_TEST_VAULT_PATH
+  if (testVault && existsSync(testVault)) setPreference('vaultPath', testVault)
+
+  async function quit() {
+    if (quitting) return
+    quitting = true
+    await runSteps(quitSteps, services)
+    process.exit()
+  }
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
+  desktop.onGone(() => {
+    if (!quitting) windows.showMainWindow('startup')
+  })
+
+  openArguments(launch)
+  if (desktop.kind === 'browser') {
+    console.log(`There is no display here. Open Yorv in a browser on this machine:\n${server.browserEntrance()}`)
+  }
+  await runSteps(readySteps, services)
+
+  return {
+    /** Another launch handed its arguments over; false once it should start on its own. */
+    handleLaunch(later: LaunchArguments): boolean {
+      if (quitting) return false
+      windows.showMainWindow()
+      openArguments(later)
+      return true
+    },
+  }
+}
+
+async function runSteps(steps: [name: string, run: (services: Services) => unknown][], services: Services) {
+  for (const [name, run] of steps) {
+    try {
+      await run(services)
+    } catch (error) {
+      console.error(`[Main] The step "${name}" failed:`, error)
+    }
+  }
+}
+
+function resolveFolder(argument: string, cwd: string): string | null {
+  if (!argument || argument.startsWith('-')) return null
+  const path = resolve(cwd, argument)
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ? path : null
+}
+
+/** The window's id travels in its address, so that its page's requests are known to be its own. */
+function withWindow(path: string, id: string): string {
+  const [at, query] = path.split('?')
+  const search = new URLSearchParams(query)
+  search.set('window', id)
+  return `${at}?${search}`
+}

@@ -1,0 +1,12 @@
+import type { Services } from './program.ts'
+
+/** How the program ends, in this order. */
+export const quitSteps: [name: string, run: (services: Services) => unknown][] = [
+  ['tray', ({ tray }) => tray.destroyTray()],
+  ['quick capture', ({ windows }) => windows.destroyQuickCaptureWindow()],
+  ['shortcuts', ({ desktop }) => desktop.unregisterShortcuts()],
+  ['spelling', ({ spelling }) => spelling.stop()],
+  ['windows', ({ desktop }) => desktop.close()],
+  ['page server', ({ server }) => server.close()],
+  ['index database', ({ index }) => index.getDb().close()],
+]

@@ -1,0 +1,66 @@
+import type { Services } from './program.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+
+function cleanOrphanedTasks({ index }: Services, when = '') {
+  try {
+    const count = index.cleanupOrphanedItems(30)
+    if (count > 0) console.log(`[Tasks] Cleaned up ${count} orphaned tasks${when}`)
+  } catch (error) {
+    console.error('[Tasks] Error cleaning orphaned tasks:', error)
+  }
+}
+
+/** What happens once there is a desktop, in this order. A step that fails is logged, and the next one runs. */
+export const readySteps: [name: string, run: (services: Services) => unknown][] = [
+  [
+    'language',
+    ({ getSetting, setLanguage }) => {
+      const language = getSetting('appearance.language', 'auto')
+      if (language !== 'auto') setLanguage(language)
+    },
+  ],
+  ['main window', ({ windows }) => windows.createMainWindow()],
+  ['plaintext secrets', ({ settings }) => settings.migratePlaintextSecrets()],
+  ['tray', ({ tray }) => tray.createTray()],
+  [
+    'orphaned tasks',
+    (services) => {
+      cleanOrphanedTasks(services, ' on startup')
+      setInterval(cleanOrphanedTasks, DAY, services).unref()
+    },
+  ],
+  ['global shortcuts', registerShortcuts],
+]
+
+async function registerShortcuts({ desktop, windows }: Services) {
+  const mac = process.platform === 'darwin'
+  const shortcuts: [keys: string, run: () => void, refused: string][] = [
+    [
+      mac ? 'Ctrl+Shift+N' : 'Alt+Shift+N',
+      () => void windows.openCapture('quickCapture'),
+      '[Main] Failed to register quick capture shortcut',
+    ],
+    [
+      mac ? 'Ctrl+Shift+J' : 'Alt+Shift+J',
+      () => void windows.openCapture('jot'),
+      '[Main] Failed to register scratchpad jot shortcut',
+    ],
+    [
+      mac ? 'Cmd+Option+G' : 'Ctrl+Alt+G',
+      () => {
+        windows.showMainWindow()
+        windows.sendWhenReady('trigger-gsd-mode')
+      },
+      '[Main] Failed to register GSD mode shortcut',
+    ],
+    [
+      'Ctrl+Shift+Y',
+      () => void windows.openCapture('taskCapture'),
+      '[Main] Failed to register task quick-capture shortcut',
+    ],
+  ]
+  for (const [keys, run, refused] of shortcuts) {
+    if ((await desktop.registerShortcut(keys, run)) !== 'set') console.warn(refused)
+  }
+}

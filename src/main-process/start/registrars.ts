@@ -1,0 +1,16 @@
+import { registerRuntimeBridge } from '../runtime/index.ts'
+import { registerWindowHandlers } from '../shell/window-channels.ts'
+import { registerContextMenuHandlers } from '../shell/context-menus.ts'
+import { registerFindInFilesHandlers } from '../vault/find/index.ts'
+import type { Context } from './context.ts'
+import { registerStartHandlers } from './start-channels.ts'
+
+/** Each registers all of its channels at once, in this order, before a page may ask. */
+export const registrars: ((context: Context) => void)[] = [
+  registerFindInFilesHandlers,
+  ({ channels, settings }) => settings.registerSettingsIpc(channels),
+  registerRuntimeBridge,
+  registerWindowHandlers,
+  registerContextMenuHandlers,
+  registerStartHandlers,
+]

@@ -1,0 +1,10 @@
+import type { Context } from './context.ts'
+
+/** Small channels that belong to nobody else. */
+export function registerStartHandlers({ channels, desktop }: Context) {
+  channels.handle('clipboard-read-text', () => desktop.clipboard.readText().catch(() => ''))
+  channels.handle('clipboard-write-text', async (_page, text) => {
+    await desktop.clipboard.writeText(String(text))
+    return true as const
+  })
+}
