@@ -60,10 +60,14 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   const fullText = createFullTextRepository(connection)
 
   setTimeout(() => {
-    if (!connection.open) return
-    scope.step(notes.backfillBuckets).catch((error) => console.error('[Database] Bucket backfill failed:', error))
-    resumeFullTextMoves(connection).catch((error) => console.error('[Database] Full-text move failed:', error))
+    afterStart().catch((error) => console.error('[Database] Work after the start failed:', error))
   }, 0)
+  async function afterStart(): Promise<void> {
+    await scope.step(() => {
+      if (connection.open) notes.backfillBuckets()
+    })
+    if (connection.open) await resumeFullTextMoves(connection)
+  }
 
   return {
     /** The one connection. */

@@ -1,0 +1,161 @@
+import Database from 'better-sqlite3'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ensureConflictJournalColumns } from './column-upgrades.ts'
+import { getTransactionScope } from './index-scope.ts'
+import { INDEX_MIGRATIONS } from './migrations.ts'
+import { openConnection } from './open-connection.ts'
+import { getSchemaVersion, runMigrations } from './schema-version.ts'
+import type { Connection } from './types.ts'
+
+let folder: string
+let file: string
+const opened: Connection[] = []
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'index-'))
+  file = join(folder, 'yorv.db')
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  for (const connection of opened.splice(0)) connection.close()
+  rmSync(folder, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+function open(name = file): Connection {
+  const connection = openConnection(name)
+  opened.push(connection)
+  return connection
+}
+
+/** A file as an older version left it. */
+function writeOldFile(version: number, sql: string): void {
+  const connection = new Database(file)
+  connection.exec(sql)
+  connection.pragma(`user_version = ${version}`)
+  connection.close()
+}
+
+const applied = () => vi.mocked(console.log).mock.calls.map(([line]) => line)
+const schema = (connection: Connection) =>
+  connection.prepare('SELECT type, name, tbl_name, sql FROM sqlite_master ORDER BY type, name').all()
+const columnsOf = (connection: Connection) =>
+  Object.fromEntries(
+    (connection.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
+      .toSorted()
+      .map((table) => [
+        table,
+        (connection.pragma(`table_info(${table})`) as { name: string }[]).map(({ name }) => name).toSorted(),
+      ]),
+  )
+
+test('a new file gets the whole schema, and the next start changes nothing', () => {
+  const first = open()
+  const counts = first
+    .prepare(
+      `SELECT count(*) FILTER (WHERE type = 'table' AND name NOT LIKE 'notes_fts%' AND name NOT LIKE 'sqlite_%'),
+        count(*) FILTER (WHERE name LIKE 'idx_%') FROM sqlite_master`,
+    )
+    .raw()
+    .get()
+  expect([counts, getSchemaVersion(first)]).toEqual([[34, 51], 23])
+  expect(applied()).toEqual(INDEX_MIGRATIONS.map(({ version, name }) => `[db-migrations] applied v${version} ${name}`))
+  const before = schema(first)
+  expect(schema(open())).toEqual(before)
+  expect(applied()).toHaveLength(23)
+})
+
+test('a file of the first version keeps its notes and tasks and gains all columns', () => {
+  writeOldFile(
+    0,
+    `CREATE TABLE notes (path TEXT PRIMARY KEY, title TEXT, created INTEGER, modified INTEGER,
+      quick_capture INTEGER DEFAULT 0);
+    INSERT INTO notes VALUES ('/v/a.md', 'a', 1, 2, 1), ('/v/b.md', 'b', 1, 2, 0);
+    CREATE TABLE action_items (id TEXT PRIMARY KEY, note_path TEXT NOT NULL, content_hash TEXT NOT NULL,
+      line_number INTEGER, text TEXT NOT NULL, status TEXT DEFAULT 'open', checked INTEGER DEFAULT 0, priority TEXT,
+      due_date TEXT, created_at TEXT NOT NULL, started_at TEXT, completed_at TEXT, updated_at TEXT NOT NULL,
+      original_note_path TEXT);
+    INSERT INTO action_items (id, note_path, content_hash, text, status, created_at, updated_at) VALUES
+      ('3', '/v/a.md', 'h', 'Copied @task:abcd1234', 'open', '', ''),
+      ('1', '/v/a.md', 'h', 'Pay #home @task:abcd1234', 'open', '', ''),
+      ('2', '/v/a.md', 'h', 'Long @task:ABCDEFGHIJ', 'done', '', ''),
+      ('4', '/v/a.md', 'h', 'Gone @task:zzzzzzzz', 'orphaned', '', '');
+    CREATE TABLE audio_recordings (id TEXT PRIMARY KEY, note_path TEXT NOT NULL, file_path TEXT NOT NULL,
+      duration_ms INTEGER NOT NULL, size_bytes INTEGER NOT NULL, mime_type TEXT NOT NULL, recorded_at INTEGER NOT NULL,
+      device_id TEXT, transcript_status TEXT NOT NULL DEFAULT 'pending', transcript_provider TEXT,
+      transcript_completed_at INTEGER, transcript_error TEXT)`,
+  )
+  const connection = open()
+  expect(connection.prepare('SELECT path, lifecycle_override, state FROM notes').all()).toEqual([
+    { path: '/v/a.md', lifecycle_override: 'inbox', state: 'Active' },
+    { path: '/v/b.md', lifecycle_override: null, state: 'Active' },
+  ])
+  expect(connection.prepare('SELECT id, task_id, clean_text FROM action_items ORDER BY id').all()).toEqual([
+    { id: '1', task_id: 'abcd1234', clean_text: 'Pay' },
+    { id: '2', task_id: 'ABCDEFGH', clean_text: expect.stringMatching(/^Long/) },
+    { id: '3', task_id: null, clean_text: 'Copied' },
+    { id: '4', task_id: null, clean_text: null },
+  ])
+  expect(columnsOf(connection)).toEqual(columnsOf(open(':memory:')))
+})
+
+test('boards lose their foreign key, and sync states without a vault are dropped', () => {
+  writeOldFile(
+    5,
+    `CREATE TABLE notes (path TEXT PRIMARY KEY, title TEXT, created INTEGER, modified INTEGER);
+    CREATE TABLE kanban_boards (id TEXT PRIMARY KEY, note_path TEXT NOT NULL UNIQUE, name TEXT NOT NULL,
+      color TEXT, task_count INTEGER, created_at TEXT NOT NULL, updated_at TEXT NOT NULL,
+      FOREIGN KEY (note_path) REFERENCES notes(path));
+    CREATE TABLE sync_state (file_path TEXT PRIMARY KEY, blob_id TEXT NOT NULL, local_version INTEGER,
+      remote_version INTEGER, local_hash TEXT NOT NULL, last_synced_at INTEGER, sync_status TEXT);
+    INSERT INTO sync_state (file_path, blob_id, local_hash) VALUES ('a.md', 'blob', 'hash')`,
+  )
+  const connection = open()
+  connection.exec("INSERT INTO kanban_boards VALUES ('1', '/without/note', 'Board', 'blue', 0, '', '')")
+  expect(connection.prepare('SELECT count(*) FROM sync_state').pluck().get()).toBe(0)
+  expect(applied()).toHaveLength(18)
+})
+
+test('resolved conflicts count as reviewed, except local copies kept beside the original', () => {
+  writeOldFile(
+    22,
+    `CREATE TABLE sync_conflicts (id TEXT PRIMARY KEY, local_vault_path TEXT NOT NULL, remote_vault_id TEXT NOT NULL,
+      original_path TEXT NOT NULL, conflict_copy_path TEXT NOT NULL, original_kept TEXT NOT NULL,
+      file_kind TEXT NOT NULL, status TEXT NOT NULL, resolution TEXT, created_at INTEGER NOT NULL, resolved_at INTEGER);
+    INSERT INTO sync_conflicts VALUES
+      ('mine', '/v', 'r', 'a.md', 'a (sync conflict local 1).md', 'local', 'text', 'resolved', 'mine', 1, 5),
+      ('both', '/v', 'r', 'b.md', 'b (sync conflict local 1).md', 'local', 'text', 'resolved', 'both', 1, 6),
+      ('open', '/v', 'r', 'c.md', 'c (sync conflict local 1).md', 'local', 'text', 'unresolved', NULL, 1, NULL)`,
+  )
+  const reviewed = open().prepare('SELECT id, reviewed_at FROM sync_conflicts').raw().all()
+  expect(Object.fromEntries(reviewed as [string, number][])).toEqual({ mine: 5, both: null, open: null })
+})
+
+test('a failing migration leaves the file as it was and stops the later ones', () => {
+  const connection = new Database(':memory:')
+  opened.push(connection)
+  const create = (version: number, table: string) => ({
+    version,
+    name: table,
+    apply: (target: Connection) => void target.exec(`CREATE TABLE ${table} (id); ${table === 'bad' ? 'oops' : ''}`),
+  })
+  expect(() => runMigrations(connection, [create(3, 'late'), create(2, 'bad'), create(1, 'good')])).toThrow('syntax')
+  expect([Object.keys(columnsOf(connection)), getSchemaVersion(connection)]).toEqual([['good'], 1])
+  expect(vi.mocked(console.error).mock.calls[0]![0]).toBe('[db-migrations] FAILED v2 bad:')
+  expect(() => runMigrations(connection, [create(0, 'zero')])).toThrow('Migration version must be positive, got 0')
+})
+
+test('the conflict journal of an older file gains its review columns', async () => {
+  const connection = open(':memory:')
+  const expected = columnsOf(connection)
+  connection.exec(`DROP TABLE sync_conflict_resolution_history;
+    ALTER TABLE sync_conflict_resolution_journal DROP COLUMN review_reason;
+    ALTER TABLE sync_conflict_resolution_journal DROP COLUMN attempt_id`)
+  await ensureConflictJournalColumns(getTransactionScope(connection))
+  expect(columnsOf(connection)).toEqual(expected)
+})

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getTransactionScope } from './index-scope.ts'
+import { openIndexDatabase, type IndexDatabase } from './index.ts'
+import type { Connection } from './types.ts'
+
+let database: IndexDatabase
+let connection: Connection
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  database = openIndexDatabase(':memory:')
+  connection = database.getDb()
+})
+
+afterEach(() => {
+  connection.close()
+  vi.restoreAllMocks()
+})
+
+const insertText = (path: string, title: string, content: string) =>
+  connection.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, content)
+
+/** A note with a row in every table that can name it. */
+function addNote(path: string, title: string): void {
+  database.upsertNote({ path, title, created: 5, modified: 6, lifecycle_override: 'idle' })
+  insertText(path, title, `secret of ${title}`)
+  database.updateTagsForNote(path, ['secret-tag'])
+  database.upsertAutoTag(path, 'secret-suggestion', 'words', 0.5)
+  database.rejectAutoTag(path, 'secret-suggestion')
+  database.upsertBoardTask({ id: path, notePath: path, contentHash: 'h', lineNumber: 1, text: 'secret', status: 'open' })
+  database.upsertNoteSummary(path, 'hash', 'secret')
+  database.addAttachment(path, 'a.png', '/v/Old/files/a.png', 'image', 1)
+  database.insertAudioRecording({
+    id: path,
+    note_path: path,
+    file_path: '/v/Old/files/a.webm',
+    duration_ms: 1,
+    size_bytes: 1,
+    mime_type: 'audio/webm',
+    recorded_at: 1,
+  })
+  database.setEventNoteLink(path, path)
+  database.upsertKanbanBoard({ id: path, notePath: path, name: 'Board', color: 'blue', taskCount: 0 })
+  database.setKanbanTaskOrder(path, [{ taskHash: 'h', columnStatus: 'open', position: 0 }])
+  database.setScratchpadPromoted(database.addScratchpadEntry('jotted').id, path)
+  connection.prepare("INSERT INTO backlinks VALUES (NULL, ?, ?, 'x', 'secret line', 1)").run(path, path)
+  connection.prepare("INSERT INTO voice_insights VALUES (?, 1, ?, 'secret', '', '', '', '', '', 1)").run(path, path)
+  connection
+    .prepare("INSERT INTO audit_log VALUES (NULL, 1, 'action_items', 'INSERT', NULL, 'local', ?)")
+    .run(JSON.stringify(['id', path, 'secret']))
+}
+
+/** Every row as text, without the ids that are paths here. */
+function dump(): string {
+  const tables = connection
+    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%fts_%' AND name <> 'audit_log'")
+    .pluck()
+    .all() as string[]
+  const rowsOf = (table: string) => connection.prepare(`SELECT * FROM ${table}`).all() as Record<string, unknown>[]
+  const lines = tables.flatMap((table) =>
+    rowsOf(table).map(({ id: _, event_id: _event, recording_id: _recording, ...row }) => table + JSON.stringify(row)),
+  )
+  return lines.join('\n')
+}
+
+test('a renamed folder takes every row of its notes along', async () => {
+  addNote('/v/Old/a.md', 'a')
+  addNote('/v/Old', 'Old')
+  addNote('/v/Older/b.md', 'b')
+  const expected = dump().replaceAll('/v/Old/', '/v/New %_/').replaceAll('"/v/Old"', '"/v/New %_"')
+  await database.moveNotePaths('/v/Old', '/v/New %_')
+  const sorted = (text: string) => text.replaceAll('"title":"New %_"', '"title":"Old"').split('\n').toSorted()
+  expect(sorted(dump())).toEqual(sorted(expected))
+
+  const rows = dump()
+  await database.moveNotePaths('/v/Old', '/v/New %_')
+  expect(dump()).toBe(rows)
+})
+
+test('every column that holds a path is moved, or stays by choice', async () => {
+  const stays = /^(sync_\w+\.|notes|action_items\.original_note_path|inbox_capture_blobs\.local_path)/
+  const columns = connection
+    .prepare(
+      `SELECT tables.name || '.' || columns.name FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
+      WHERE tables.type = 'table' AND columns.name LIKE '%path%'`,
+    )
+    .pluck()
+    .all() as string[]
+  addNote('/v/a.md', 'a')
+  connection.exec(`
+    INSERT INTO inbox_captures (id, kind, source, raw_input, canonical_id, title, preview_json, actions_json,
+      object_json, captured_at, last_seen_at, promoted_note_path, created_at, updated_at)
+    VALUES ('1', '', '', '', '', '', '', '', '', '', '', '/v/a.md', 1, 1);
+    UPDATE note_attachments SET file_path = '/v/a.md';
+    UPDATE audio_recordings SET file_path = '/v/a.md'`)
+  await database.moveNotePaths('/v/a.md', '/v/b.md')
+  const notMoved = columns.filter((column) => {
+    const [table, name] = column.split('.')
+    return !stays.test(column) && connection.prepare(`SELECT ${name} FROM ${table}`).pluck().get() !== '/v/b.md'
+  })
+  expect(notMoved).toEqual([])
+})
+
+test('the database forgets the text of a note that is being encrypted, but not its pin and files', async () => {
+  addNote('/v/a.md', 'a')
+  await database.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
+  const everything = dump() + JSON.stringify(database.exportAuditLog())
+  expect(everything).not.toContain('secret of')
+  expect(everything.replaceAll('secret-tag', '')).not.toContain('secret')
+  expect(database.getNote('/v/a.md.locked')).toMatchObject({ lifecycle_override: 'idle' })
+  expect(database.getAttachmentsForNote('/v/a.md.locked')).toHaveLength(1)
+  expect(database.getAudioRecordingsForNote('/v/a.md.locked')).toHaveLength(1)
+})
+
+test('the texts of a large folder follow in turns, wherever it has moved meanwhile', async () => {
+  const names = Array.from({ length: 90 }, (_, number) => `note ${number}.md`)
+  for (const name of names) {
+    database.upsertNote({ path: `/v/One/${name}`, title: name, created: 1, modified: 1 })
+    insertText(`/v/One/${name}`, name, 'text')
+  }
+  connection.exec('UPDATE notes SET indexed_modified = 1')
+  await database.moveNotePaths('/v/One', '/v/Two')
+  connection.exec("DELETE FROM notes_fts WHERE path = '/v/One/note 89.md'")
+  await database.moveNotePaths('/v/Two', '/v/Three')
+  await vi.waitFor(() => expect(connection.prepare('SELECT count(*) FROM preferences').pluck().get()).toBe(0))
+  await getTransactionScope(connection).step(() => {})
+
+  const found = connection.prepare('SELECT path FROM notes_fts').pluck().all() as string[]
+  expect(found.toSorted()).toEqual(names.slice(0, 89).map((name) => `/v/Three/${name}`).toSorted())
+  expect(connection.prepare('SELECT path FROM notes WHERE indexed_modified IS NULL').pluck().all()).toEqual([
+    '/v/Three/note 89.md',
+  ])
+})
