@@ -1,6 +1,6 @@
 // Builds what changed: the page (dist/page), the main process (dist/main), its helper processes
 // (dist/processes) and the bridge script. `node scripts/build.js main` builds one of them.
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { builtinModules } from 'node:module'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -44,7 +44,7 @@ const nodeConfig = (name, input) => ({
   build: {
     ssr: true,
     target: 'node20',
-    outDir: join(root, 'dist', name),
+    outDir: join(root, 'dist', `.${name}`),
     emptyOutDir: true,
     minify: false,
     rollupOptions: {
@@ -54,6 +54,16 @@ const nodeConfig = (name, input) => ({
     },
   },
 })
+
+/** Built aside and put in place at once: a program that runs meanwhile may start a helper process at any time. */
+async function buildNode(name, input) {
+  await build(nodeConfig(name, input))
+  const at = join(root, 'dist', name)
+  rmSync(`${at}.old`, { recursive: true, force: true })
+  if (existsSync(at)) renameSync(at, `${at}.old`)
+  renameSync(join(root, 'dist', `.${name}`), at)
+  rmSync(`${at}.old`, { recursive: true, force: true })
+}
 
 export const bridgeConfig = () => ({
   ...common,
@@ -68,8 +78,8 @@ export const bridgeConfig = () => ({
 
 export async function buildAll(parts = ['main', 'processes', 'bridge', 'page']) {
   const jobs = {
-    main: () => build(nodeConfig('main', { main: join(root, 'src/main-process/start/main.ts') })),
-    processes: () => build(nodeConfig('processes', processEntries())),
+    main: () => buildNode('main', { main: join(root, 'src/main-process/start/main.ts') }),
+    processes: () => buildNode('processes', processEntries()),
     bridge: () => build(bridgeConfig()),
     page: () => build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') }),
   }

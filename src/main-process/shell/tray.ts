@@ -45,6 +45,17 @@ export function createProgramTray({ desktop, windows, translate, icon }: TrayDep
     tray = null
   }
 
+  async function placeTray() {
+    const created = await desktop.createTray({ icon, tooltip: 'Yorv', menu: menu(), click: openQuickCapture }, (now) => {
+      present = wanted && now
+      // A panel that starts later than Yorv: only a new request gives a handle on the icon.
+      if (present && !tray) void placeTray()
+    })
+    if (!wanted) return created?.destroy()
+    tray = created
+    present ||= created !== null
+  }
+
   return {
     async createTray() {
       if (!existsSync(icon)) {
@@ -52,15 +63,7 @@ export function createProgramTray({ desktop, windows, translate, icon }: TrayDep
         return
       }
       wanted = true
-      const created = await desktop.createTray(
-        { icon, tooltip: 'Yorv', menu: menu(), click: openQuickCapture },
-        (now) => {
-          present = wanted && now
-        },
-      )
-      if (!wanted) return created?.destroy()
-      tray = created
-      present ||= created !== null
+      await placeTray()
     },
     rebuildTrayMenu: () => tray?.setMenu(menu()),
     destroyTray,
