@@ -38,13 +38,16 @@ function processEntries() {
 
 const common = { root, logLevel: 'warn', configFile: false, resolve: { alias: aliases } }
 
+/** A folder of this build alone, since tests and the program may be built at the same time. */
+const aside = (name) => join(root, 'dist', `.${name}-${process.pid}`)
+
 const nodeConfig = (name, input) => ({
   ...common,
   ssr: { noExternal: true, external },
   build: {
     ssr: true,
     target: 'node20',
-    outDir: join(root, 'dist', `.${name}`),
+    outDir: aside(name),
     emptyOutDir: true,
     minify: false,
     rollupOptions: {
@@ -59,10 +62,10 @@ const nodeConfig = (name, input) => ({
 async function buildNode(name, input) {
   await build(nodeConfig(name, input))
   const at = join(root, 'dist', name)
-  rmSync(`${at}.old`, { recursive: true, force: true })
-  if (existsSync(at)) renameSync(at, `${at}.old`)
-  renameSync(join(root, 'dist', `.${name}`), at)
-  rmSync(`${at}.old`, { recursive: true, force: true })
+  const old = `${aside(name)}.old`
+  if (existsSync(at)) renameSync(at, old)
+  renameSync(aside(name), at)
+  rmSync(old, { recursive: true, force: true })
 }
 
 export const bridgeConfig = () => ({
