@@ -31,9 +31,12 @@ const addCapture = (id: string) => db.run(capture(id).sql, capture(id).params)
 const setTitle = (title: string, canonicalId: string) =>
   db.run('UPDATE inbox_captures SET title = ? WHERE canonical_id = ?', [title, canonicalId])
 const all = (sql: string) => connection.prepare(sql).all()
-/** Observers queue their own writes; a step waits for those queued before it. */
+/** Observers queue their own writes, some on the next turn; a step waits for those queued before it. */
 async function settled() {
-  for (let turn = 0; turn < 3; turn++) await getTransactionScope(connection).step(() => {})
+  for (let turn = 0; turn < 3; turn++) {
+    await new Promise((resolve) => setImmediate(resolve))
+    await getTransactionScope(connection).step(() => {})
+  }
 }
 
 test('successful writes are reported, with the changes they made', async () => {

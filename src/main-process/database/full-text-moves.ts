@@ -41,7 +41,7 @@ function moveRows(connection: Connection, oldPath: string, newPath: string): num
   return rows.length
 }
 
-/** For use inside the transaction that moves everything else. Answers whether rows are left for `finishFullTextMove`. */
+/** Part of the transaction that moves everything else. Answers whether rows are left for `finishFullTextMove`. */
 export function beginFullTextMove(connection: Connection, oldPath: string, newPath: string): boolean {
   // An unfinished earlier move may be on its way to a place that moves now.
   connection

@@ -64,7 +64,7 @@ export async function moveNotePaths(
   { keepText = true }: MoveNotePathsOptions = {},
 ): Promise<void> {
   if (oldPath === newPath) return
-  const existing = (columns: PathColumn[]) => columns.filter(([table, column]) => columnExists(connection, table, column))
+  const existing = (columns: PathColumn[]) => columns.filter((column) => columnExists(connection, ...column))
   const run = (sql: string, params: object) => connection.prepare(sql).run(params).changes
 
   const textFollows = await getTransactionScope(connection).transaction(async () => {

@@ -1,10 +1,12 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import type { CallbackDb, Scope, WriteEvent, WriteObserver } from './types.ts'
+import type { CallbackDb, Scope, Statement, WriteEvent, WriteObserver } from './types.ts'
 
 const DAY_MS = 86_400_000
 const AUDIT_DAYS = 30
 const AUDIT_ROWS = 10_000
 const SHORTEST_PRUNE_INTERVAL_MS = 60_000
+const INSERT_AUDIT_ROW = `
+  INSERT INTO audit_log (timestamp, table_name, operation, row_id, source, details) VALUES (?, ?, ?, ?, ?, ?)`
 
 /** Tells when a record was queued to be sent to the other devices. */
 export function notifyStateSyncQueued(
@@ -53,12 +55,24 @@ function textOrNull(value: SqlValue | undefined): string | null {
 }
 
 /** Keeps a log of all writes. It must get the plain scope, or it would log its own. */
-export function createAuditObserver(scope: Pick<Scope, 'run'>): WriteObserver {
+export function createAuditObserver(scope: Pick<Scope, 'run' | 'runBatch'>): WriteObserver {
+  let waiting: Statement[] = []
   let sincePrune = 0
   let lastPrune = -Infinity
 
   const queue = (sql: string, params: SqlValue[], failure: string) => {
     scope.run(sql, params).catch((error) => console.error(failure, error))
+  }
+
+  // Together: a commit for each row would cost a large import as much as its own writes.
+  function write(params: SqlValue[]): void {
+    waiting.push({ sql: INSERT_AUDIT_ROW, params })
+    if (waiting.length > 1) return
+    setImmediate(() => {
+      const statements = waiting
+      waiting = []
+      scope.runBatch(statements).catch((error) => console.error('[AuditObserver] write failed:', error))
+    })
   }
 
   function prune(): void {
@@ -75,11 +89,8 @@ export function createAuditObserver(scope: Pick<Scope, 'run'>): WriteObserver {
   return (event) => {
     const { table, operation, params = [], received } = event
     if (table === 'audit_log' || table === 'notes_fts') return
-    queue(
-      'INSERT INTO audit_log (timestamp, table_name, operation, row_id, source, details) VALUES (?, ?, ?, ?, ?, ?)',
-      [Date.now(), table, operation, rowParameter(event)?.toString() ?? null, received ? 'sync' : 'local', toJson(params)],
-      '[AuditObserver] write failed:',
-    )
+    const rowId = rowParameter(event)?.toString() ?? null
+    write([Date.now(), table, operation, rowId, received ? 'sync' : 'local', toJson(params)])
     if (++sincePrune <= AUDIT_ROWS || Date.now() - lastPrune <= SHORTEST_PRUNE_INTERVAL_MS) return
     sincePrune = 0
     lastPrune = Date.now()
