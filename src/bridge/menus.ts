@@ -5,6 +5,8 @@ import {
   type EditCommand,
   MENU_EVENT,
   type MenuRequest,
+  QUESTION_EVENT,
+  type QuestionRequest,
 } from '#shared/channels/protocol.ts'
 import type { Connection } from './connection.ts'
 
@@ -86,6 +88,10 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
       run(item)
     }
     dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose } }))
+  })
+  on('bridge:question', ({ id, ...question }) => {
+    const answer = (button: number) => void ask('bridge:question-answer', id, button)
+    dispatchEvent(new CustomEvent<QuestionRequest>(QUESTION_EVENT, { detail: { ...question, answer } }))
   })
   on('bridge:application-menu', (items) => {
     applicationMenu = items

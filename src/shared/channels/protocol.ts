@@ -26,6 +26,7 @@ export interface BridgeRequests {
   'bridge:edit-menu': (clicked: ClickedText) => void
   'bridge:menu-choice': (id: string) => void
   /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
+  'bridge:question-answer': (id: number, button: number) => void
   'bridge:edit-command': (command: EditCommand) => void
 }
 
@@ -34,6 +35,14 @@ export interface BridgeEvents {
   'bridge:menu': BridgeMenuItem[]
   'bridge:application-menu': BridgeMenuItem[]
   'bridge:replace-word': string
+  'bridge:question': Question
+}
+
+export interface Question {
+  id: number
+  title: string
+  message: string
+  buttons: string[]
 }
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
@@ -58,6 +67,13 @@ export interface BridgeMenuItem {
 
 /** Sent to the window when a menu is to be shown; whoever draws it answers with the chosen item. */
 export const MENU_EVENT = 'yorv-menu'
+
+/** Sent to the window when the main process has a question; the first button is also the answer of Escape. */
+export const QUESTION_EVENT = 'yorv-question'
+
+export interface QuestionRequest extends Omit<Question, 'id'> {
+  answer(button: number): void
+}
 
 export interface MenuRequest {
   items: BridgeMenuItem[]

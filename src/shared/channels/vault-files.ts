@@ -1,27 +1,46 @@
 import { request } from './define.ts'
-import type { IpcResult } from './results.ts'
+import type { FileInfo, IpcResult } from './results.ts'
+
+export type DirectoryEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>
+
+type Renamed = { success: true; newPath: string } | { success: false; error: string }
+type Created = { success: true; path: string } | { success: false; error: string }
+type Exported = { success: true; path: string } | { success: false; error?: string }
 
 /** Files, folders and exports of the vault. */
 export const vaultFilesChannels = {
   selectFolder: request<() => string | null>()('select-folder'),
+  /** True for a folder only. */
   pathExists: request<(path: string) => boolean>()('path-exists'),
-  createFreshVault: request<(request: { seedFiles: { name: string; content: string }[]; dirName?: string }) => IpcResult<{ path: string }>>()('create-fresh-vault'),
-  readDirectory: request<(...args: any[]) => unknown>()('read-directory'),
+  createFreshVault: request<(seedFiles: { name: string; content: string }[], dirName?: string) => Created>()(
+    'create-fresh-vault',
+  ),
+  readDirectory: request<(path: string) => DirectoryEntry[]>()('read-directory'),
   readFile: request<(path: string) => string | null>()('read-file'),
   writeFile: request<(path: string, content: string) => boolean>()('write-file'),
   deleteFile: request<(path: string) => IpcResult>()('delete-file'),
-  renameFile: request<(...args: any[]) => unknown>()('rename-file'),
-  createFolder: request<(...args: any[]) => unknown>()('create-folder'),
+  renameFile: request<(oldPath: string, newName: string) => Renamed>()('rename-file'),
+  createFolder: request<(parentPath: string, folderName: string) => Created>()('create-folder'),
   showInFinder: request<(path: string) => boolean>()('show-in-finder'),
-  showConfirmDialog: request<(request: { title: string; message: string; buttons?: string[] }) => number>()('show-confirm-dialog'),
-  moveFile: request<(...args: any[]) => unknown>()('move-file'),
-  importExternalFile: request<(...args: any[]) => unknown>()('import-external-file'),
+  showConfirmDialog: request<(question: { title: string; message: string; buttons?: string[] }) => number>()(
+    'show-confirm-dialog',
+  ),
+  /** Decrypts or encrypts a note that leaves or enters a protected folder. */
+  moveFile: request<(sourcePath: string, targetDir: string) => Renamed>()('move-file'),
+  importExternalFile: request<
+    (
+      sourcePath: string,
+      targetDir: string,
+    ) => { success: true; path: string; isDirectory?: boolean } | { success: false; error: string }
+  >()('import-external-file'),
   startNativeDrag: request<(path: string) => IpcResult>()('start-native-drag'),
-  listVaultFolders: request<(...args: any[]) => unknown>()('list-vault-folders'),
+  listVaultFolders: request<(vaultPath: string) => { success: boolean; folders: string[]; error?: string }>()(
+    'list-vault-folders',
+  ),
   listSystemFonts: request<() => { ok: boolean; fonts: string[]; error?: string }>()('list-system-fonts'),
-  exportToPdf: request<(...args: any[]) => unknown>()('export-to-pdf'),
-  exportPresentationPdf: request<(...args: any[]) => unknown>()('export-presentation-pdf'),
-  exportToHtml: request<(...args: any[]) => unknown>()('export-to-html'),
-  exportToMarkdown: request<(...args: any[]) => unknown>()('export-to-markdown'),
+  exportToPdf: request<(html: string, suggestedName: string) => Exported>()('export-to-pdf'),
+  exportPresentationPdf: request<(html: string, suggestedName: string) => Exported>()('export-presentation-pdf'),
+  exportToHtml: request<(html: string, suggestedName: string) => Exported>()('export-to-html'),
+  exportToMarkdown: request<(content: string, suggestedName: string) => Exported>()('export-to-markdown'),
   printNote: request<(html: string) => IpcResult>()('print-note'),
 }

@@ -1,0 +1,1 @@
+export { registerVaultFileHandlers } from './channels.ts'

@@ -1,0 +1,69 @@
+import { basename, dirname } from 'node:path'
+import { forwardSlashPath, isProtectionManifestPath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
+import type { FileApi } from '../files/index.ts'
+import { findProtectedRoot, type ProtectionSessions, readDecrypted, writeEncrypted } from '../protection/index.ts'
+
+export type MoveResult = { success: true; newPath: string } | { success: false; error: string }
+
+export interface MoveDependencies {
+  files: FileApi
+  sessions: ProtectionSessions
+  getVaultPath(): string | null
+  /** The plain move within one side of the boundary. */
+  move(source: string, targetFolder: string): Promise<MoveResult>
+  /** Takes the index's rows along before the watcher sees the old path go. */
+  moveIndexed(from: string, to: string, locked: boolean): Promise<void>
+}
+
+const refuse = (error: string): MoveResult => ({ success: false, error })
+
+/** Moves a file, decrypting or encrypting it when it leaves or enters a protected folder. */
+export async function moveAcrossProtection(
+  { files, sessions, getVaultPath, move, moveIndexed }: MoveDependencies,
+  source: string,
+  targetFolder: string,
+): Promise<MoveResult> {
+  const from = forwardSlashPath(source)
+  const boundary = getVaultPath() || dirname(from)
+  const sourceRoot = await findProtectedRoot(files, from, boundary)
+  const targetRoot = await findProtectedRoot(files, targetFolder, boundary)
+
+  if (sourceRoot?.rootPath === from) {
+    return targetRoot
+      ? refuse('Cannot move a protected item into a protected folder. Remove its protection first.')
+      : move(from, targetFolder)
+  }
+  if (sourceRoot?.rootPath === targetRoot?.rootPath) return move(from, targetFolder)
+
+  if (isProtectionManifestPath(from)) return refuse('This file is part of a protected folder and cannot be moved.')
+  const entry = await files.stat(from).catch(() => null)
+  if (!entry) return refuse('File not found')
+  if (entry.isDirectory) {
+    return refuse('Folders cannot cross a protected folder boundary yet. Move the notes individually.')
+  }
+  const sourceKey = sourceRoot && sessions.getProtectedRootKey(sourceRoot.rootPath)
+  const targetKey = targetRoot && sessions.getProtectedRootKey(targetRoot.rootPath)
+  if (sourceRoot && !sourceKey) return refuse('Unlock the protected folder before moving items out of it.')
+  if (targetRoot && !targetKey) return refuse('Unlock the protected folder before moving items into it.')
+
+  try {
+    const content = sourceKey ? await readDecrypted(files, sourceKey, from) : await files.readFileBytes(from)
+    const name = sourceKey ? stripLockedSuffix(basename(from)) : basename(from)
+    const to = `${forwardSlashPath(targetFolder)}/${name}${targetKey ? LOCKED_FILE_SUFFIX : ''}`
+    if (await files.exists(to)) return refuse('A file with that name already exists in the target folder')
+    if (targetKey) await writeEncrypted(files, targetKey, to, content)
+    else await files.writeFileBytesNoReplace(to, content)
+    // Saved meanwhile: what was copied is old, and deleting the source would lose the new words.
+    const now = await files.stat(from)
+    if (now.changeToken !== entry.changeToken) {
+      await files.deleteFile(to)
+      return refuse('Could not move this item across the protected folder boundary.')
+    }
+    await files.deleteFile(from)
+    await moveIndexed(from, to, Boolean(targetKey))
+    return { success: true, newPath: to }
+  } catch (error) {
+    console.error('[protected-files] boundary move failed:', error)
+    return refuse('Could not move this item across the protected folder boundary.')
+  }
+}

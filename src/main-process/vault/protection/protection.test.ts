@@ -1,0 +1,179 @@
+import { createDecipheriv } from 'node:crypto'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { argon2id } from 'hash-wasm'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { syncCrypto } from '../../crypto/index.ts'
+import { createLockedFileApi } from '../files/index.ts'
+import { createProtectedKeyslots } from './keyslots.ts'
+import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
+import { protectPath } from './protect.ts'
+import { createProtectionSessions } from './sessions.ts'
+import type { ProtectionFiles } from './types.ts'
+
+const files = createLockedFileApi()
+const password = 'correct horse'
+let vault: string
+
+beforeEach(async () => {
+  vault = await mkdtemp(join(tmpdir(), 'yorv-protection-'))
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => rm(vault, { recursive: true, force: true }))
+
+const write = async (name: string, text: string) => {
+  const path = join(vault, name)
+  await files.writeFile(path, text)
+  return path
+}
+const tree = async () => (await readdir(vault, { recursive: true })).sort()
+
+/** Reads a lock file with nothing of ours, as somebody would who only has the description of the format. */
+async function openByHand(path: string, secret: string): Promise<string> {
+  const bytes = await readFile(path)
+  expect(bytes.subarray(0, 9)).toEqual(Buffer.from('YORVLOCK\x02'))
+  const end = 13 + bytes.readUInt32LE(9)
+  const slot = JSON.parse(bytes.subarray(13, end).toString()).keyslot.password
+  const derived = await argon2id({
+    password: secret,
+    salt: Buffer.from(slot.saltBase64, 'base64'),
+    iterations: 3,
+    memorySize: 65536,
+    parallelism: 1,
+    hashLength: 64,
+    outputType: 'binary',
+  })
+  const open = (key: Uint8Array, sealed: Buffer) => {
+    const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12))
+    decipher.setAuthTag(sealed.subarray(-16))
+    return Buffer.concat([decipher.update(sealed.subarray(12, -16)), decipher.final()])
+  }
+  const key = open(derived.subarray(0, 32), Buffer.from(slot.wrappedKeyBase64, 'base64'))
+  return open(key, bytes.subarray(end)).toString()
+}
+
+test('a protected note is one sealed file that its password opens', async () => {
+  const note = await write('Diary.md', 'Dear diary')
+  const sealed = await protectPath(files, {
+    sourcePath: note,
+    password,
+    recoveryQuestions: [
+      { question: 'First pet?', answer: 'Mister  Whiskers' },
+      { question: 'Blank?', answer: ' ' },
+    ],
+  })
+  expect(sealed).toMatchObject({ success: true, path: `${note}.yorv-lock` })
+  expect(await tree()).toEqual(['Diary.md.yorv-lock'])
+  expect(await openByHand(`${note}.yorv-lock`, password)).toBe('Dear diary')
+  expect(await getInfo(files, `${note}.yorv-lock`, vault)).toMatchObject({ kind: 'file', questions: ['First pet?'] })
+
+  const target = { targetPath: `${note}.yorv-lock` }
+  expect(await unlock(files, { ...target, password: 'wrong horse' }, vault)).toEqual({
+    success: false,
+    error: PROTECTED_OPEN_FAILED_MESSAGE,
+  })
+  const opened = await unlock(files, { ...target, recoveryAnswers: [' mister WHISKERS '] }, vault)
+  expect(opened).toMatchObject({ success: true, kind: 'file' })
+  expect(await removeProtection(files, { ...target, password }, vault)).toMatchObject({ success: true, path: note })
+  expect(await readFile(note, 'utf8')).toBe('Dear diary')
+})
+
+test('what is saved while a folder is being sealed is sealed, too', async () => {
+  const note = await write('Private/Plan.md', 'old')
+  await write('Private/deep/Other.md', 'other')
+  let saved = false
+  const busy: ProtectionFiles = {
+    ...files,
+    async writeFileBytes(path, bytes) {
+      await files.writeFileBytes(path, bytes)
+      if (path.endsWith('Plan.md.yorv-lock') && !saved) {
+        saved = true
+        await writeFile(note, 'the last words')
+      }
+    },
+  }
+  expect(await protectPath(busy, { sourcePath: join(vault, 'Private'), password })).toMatchObject({ success: true })
+  expect(await tree()).toEqual([
+    'Private',
+    'Private/Plan.md.yorv-lock',
+    'Private/deep',
+    'Private/deep/Other.md.yorv-lock',
+    'Private/folder.yorv-keys',
+  ])
+  await removeProtection(files, { targetPath: join(vault, 'Private'), password }, vault)
+  expect(await readFile(note, 'utf8')).toBe('the last words')
+})
+
+test('when a plaintext cannot be deleted, everything is as before', async () => {
+  await write('Private/A.md', 'a')
+  await write('Private/B.md', 'b')
+  const before = await tree()
+  const stuck: ProtectionFiles = {
+    ...files,
+    deleteFile: (path) => (path.endsWith('B.md') ? Promise.reject(new Error('in use')) : files.deleteFile(path)),
+  }
+  expect(await protectPath(stuck, { sourcePath: join(vault, 'Private'), password })).toEqual({
+    success: false,
+    error: 'in use',
+  })
+  expect(await tree()).toEqual(before)
+  expect(await readFile(join(vault, 'Private/A.md'), 'utf8')).toBe('a')
+})
+
+test('only an open session reads and writes protected notes', async () => {
+  const note = await write('Private/Plan.md', 'secret')
+  const folder = join(vault, 'Private')
+  await protectPath(files, { sourcePath: folder, password })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const sessions = createProtectionSessions(files, () => vault)
+  const lock = `${note}.yorv-lock`
+
+  expect(await sessions.readProtectedFile(lock)).toEqual({ handled: true, content: 'This file is locked.' })
+  expect(await sessions.writeProtectedFile(lock, 'x')).toEqual({ handled: true, ok: false })
+  expect(await sessions.writeProtectedFile(note, 'in the clear')).toEqual({ handled: true, ok: false })
+  expect(await sessions.readProtectedFile(join(folder, 'folder.yorv-keys'))).toEqual({ handled: true, content: null })
+
+  const opened = await unlock(files, { targetPath: lock, password }, vault)
+  if (!opened.success) throw new Error(opened.error)
+  sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
+  expect(await sessions.writeProtectedFile(lock, 'changed')).toEqual({ handled: true, ok: true })
+  expect(await sessions.readProtectedFile(lock)).toEqual({ handled: true, content: 'changed' })
+
+  sessions.moveProtectedKeys(vault, `${vault}2`)
+  expect(sessions.listUnlockedProtectedRoots()).toEqual([`${vault}2/Private`])
+  sessions.forgetProtectedKeysUnder(`${vault}2/Private`)
+  expect(opened.dek).toEqual(new Uint8Array(32))
+})
+
+test('a container of the first form becomes a protected folder, and no path of it leads outside', async () => {
+  const key = syncCrypto.generateDataKey()
+  const slots = await createProtectedKeyslots(key, password)
+  const container = (relativePath: string) => {
+    const archive = {
+      version: 1,
+      rootName: 'Private',
+      rootIsDirectory: true,
+      protectedAt: '2024-01-01T00:00:00.000Z',
+      entries: [{ relativePath, isDirectory: false, contentBase64: btoa('old words') }],
+    }
+    const sealed = syncCrypto.sealEnvelope(key, new TextEncoder().encode(JSON.stringify(archive)))
+    const { password: slot } = slots
+    const ciphertextBase64 = Buffer.from(sealed).toString('base64')
+    return JSON.stringify({ version: 1, kind: 'yorv-protected-file', rootIsDirectory: true, password: slot, ciphertextBase64 })
+  }
+  const evil = await write('Evil.yorv-lock', container('../../escaped.md'))
+  expect(await unlock(files, { targetPath: evil, password }, vault)).toMatchObject({ success: false })
+  expect(await tree()).toEqual(['Evil.yorv-lock'])
+
+  const path = await write('Private.yorv-lock', container('deep\\Plan.md'))
+  const opened = await unlock(files, { targetPath: path, password }, vault)
+  expect(opened).toMatchObject({ success: true, kind: 'folder', rootPath: join(vault, 'Private'), formatVersion: 1 })
+  expect(await tree()).toEqual([
+    'Evil.yorv-lock',
+    'Private',
+    'Private/deep',
+    'Private/deep/Plan.md.yorv-lock',
+    'Private/folder.yorv-keys',
+  ])
+})
