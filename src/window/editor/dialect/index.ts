@@ -1,4 +1,13 @@
-export { changedRanges, getDocText, parseMarkdownDocument, syntaxTreeField } from './document-parse.ts'
+export { findBlockNodes, type BlockNode } from './block-nodes.ts'
+export {
+  changedRanges,
+  documentParsed,
+  getDocText,
+  parseAhead,
+  parsedDocument,
+  parseMarkdownDocument,
+  syntaxTreeField,
+} from './document-parse.ts'
 export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
 export { parseImageSizeAlt, parseStandaloneImage, type ImageSizeAlt, type StandaloneImage } from './images.ts'
 export { collectLinkReferences, normalizeLinkLabel } from './link-references.ts'
@@ -12,4 +21,5 @@ export {
   type PlainSyntaxNode,
   type TextRange,
 } from './syntax-nodes.ts'
+export { unitAfter, unitAt, unitsAround } from './text-units.ts'
 export { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'

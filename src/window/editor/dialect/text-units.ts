@@ -1,0 +1,46 @@
+import type { SyntaxNode, Tree } from '@lezer/common'
+import type { TextRange } from './syntax-nodes.ts'
+
+/**
+ * A unit is a block of the document, or an item of an outer list. Text from the start of one unit to the start of
+ * another can be read without the rest of the document.
+ */
+interface TextUnit {
+  /** The start of the line on which it begins. */
+  from: number
+  /** Where its own text begins, behind the indentation. */
+  start: number
+  kind: string
+}
+
+const isList = (node: SyntaxNode) => node.name === 'BulletList' || node.name === 'OrderedList'
+
+const lineStart = (text: string, position: number) => (position === 0 ? 0 : text.lastIndexOf('\n', position - 1) + 1)
+
+const unitOf = (node: SyntaxNode | null, text: string): TextUnit | null =>
+  node && { from: lineStart(text, node.from), start: node.from, kind: node.name }
+
+/** The last unit that starts at or before a position. */
+export function unitAt(tree: Tree, text: string, position: number): TextUnit | null {
+  const block = tree.topNode.childBefore(position + 1)
+  return unitOf(block && isList(block) ? (block.childBefore(position + 1) ?? block) : block, text)
+}
+
+/** The first unit that starts after a position. */
+export function unitAfter(tree: Tree, text: string, position: number): TextUnit | null {
+  let node = tree.topNode.childAfter(position)
+  if (node && isList(node)) {
+    let item = node.childAfter(position)
+    while (item && item.from <= position) item = item.nextSibling
+    if (item) return unitOf(item, text)
+    node = node.nextSibling
+  }
+  while (node && node.from <= position) node = node.nextSibling
+  return unitOf(node && isList(node) ? (node.firstChild ?? node) : node, text)
+}
+
+/** A range widened to whole units and the blank lines after them. */
+export const unitsAround = (tree: Tree, text: string, from: number, to: number): TextRange => ({
+  from: unitAt(tree, text, from)?.from ?? 0,
+  to: unitAfter(tree, text, to)?.from ?? tree.length,
+})

@@ -1,0 +1,245 @@
+import type { Tree } from '@lezer/common'
+import type { TextRange } from '#editor/dialect/index.ts'
+import { SpanRanges } from './span-ranges.ts'
+
+export interface InlineSpan extends TextRange {
+  kind: 'html' | 'comment' | 'math' | 'definition' | 'footnote' | 'inline-footnote'
+  /** What a widget shows: the source of HTML and comments, the TeX, the text of a footnote. */
+  content: string
+  /** An HTML block, or math between "$$". */
+  display: boolean
+  /** Of footnote definitions and references. */
+  label: string
+}
+
+export interface FoundSpans {
+  /** Also references whose label nobody defines. */
+  spans: InlineSpan[]
+  /** Math over several lines that was dropped, but whose text begins no other math. */
+  consumed: TextRange[]
+  /** A "$$" that nothing closes so far. */
+  openMath: number | null
+  /** Something that begins in the searched range ends here, possibly beyond it. */
+  reach: number
+}
+
+const frontMatter = /^\uFEFF?---\r?\n(?:[^]*?\n)??(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/
+
+/** The end of the front matter, 0 without one. */
+export const frontMatterEnd = (text: string) => (/^\uFEFF?---/.test(text) ? (frontMatter.exec(text)?.[0].length ?? 0) : 0)
+
+const protectedNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'URL', 'LinkTitle', 'Autolink', 'Image'])
+const singleTags = new Set(['br', 'hr', 'img'])
+const tagName = /[a-z][\w-]*/iy
+const closingTag = /<\/([a-z][\w-]*)\s*>/gi
+const definitionStart = /^ {0,3}\[\^([^\]\n]+)\]:[ \t]*/gm
+const indentedLine = /^(?: {2}|\t)[ \t]*\S/
+const blankText = /^[ \t]*$/
+
+/** Answers where something comes next; positions must not go back. Each search then runs over the text once. */
+function nextOf(text: string, searched: string): (from: number) => number {
+  let at = -1
+  return (from) => {
+    if (at < from) {
+      at = text.indexOf(searched, from)
+      if (at < 0) at = Infinity
+    }
+    return at
+  }
+}
+
+export function isEscaped(text: string, at: number): boolean {
+  let backslashes = 0
+  while (text[at - 1 - backslashes] === '\\') backslashes++
+  return backslashes % 2 === 1
+}
+
+export interface MathMatch extends TextRange {
+  source: string
+  display: boolean
+}
+
+/**
+ * Calls back for each "$...$" and "$$...$$" that begins in a range, in order; the text of one begins no other.
+ * Answers the position of a "$$" that nothing closes.
+ */
+export function matchMath(text: string, from: number, to: number, found: (math: MathMatch) => void): number | null {
+  const nextDollar = nextOf(text, '$')
+  let open: number | null = null
+  let at = nextDollar(from)
+  while (at < to) {
+    if (text[at + 1] === '$' && open === null) {
+      const close = text.indexOf('$$', at + 2)
+      if (close >= 0) {
+        found({ from: at, to: close + 2, source: text.slice(at + 2, close), display: true })
+        at = nextDollar(close + 2)
+        continue
+      }
+      open = at
+    }
+    const close = inlineMathEnd(text, at)
+    if (close.found) found({ from: at, to: close.at + 1, source: text.slice(at + 1, close.at), display: false })
+    at = nextDollar(close.at + (close.found ? 1 : 0))
+  }
+  return open
+}
+
+/** Where inline math closes, or else where the search for the next one goes on. */
+function inlineMathEnd(text: string, open: number): { found: boolean; at: number } {
+  const first = text[open + 1]
+  if (first === undefined || first === '$' || /\s/.test(first)) return { found: false, at: open + 1 }
+  let at = open + 1
+  while (at < text.length && text[at] !== '$' && text[at] !== '\n') at += text[at] === '\\' && text[at + 1] !== '\n' ? 2 : 1
+  if (text[at] !== '$') return { found: false, at }
+  return /\d/.test(text[at + 1] ?? '') ? { found: false, at: open + 1 } : { found: true, at }
+}
+
+/** A definition's lines after its first are indented, or blank before an indented one. */
+function definitionEnd(text: string, firstLineEnd: number): number {
+  let end = firstLineEnd
+  let lineEnd = firstLineEnd
+  while (lineEnd < text.length) {
+    const start = lineEnd + 1
+    lineEnd = text.indexOf('\n', start)
+    if (lineEnd < 0) lineEnd = text.length
+    const line = text.slice(start, lineEnd)
+    if (indentedLine.test(line)) end = lineEnd
+    else if (!blankText.test(line) || end < start - 1) break
+  }
+  return end
+}
+
+/** Everything that begins in a range of whole units and that the parser does not give as a node. */
+export function findSpans(text: string, tree: Tree, from: number, to: number, metadataEnd: number): FoundSpans {
+  const kept = new SpanRanges<TextRange>()
+  const spans = new SpanRanges<InlineSpan>()
+  const consumed: TextRange[] = []
+  let reach = to
+  const part = text.slice(from, to)
+  const isTaken = (start: number, end: number) => kept.overlaps(start, end) || spans.overlaps(start, end)
+  const add = (kind: InlineSpan['kind'], start: number, end: number, more: Partial<InlineSpan> = {}) => {
+    spans.add({ from: start, to: end, kind, content: '', display: false, label: '', ...more })
+    if (end > reach) reach = end
+  }
+
+  if (metadataEnd) kept.add({ from: 0, to: metadataEnd })
+  if (!/[<$]|%%|\[\^|\^\[/.test(part)) return { spans: [], consumed, openMath: null, reach }
+  const htmlBlocks: TextRange[] = []
+  tree.iterate({
+    from,
+    to,
+    enter(node) {
+      if (node.to <= metadataEnd) return false
+      if (node.name === 'HTMLBlock') htmlBlocks.push({ from: node.from, to: node.to })
+      if (!protectedNodes.has(node.name)) return
+      if (node.from >= metadataEnd) kept.add({ from: node.from, to: node.to })
+      return false
+    },
+  })
+  for (const block of htmlBlocks) {
+    if (kept.overlaps(block.from, block.to)) continue
+    add('html', block.from, block.to, { content: text.slice(block.from, block.to), display: true })
+  }
+  if (part.includes('<')) findInlineHtml()
+  if (part.includes('%%')) findComments()
+  const openMath = part.includes('$') ? matchMath(text, from, to, addMath) : null
+  if (part.includes('[^')) findDefinitions()
+  if (part.includes('[^') || part.includes('^[')) findReferences()
+  return { spans: spans.list, consumed, openMath, reach }
+
+  function findInlineHtml() {
+    const closings = new Map<string, number[]>()
+    for (const match of part.matchAll(closingTag)) {
+      const name = match[1]!.toLowerCase()
+      const places = closings.get(name)
+      if (places) places.push(match.index)
+      else closings.set(name, [match.index])
+    }
+    const nextTag = nextOf(part, '<')
+    const nextEnd = nextOf(part, '>')
+    const nextLine = nextOf(part, '\n')
+    for (let at = nextTag(0); at < part.length; ) {
+      const start = at
+      at = nextTag(start + 1)
+      tagName.lastIndex = start + 1
+      const name = tagName.exec(part)?.[0].toLowerCase()
+      if (!name) continue
+      const opened = nextEnd(start)
+      const lineEnd = Math.min(nextLine(start), part.length)
+      if (opened >= lineEnd) continue
+      const places = closings.get(name)
+      while (places && places[0]! <= opened) places.shift()
+      const close = places?.[0] ?? Infinity
+      let end: number
+      if (close < lineEnd) end = part.indexOf('>', close) + 1
+      else if (singleTags.has(name)) end = opened + 1
+      else continue
+      if (end > lineEnd) continue
+      if (!isEscaped(text, from + start) && !isTaken(from + start, from + end)) {
+        add('html', from + start, from + end, { content: part.slice(start, end) })
+      }
+      at = nextTag(end)
+    }
+  }
+
+  function findComments() {
+    for (let at = text.indexOf('%%', from); at >= 0 && at < to; ) {
+      if (isEscaped(text, at) || isTaken(at, at + 2)) {
+        at = text.indexOf('%%', at + 2)
+        continue
+      }
+      const close = text.indexOf('%%', at + 2)
+      const end = close < 0 ? text.length : close + 2
+      spans.removeInside(at, end)
+      // HTML that begins in the comment and goes on behind it
+      const left = spans.list[spans.indexAfter(at)]
+      if (left && left.from < end) spans.list.splice(spans.indexAfter(at), 1)
+      add('comment', at, end, { content: text.slice(at, end) })
+      at = close < 0 ? -1 : text.indexOf('%%', end)
+    }
+  }
+
+  function addMath({ source, display, ...range }: MathMatch) {
+    const isMath = !isEscaped(text, range.from) && (display ? source.trim() !== '' : !/\s$/.test(source))
+    if (isMath && !isTaken(range.from, range.to)) add('math', range.from, range.to, { content: source, display })
+    else if (display) {
+      consumed.push(range)
+      if (range.to > reach) reach = range.to
+    }
+  }
+
+  function findDefinitions() {
+    definitionStart.lastIndex = 0
+    for (const match of part.matchAll(definitionStart)) {
+      const start = from + match.index
+      const colon = start + match[0].indexOf(']:') + 2
+      if (isTaken(start, colon)) continue
+      const lineEnd = text.indexOf('\n', colon)
+      const end = definitionEnd(text, lineEnd < 0 ? text.length : lineEnd)
+      spans.removeInside(colon, end)
+      const content = text.slice(start + match[0].length, end).replace(/\r?\n(?: {2,}|\t)?/g, '\n')
+      add('definition', start, end, { content, label: match[1]! })
+    }
+  }
+
+  function findReferences() {
+    const nextBracket = nextOf(part, ']')
+    const nextLine = nextOf(part, '\n')
+    const opener = /\^\[|\[\^/g
+    for (let match = opener.exec(part); match; match = opener.exec(part)) {
+      const start = match.index
+      const close = nextBracket(start + 2)
+      if (close === start + 2 || close > nextLine(start + 2) || close === Infinity) continue
+      if (isEscaped(text, from + start)) continue
+      const inside = part.slice(start + 2, close)
+      const isInline = match[0] === '^['
+      if (isTaken(from + start, from + (isInline ? start + 2 : close + 1))) continue
+      if (isInline) {
+        spans.removeInside(from + start + 2, from + close)
+        if (spans.overlaps(from + start, from + close + 1)) continue
+        add('inline-footnote', from + start, from + close + 1, { content: inside })
+      } else add('footnote', from + start, from + close + 1, { label: inside })
+      opener.lastIndex = close + 1
+    }
+  }
+}
