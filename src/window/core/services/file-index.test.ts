@@ -18,6 +18,12 @@ test('follows files and folders as they come, move and go', () => {
   expect(shown(index, '/v/Plans', '/v/Plans/Garden')).toEqual(['Plans', '  Garden', '    Path.md', 'week 2.md', 'Week 10.md'])
   expect(index.fileCount).toBe(3)
 
+  index.add(file('/v/Week 3.md'))
+  index.add(file('/v/Week 3.md'))
+  expect(shown(index)).toEqual(['Plans', 'week 2.md', 'Week 3.md', 'Week 10.md'])
+  index.remove('/v/Week 3.md')
+  expect(index.findNamed('garden/path')?.path).toBe('/v/Plans/Garden/Path.md')
+
   index.rename('/v/Plans', '/v/Attic')
   index.add(file('/v/Attic/Anna.md'))
   index.remove('/v/week 2.md')

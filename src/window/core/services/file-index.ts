@@ -11,7 +11,19 @@ export interface VaultFile {
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 const inOrder = (one: VaultFile, other: VaultFile) =>
-  Number(other.isDirectory) - Number(one.isDirectory) || names.compare(one.name, other.name) || (one.path < other.path ? -1 : 1)
+  Number(other.isDirectory) - Number(one.isDirectory) || names.compare(one.name, other.name) || Number(one.path > other.path) - Number(one.path < other.path)
+
+/** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
+function placeOf(file: VaultFile, sorted: VaultFile[]): number {
+  let low = 0
+  let high = sorted.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (inOrder(sorted[middle]!, file) < 0) low = middle + 1
+    else high = middle
+  }
+  return low
+}
 
 interface Folder {
   children: Map<string, VaultFile>
@@ -23,6 +35,7 @@ interface Folder {
 export class FileIndex {
   #folders = new Map<string, Folder>()
   #files = new Map<string, VaultFile>()
+  #fileCount = 0
   readonly root: string
 
   constructor(root: string, files: Iterable<VaultFile> = []) {
@@ -30,10 +43,9 @@ export class FileIndex {
     for (const file of files) this.add(file)
   }
 
+  /** Without folders. */
   get fileCount(): number {
-    let count = 0
-    for (const file of this.#files.values()) if (!file.isDirectory) count++
-    return count
+    return this.#fileCount
   }
 
   find(path: string): VaultFile | undefined {
@@ -63,11 +75,11 @@ export class FileIndex {
       this.add({ name: folderPath.slice(folderPath.lastIndexOf('/') + 1), path: folderPath, isDirectory: true, modified: file.modified })
     const folder = this.#folder(folderPath)
     const known = this.#files.get(file.path)
+    if (known && known.isDirectory !== file.isDirectory) this.remove(file.path)
+    if (!file.isDirectory && !this.#files.has(file.path)) this.#fileCount++
     this.#files.set(file.path, file)
     folder.children.set(file.path, file)
-    // A new time changes no order.
-    if (known?.name !== file.name || known.isDirectory !== file.isDirectory) folder.sorted = undefined
-    else if (folder.sorted) folder.sorted[folder.sorted.indexOf(known)] = file
+    if (folder.sorted) folder.sorted.splice(placeOf(file, folder.sorted), known?.isDirectory === file.isDirectory ? 1 : 0, file)
   }
 
   remove(path: string) {
@@ -76,9 +88,10 @@ export class FileIndex {
     for (const child of this.#folders.get(path)?.children.keys() ?? []) this.remove(child)
     this.#folders.delete(path)
     this.#files.delete(path)
+    if (!file.isDirectory) this.#fileCount--
     const folder = this.#folder(pathDirName(path))
     folder.children.delete(path)
-    folder.sorted = undefined
+    folder.sorted?.splice(placeOf(file, folder.sorted), 1)
   }
 
   rename(oldPath: string, newPath: string) {

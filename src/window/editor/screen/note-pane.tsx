@@ -58,7 +58,7 @@ export default function NotePane({ path }: { path: string }) {
         </div>
       )}
       <footer className="status-bar">
-        <span aria-live="polite">{unsaved ? 'Saving…' : 'Saved'}</span>
+        <span aria-live="polite">{unsaved ? 'Not saved yet' : 'Saved'}</span>
         {counts && (
           <>
             <span className="number end">{named(counts.words, 'word')}</span>

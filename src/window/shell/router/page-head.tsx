@@ -8,10 +8,9 @@ import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
 import { step } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { fileActions } from '../file-actions.ts'
+import { focusText } from '../focus-text.ts'
 import { useShell } from '../shell-store.ts'
 import './page-head.css'
-
-const focusText = () => document.querySelector<HTMLElement>('.page [contenteditable="true"]')?.focus()
 
 export function PageHead({ path }: { path: string }) {
   const tabs = useWorkspace((state) => state.tabs)

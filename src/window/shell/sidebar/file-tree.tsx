@@ -8,6 +8,7 @@ import { setExpanded, useWorkspace } from '#core/stores/workspace-store.ts'
 import { EmptyState, showMenu, TreeRow, VirtualList } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { fileActions } from '../file-actions.ts'
+import { openToWrite } from '../focus-text.ts'
 import { useShell } from '../shell-store.ts'
 import { fileKind } from './file-kinds.ts'
 
@@ -26,7 +27,7 @@ export function FileTree() {
   function press({ file }: TreeLine, event: MouseEvent) {
     setReached(file.path)
     if (file.isDirectory) setExpanded(file.path, !expanded.has(file.path))
-    else openNote(file.path, event.ctrlKey || event.metaKey)
+    else openToWrite(file.path, event.ctrlKey || event.metaKey)
   }
   function openMenu({ file }: TreeLine, event: MouseEvent) {
     event.preventDefault()
@@ -53,10 +54,9 @@ export function FileTree() {
       else if (line.depth > 0) setReached(pathDirName(line.file.path))
     } else if (event.key === 'Enter' || event.key === ' ') {
       if (line.file.isDirectory) setExpanded(line.file.path, !expanded.has(line.file.path))
-      else {
-        if (event.key === 'Enter') event.currentTarget.blur()
-        openNote(line.file.path, event.ctrlKey)
-      }
+      // The space bar only looks: the keyboard stays in the tree.
+      else if (event.key === ' ') openNote(line.file.path)
+      else openToWrite(line.file.path, event.ctrlKey)
     } else if (event.key === 'F2') rename(line.file.path)
     else if (event.key === 'Delete') void deleteNote(line.file.path)
     else return

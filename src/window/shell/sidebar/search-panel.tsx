@@ -6,6 +6,7 @@ import { searchNotes, type SearchHit } from '#core/services/search-notes.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
+import { openToWrite } from '../focus-text.ts'
 import { useShell } from '../shell-store.ts'
 
 const typingPause = 90
@@ -37,7 +38,9 @@ export function SearchPanel() {
       clearTimeout(timer)
     }
   }, [words])
-  useEffect(() => list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' }), [place])
+  useEffect(() => {
+    void list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  }, [place])
 
   const close = () => useShell.setState({ searching: false })
   const onKeyDown = (event: KeyboardEvent) => {
@@ -45,7 +48,7 @@ export function SearchPanel() {
     if (event.key === 'Escape') close()
     else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
     else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
-    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openNote(hit.path, event.ctrlKey)
+    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openToWrite(hit.path, event.ctrlKey)
     else return
     event.preventDefault()
   }

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useId, useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
+import { useEffect, useId, useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { create } from 'zustand'
 import { Button, IconButton } from './button.tsx'
@@ -35,6 +35,18 @@ export const DialogCard = ({ title, onClose, footer, children, question, style, 
   </div>
 )
 
+const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
+
+/** The Tab key goes round inside, without a stop at the browser's own parts. */
+function goRound(event: KeyboardEvent<HTMLElement>) {
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)]
+  const edge = event.shiftKey ? all[0] : all.at(-1)
+  const inside = event.currentTarget.contains(document.activeElement)
+  if (inside && document.activeElement !== edge) return
+  event.preventDefault()
+  ;(event.shiftKey ? all.at(-1) : all[0])?.focus()
+}
+
 export function Dialog(props: DialogProps) {
   const { onClose, question } = props
   const veil = useRef<HTMLDivElement>(null)
@@ -68,6 +80,7 @@ export function Dialog(props: DialogProps) {
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.key === 'Escape') onClose()
+        if (event.key === 'Tab') goRound(event)
       }}
     >
       <DialogCard {...props} titleId={titleId} />
@@ -108,10 +121,10 @@ export function QuestionLayer() {
   const { title, text, action, danger, cancel = 'Cancel', answer } = question
   const footer = (
     <>
-      <Button kind="plain" onClick={() => answer(false)}>
+      <Button kind="plain" data-first={danger || undefined} onClick={() => answer(false)}>
         {cancel}
       </Button>
-      <Button kind={danger ? 'danger' : 'main'} data-first onClick={() => answer(true)}>
+      <Button kind={danger ? 'danger' : 'main'} data-first={!danger || undefined} onClick={() => answer(true)}>
         {action}
       </Button>
     </>

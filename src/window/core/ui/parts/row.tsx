@@ -83,8 +83,10 @@ export function NameField({ name, onDone, className }: { name: string; onDone(na
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         event.stopPropagation()
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) finish(event.currentTarget.value)
-        if (event.key === 'Escape') finish(null)
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+        // The focus may move at once, and the same key must not reach its new place.
+        event.preventDefault()
+        finish(event.key === 'Enter' ? event.currentTarget.value : null)
       }}
     />
   )
