@@ -107,7 +107,6 @@ export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault)
   const bridge = new Proxy(members, {
     get(target, name: string) {
       if (name in target) return target[name as keyof AppBridge]
-      if (name === 'windowStartMove' || name === 'windowStartResize') return undefined
       if (!/^on[A-Z]/.test(name)) return async () => Promise.reject(new Error(`No handler registered for ${name}`))
       return (listener: (...payload: unknown[]) => void) => {
         const all = listeners.get(name) ?? new Set()

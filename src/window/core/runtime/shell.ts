@@ -1,4 +1,4 @@
-import { requireAppBridge, type ResizeEdge } from './bridge.ts'
+import { requireAppBridge } from './bridge.ts'
 
 /** What the desktop does for the window. */
 export const shell = {
@@ -6,10 +6,9 @@ export const shell = {
   minimize: () => requireAppBridge().windowMinimize(),
   maximize: () => requireAppBridge().windowMaximize(),
   close: () => requireAppBridge().windowClose(),
-  /** The window follows the pointer until its button is let go. */
-  startMove: () => requireAppBridge().windowStartMove?.(),
-  startResize: (edge: ResizeEdge) => requireAppBridge().windowStartResize?.(edge),
-  canMove: () => Boolean(requireAppBridge().windowStartMove),
+  indexNoteContent: (path: string, title: string, content: string) => requireAppBridge().indexNoteContent(path, title, content),
+  /** To the system's trash, unless the user wants files gone at once. */
+  deleteFile: (path: string) => requireAppBridge().deleteFile(path),
   openExternal: (url: string) => requireAppBridge().openExternal(url),
   showInFolder: (path: string) => requireAppBridge().showInFinder(path),
   copyText: (text: string) => requireAppBridge().clipboardWriteText(text),

@@ -1,4 +1,5 @@
-import type { Runtime } from '#core/runtime/index.ts'
+import type { FsDriver } from '#core/runtime/index.ts'
+import type { IpcResult } from '#shared/channels/index.ts'
 import { isLockedFilePath, noteBaseName, noteFileSuffix, pathDirName } from '#shared/paths/index.ts'
 import { sanitizeNoteTitle } from './note-titles.ts'
 
@@ -8,24 +9,28 @@ const textOf = (error: unknown) => (error instanceof Error ? error.message : Str
 // eslint-disable-next-line no-control-regex
 const badName = /^\.{1,2}$|^$|[/\\\u0000-\u001f\u007f-\u009f]/
 
-type NoteRuntime = Pick<Runtime, 'indexNoteContent' | 'deleteFile'> & { adapters: Pick<Runtime['adapters'], 'fs'> }
+export interface NoteFilePorts {
+  fs(): FsDriver
+  indexNoteContent(path: string, title: string, content: string): Promise<unknown>
+  deleteFile(path: string): Promise<IpcResult>
+}
 
 /** Notes as files of the vault. The main process guards each write and keeps the index. */
-export const createNoteFiles = (runtime: () => NoteRuntime) => ({
-  read: (path: string) => runtime().adapters.fs.readFile(path),
+export const createNoteFiles = (ports: NoteFilePorts) => ({
+  read: (path: string) => ports.fs().readFile(path),
 
   /** Fails when the text has not reached the disk; an index that lags is only logged. */
   async write(path: string, text: string): Promise<void> {
-    await runtime().adapters.fs.writeFile(path, text)
+    await ports.fs().writeFile(path, text)
     if (isLockedFilePath(path)) return
-    runtime()
+    ports
       .indexNoteContent(path, noteBaseName(path), text)
       .catch((error: unknown) => console.warn('[NoteFiles] index failed:', error))
   },
 
   /** Takes the first free name: Ideas, Ideas (1), Ideas (2). */
   async create(folder: string, title: string, content = ''): Promise<NoteResult> {
-    const { fs } = runtime().adapters
+    const fs = ports.fs()
     const name = sanitizeNoteTitle(title)
     try {
       let path = `${folder}/${name}.md`
@@ -39,7 +44,7 @@ export const createNoteFiles = (runtime: () => NoteRuntime) => ({
   },
 
   async createFolder(parent: string, title: string): Promise<NoteResult> {
-    const { fs } = runtime().adapters
+    const fs = ports.fs()
     const name = sanitizeNoteTitle(title)
     try {
       let path = `${parent}/${name}`
@@ -54,13 +59,13 @@ export const createNoteFiles = (runtime: () => NoteRuntime) => ({
 
   /** A name without a known suffix keeps the old one. */
   async rename(path: string, newName: string): Promise<NoteResult> {
-    const { fs } = runtime().adapters
+    const fs = ports.fs()
     if (badName.test(newName)) return { success: false, error: 'The new name is not valid.' }
     const fileName = noteFileSuffix(newName) ? newName : newName + noteFileSuffix(path)
     const target = `${pathDirName(path)}/${fileName}`
     if (target === path) return { success: true, path }
     try {
-      if ((await fs.exists(target)) && !(await fs.isSameFile(path, target)))
+      if ((await fs.exists(target)) && !(await fs.isSameFile?.(path, target)))
         return { success: false, error: `A note named "${fileName}" already exists.` }
       await fs.rename(path, target)
       return { success: true, path: target }
@@ -72,7 +77,7 @@ export const createNoteFiles = (runtime: () => NoteRuntime) => ({
 
   async destroy(path: string): Promise<NoteResult> {
     try {
-      const answer = await runtime().deleteFile(path)
+      const answer = await ports.deleteFile(path)
       return answer.success ? { success: true, path } : { success: false, error: answer.error ?? 'delete failed' }
     } catch (error) {
       console.error('[NoteFiles] destroy failed:', error)

@@ -1,5 +1,5 @@
 import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
-import { getRuntime } from '#core/runtime/index.ts'
+import { getRuntime, shell } from '#core/runtime/index.ts'
 import { closeTab, moveTabs, openTab } from '#core/stores/tabs.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { setExpanded, setTabs, setUnsaved, useWorkspace } from '#core/stores/workspace-store.ts'
@@ -9,7 +9,11 @@ import { displayName } from './note-titles.ts'
 import { openEditors } from './open-editors.ts'
 import { indexChanged } from './vault-controller.ts'
 
-export const noteFiles = createNoteFiles(getRuntime)
+export const noteFiles = createNoteFiles({
+  fs: () => getRuntime().adapters.fs,
+  indexNoteContent: shell.indexNoteContent,
+  deleteFile: shell.deleteFile,
+})
 
 /** Shows a note, and the folders that hold it. */
 export function openNote(path: string, beside = false) {

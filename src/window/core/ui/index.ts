@@ -1,6 +1,6 @@
 export { Button, IconButton } from './parts/button.tsx'
 export { Checkbox, Segments, Select, Slider, Switch, type Choice } from './parts/choices.tsx'
-export { ask, Dialog, type Question } from './parts/dialog.tsx'
+export { ask, askWith, Dialog, type Question } from './parts/dialog.tsx'
 export { TextArea, TextField } from './parts/field.tsx'
 export { Icon, type IconShape } from './parts/icon.tsx'
 export { Keys } from './parts/keys.tsx'

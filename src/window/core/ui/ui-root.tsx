@@ -3,11 +3,13 @@ import { createPortal } from 'react-dom'
 import { QuestionLayer } from './parts/dialog.tsx'
 import { MenuLayer } from './parts/menu.tsx'
 import { MessageLayer } from './parts/toast.tsx'
+import { drawForMainProcess } from './draw-for-main-process.ts'
 import { startTooltips } from './parts/tooltip.ts'
 
 /** Every page stands inside this one: it brings what floats above a page. `pills` stand below the messages. */
 export function UiRoot({ children, pills }: { children: ReactNode; pills?: ReactNode }) {
   useEffect(() => startTooltips(document), [])
+  useEffect(drawForMainProcess, [])
   return (
     <>
       {children}

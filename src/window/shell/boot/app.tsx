@@ -2,7 +2,7 @@ import { useEffect, type CSSProperties } from 'react'
 import { displayName } from '#core/services/note-titles.ts'
 import { useWorkspace } from '#core/stores/workspace-store.ts'
 import { UiRoot } from '#core/ui/index.ts'
-import { WindowButtons, WindowEdges } from '../frame/window-frame.tsx'
+import { WindowButtons } from '../frame/window-frame.tsx'
 import { MainArea } from '../router/main-area.tsx'
 import { TabBar } from '../router/tab-bar.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
@@ -34,7 +34,6 @@ export function App() {
         <MainArea />
         <WindowButtons />
       </div>
-      <WindowEdges />
     </UiRoot>
   )
 }

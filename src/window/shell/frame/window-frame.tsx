@@ -1,6 +1,5 @@
 import { Minus, Square, X } from 'lucide-react'
-import type { PointerEvent } from 'react'
-import { shell, type ResizeEdge } from '#core/runtime/index.ts'
+import { shell } from '#core/runtime/index.ts'
 import { openEditors } from '#core/services/open-editors.ts'
 import { ask, Icon } from '#core/ui/index.ts'
 
@@ -29,24 +28,3 @@ export const WindowButtons = () => (
     </button>
   </div>
 )
-
-const onTool = (event: PointerEvent | React.MouseEvent) =>
-  event.target instanceof Element && event.target.closest('button, input, a, [role="tab"], .tab') !== null
-
-/** For the free parts of the bar at the top: the window is moved and maximised by them. */
-export const dragHandle = {
-  onPointerDown(event: PointerEvent) {
-    if (event.button === 0 && event.detail < 2 && !onTool(event)) void shell.startMove()
-  },
-  onDoubleClick(event: React.MouseEvent) {
-    if (!onTool(event)) void shell.maximize()
-  },
-}
-
-const edges: ResizeEdge[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw']
-
-export const WindowEdges = () =>
-  shell.canMove() &&
-  edges.map((edge) => (
-    <div key={edge} className={`edge ${edge}`} onPointerDown={(event) => event.button === 0 && void shell.startResize(edge)} />
-  ))

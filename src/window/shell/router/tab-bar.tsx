@@ -9,7 +9,6 @@ import { setTabs, useWorkspace } from '#core/stores/workspace-store.ts'
 import { IconButton, showMenu, Tab, TabList } from '#core/ui/index.ts'
 import { newNote } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
-import { dragHandle } from '../frame/window-frame.tsx'
 import { useShell } from '../shell-store.ts'
 import './tab-bar.css'
 
@@ -39,7 +38,7 @@ export function TabBar() {
   const hasVault = useVault((state) => state.path !== null)
   const newNoteKeys = useKeysOf('shortcuts.newNote')
   return (
-    <div className="tab-bar" {...dragHandle}>
+    <div className="tab-bar" data-drag-region>
       <TabList label="Open notes">
         {open.map((path) => (
           <Tab

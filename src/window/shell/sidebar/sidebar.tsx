@@ -10,7 +10,6 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import { getAppTheme } from '#shared/settings/index.ts'
 import { startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
-import { dragHandle } from '../frame/window-frame.tsx'
 import { useShell } from '../shell-store.ts'
 import { FileTree } from './file-tree.tsx'
 import { SearchPanel } from './search-panel.tsx'
@@ -94,7 +93,7 @@ export function Sidebar() {
   const search = path && <IconButton icon={Search} label="Search" keys={searchKeys} pressed={open && searching} onClick={startSearch} />
   if (!open)
     return (
-      <aside className="sidebar closed" {...dragHandle}>
+      <aside className="sidebar closed" data-drag-region>
         <div className="tools">
           <IconButton icon={PanelLeftOpen} turns label="Show Sidebar" keys={toggleKeys} onClick={toggleSidebar} />
           {search}
@@ -106,7 +105,7 @@ export function Sidebar() {
     void showMenu([{ label: 'Open another folder…', icon: Folder, run: () => void chooseVault() }], button)
   return (
     <aside className="sidebar near-here">
-      <div className="tools" {...dragHandle}>
+      <div className="tools" data-drag-region>
         {path && <IconButton icon={FolderPlus} label="New Folder" onClick={newFolder} />}
         {search}
         <IconButton icon={PanelLeftClose} turns label="Collapse" keys={toggleKeys} onClick={toggleSidebar} />

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useId, useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
+import { useId, useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { create } from 'zustand'
 import { Button, IconButton } from './button.tsx'
@@ -98,39 +98,50 @@ export interface Question {
   cancel?: string
 }
 
-const useQuestions = create<{ open: (Question & { answer(yes: boolean): void })[] }>(() => ({ open: [] }))
+interface OpenQuestion {
+  title: string
+  text: ReactNode
+  buttons: { label: string; kind: 'plain' | 'main' | 'danger' }[]
+  /** The button that Escape stands for. */
+  escape: number
+  answer(button: number): void
+}
 
-/** Asks before something that can't be taken back. */
-export const ask = (question: Question): Promise<boolean> =>
+const useQuestions = create<{ open: OpenQuestion[] }>(() => ({ open: [] }))
+
+/** Shows a question with any buttons, the most important one last; answers with the number of the chosen one. */
+export const askWith = (question: Omit<OpenQuestion, 'answer'>): Promise<number> =>
   new Promise((resolve) => {
-    const entry = {
+    const entry: OpenQuestion = {
       ...question,
-      answer(yes: boolean) {
+      answer(button) {
         useQuestions.setState(({ open }) => ({ open: open.filter((other) => other !== entry) }))
-        resolve(yes)
+        resolve(button)
       },
     }
     useQuestions.setState(({ open }) => ({ open: [...open, entry] }))
   })
 
+/** Asks before something that can't be taken back. */
+export async function ask({ title, text, action, danger, cancel = 'Cancel' }: Question): Promise<boolean> {
+  const buttons = [{ label: cancel, kind: 'plain' } as const, { label: action, kind: danger ? 'danger' : 'main' } as const]
+  return (await askWith({ title, text, buttons, escape: 0 })) === 1
+}
+
 /** Stands once beside the program's root and draws the question that waits longest. */
 export function QuestionLayer() {
   const question = useQuestions((state) => state.open[0])
-  useEffect(() => () => question?.answer(false), [question])
   if (!question) return null
-  const { title, text, action, danger, cancel = 'Cancel', answer } = question
-  const footer = (
-    <>
-      <Button kind="plain" data-first={danger || undefined} onClick={() => answer(false)}>
-        {cancel}
-      </Button>
-      <Button kind={danger ? 'danger' : 'main'} data-first={!danger || undefined} onClick={() => answer(true)}>
-        {action}
-      </Button>
-    </>
-  )
+  const { title, text, buttons, escape, answer } = question
+  // Enter does what was asked for, unless that is dangerous.
+  const first = buttons.at(-1)?.kind === 'danger' ? escape : buttons.length - 1
+  const footer = buttons.map(({ label, kind }, number) => (
+    <Button key={label} kind={kind} data-first={number === first || undefined} onClick={() => answer(number)}>
+      {label}
+    </Button>
+  ))
   return (
-    <Dialog key={title} title={title} question footer={footer} onClose={() => answer(false)}>
+    <Dialog key={title} title={title} question footer={footer} onClose={() => answer(escape)}>
       {text}
     </Dialog>
   )

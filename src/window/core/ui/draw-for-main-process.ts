@@ -1,0 +1,54 @@
+import { MENU_EVENT, QUESTION_EVENT, type BridgeMenuItem, type MenuRequest, type QuestionRequest } from '#shared/channels/protocol.ts'
+import { askWith } from './parts/dialog.tsx'
+import { showMenu, type MenuEntry } from './parts/menu.tsx'
+
+/** Standard commands come without a name of their own. */
+const commands: Record<string, [label: string, keys?: string]> = {
+  undo: ['Undo', 'Ctrl+Z'],
+  redo: ['Redo', 'Ctrl+Shift+Z'],
+  cut: ['Cut', 'Ctrl+X'],
+  copy: ['Copy', 'Ctrl+C'],
+  paste: ['Paste', 'Ctrl+V'],
+  pasteAndMatchStyle: ['Paste and Match Style', 'Ctrl+Shift+V'],
+  delete: ['Delete'],
+  selectAll: ['Select All', 'Ctrl+A'],
+  reload: ['Reload'],
+  forceReload: ['Force Reload'],
+  togglefullscreen: ['Toggle Full Screen', 'F11'],
+  minimize: ['Minimize'],
+  zoom: ['Zoom'],
+  close: ['Close'],
+}
+
+const mac = navigator.platform.startsWith('Mac')
+const command = mac ? '⌘' : 'Ctrl'
+
+const entriesOf = (items: BridgeMenuItem[], choose: (item: BridgeMenuItem) => void): MenuEntry[] =>
+  items.map((item) => {
+    if (item.separator) return 'line'
+    const [name, keys] = commands[item.role ?? ''] ?? []
+    return {
+      label: item.label || name || '',
+      keys: item.accelerator?.replace(/CmdOrCtrl|CommandOrControl/i, command) ?? keys?.replace('Ctrl', command),
+      disabled: !item.enabled,
+      entries: item.submenu && entriesOf(item.submenu, choose),
+      run: () => choose(item),
+    }
+  })
+
+/** The main process opens menus and asks questions; the page draws them, so that they look like the rest. */
+export function drawForMainProcess(): () => void {
+  const stop = new AbortController()
+  const listen = <Detail>(name: string, draw: (detail: Detail) => void) =>
+    addEventListener(name, (event) => draw((event as CustomEvent<Detail>).detail), { signal: stop.signal })
+
+  listen<MenuRequest>(MENU_EVENT, ({ items, x, y, choose }) => {
+    void showMenu(entriesOf(items, choose), { clientX: x, clientY: y })
+  })
+  listen<QuestionRequest>(QUESTION_EVENT, async ({ title, message, buttons, answer }) => {
+    // The first button is also the way out, so it stands where the others have "Cancel".
+    const shown = buttons.map((label, number) => ({ label, kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const) }))
+    answer(await askWith({ title, text: message, buttons: shown, escape: 0 }))
+  })
+  return () => stop.abort()
+}
