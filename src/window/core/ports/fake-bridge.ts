@@ -1,5 +1,11 @@
-import type { AppBridge, FileInfo, SqlRow, SqlValue } from '#shared/channels/index.ts'
-import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import type { AppBridge, FileInfo, RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
+import { isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+
+/** A real connection to the index database, for tests that ask it more than the gallery does. */
+export interface SqlEngine {
+  prepare(sql: string): { reader: boolean; all(...params: SqlValue[]): unknown[]; run(...params: SqlValue[]): unknown }
+  exec(sql: string): unknown
+}
 
 export interface FakeBridge {
   bridge: AppBridge
@@ -15,10 +21,11 @@ export interface FakeVault {
   vaultPath: string | null
   notes: Record<string, string>
   settings?: Record<string, unknown>
+  sql?: SqlEngine
 }
 
 /** The main process in memory, for tests and for the page that shows the parts. */
-export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault): FakeBridge {
+export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine }: FakeVault): FakeBridge {
   const files = new Map(Object.entries(notes).map(([path, text]) => [`${vaultPath}/${path}`, text]))
   const folders = new Set<string>()
   const preferences = new Map<string, string>(vaultPath ? [['vaultPath', vaultPath]] : [])
@@ -48,7 +55,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault)
     const words = [...expression.matchAll(/"([^"]+)"/g)].map((match) => match[1]!.toLowerCase())
     const rows: SqlRow[] = []
     for (const [path, text] of files) {
-      const title = pathBaseName(path).replace(/\.md$/, '')
+      const title = noteBaseName(path)
       const whole = `${title}\n${text}`.toLowerCase()
       if (!words.every((word) => whole.includes(word))) continue
       const at = Math.max(0, text.toLowerCase().indexOf(words[0]!) - 30)
@@ -57,6 +64,33 @@ export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault)
       rows.push({ path, title, snippet, rank: -1 })
     }
     return rows.slice(0, limit)
+  }
+
+  const asksDatabase = (sql: string, params: SqlValue[] = []): SqlRow[] => {
+    const statement = engine!.prepare(sql)
+    if (statement.reader) return statement.all(...params) as SqlRow[]
+    statement.run(...params)
+    return []
+  }
+  const database: Partial<AppBridge> = {
+    runtimeDbQuery: async (sql, params) => asksDatabase(sql, params),
+    runtimeDbRun: async (sql, params = []) => engine!.prepare(sql).run(...params) as RunResult,
+    runtimeDbExecute: async (sql) => void engine!.exec(sql),
+    runtimeDbBatch: async (statements) => {
+      engine!.exec('SAVEPOINT batch')
+      try {
+        const answers = statements.map(({ kind, sql, params = [] }) => {
+          if (kind === 'query') return asksDatabase(sql, params)
+          if (kind === 'execute') return (engine!.exec(sql), null)
+          return engine!.prepare(sql).run(...params) as RunResult
+        })
+        engine!.exec('RELEASE batch')
+        return answers
+      } catch (error) {
+        engine!.exec('ROLLBACK TO batch; RELEASE batch')
+        throw error
+      }
+    },
   }
 
   const members: Partial<AppBridge> = {
@@ -73,6 +107,22 @@ export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault)
       ...[...allFolders()].map((path) => info(path, true)),
       ...[...files.keys()].map((path) => info(path, false)),
     ],
+    runtimeFsStat: async (path) => {
+      if (!exists(path)) throw new Error(`ENOENT: no such file or directory, lstat '${path}'`)
+      return info(path, !files.has(path))
+    },
+    runtimeFsReaddir: async (folder) => [
+      ...[...allFolders()].filter((path) => pathDirName(path) === folder).map((path) => info(path, true)),
+      ...[...files.keys()].filter((path) => pathDirName(path) === folder).map((path) => info(path, false)),
+    ],
+    runtimeFsCopyFile: async (source, target) => void files.set(target, files.get(source)!),
+    runtimeFsDeleteFile: async (path) => void (await members.deleteFile!(path)),
+    runtimeTaskMutation: async ({ path, expected, content }) => {
+      const current = files.get(path) ?? null
+      if (current !== expected) return { written: false, current }
+      files.set(path, content)
+      return { written: true }
+    },
     runtimeFsRename: async (oldPath, newPath) => {
       for (const [path, text] of files)
         if (path === oldPath || path.startsWith(`${oldPath}/`)) {
@@ -98,10 +148,18 @@ export function createFakeBridge({ vaultPath, notes, settings = {} }: FakeVault)
     indexNoteContent: async () => true,
     selectFolder: async () => vaultPath,
     startWatching: async () => undefined,
+    stopWatching: async () => true,
+    scanVault: async () => [
+      ...[...allFolders()].map((path) => info(path, true)),
+      ...[...files.keys()].filter(isVaultContentFile).map((path) => info(path, false)),
+    ],
+    pathExists: async (path) => path === vaultPath || allFolders().has(path),
+    openExternal: async () => true,
     loadSettings: async () => settings,
     saveSettings: async (next) => (Object.assign(settings, next), true),
     clipboardWriteText: async () => true as const,
     markMarkdownFileOpenReady: () => {},
+    ...(engine && database),
   }
 
   const bridge = new Proxy(members, {

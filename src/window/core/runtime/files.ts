@@ -5,23 +5,29 @@ import { requireAppBridge } from './bridge.ts'
 export interface FsDriver {
   readFile(path: string): Promise<string>
   writeFile(path: string, text: string): Promise<void>
+  /** Missing where the way to the files carries only text. */
+  writeFileBytes?(path: string, bytes: Uint8Array): Promise<void>
   deleteFile(path: string): Promise<void>
   rename(oldPath: string, newPath: string): Promise<void>
   mkdir(path: string): Promise<void>
   exists(path: string): Promise<boolean>
-  isSameFile(path: string, other: string): Promise<boolean>
+  isSameFile?(path: string, other: string): Promise<boolean>
   stat(path: string): Promise<FileInfo>
+  readdir(path: string): Promise<FileInfo[]>
+  copyFile(source: string, target: string): Promise<void>
   scanDir(path: string, skippedNames?: string[]): Promise<FileInfo[]>
 }
 
 export const createFsDriver = (): FsDriver => ({
-  readFile: (path) => requireAppBridge().runtimeFsReadFile(path),
-  writeFile: (path, text) => requireAppBridge().runtimeFsWriteFile(path, text),
-  deleteFile: (path) => requireAppBridge().runtimeFsDeleteFile(path),
-  rename: (oldPath, newPath) => requireAppBridge().runtimeFsRename(oldPath, newPath),
-  mkdir: (path) => requireAppBridge().runtimeFsMkdir(path),
-  exists: (path) => requireAppBridge().runtimeFsExists(path),
-  isSameFile: (path, other) => requireAppBridge().runtimeFsIsSameFile(path, other),
-  stat: (path) => requireAppBridge().runtimeFsStat(path),
-  scanDir: (path, skippedNames) => requireAppBridge().runtimeFsScanDir(path, skippedNames),
+  readFile: async (path) => requireAppBridge().runtimeFsReadFile(path),
+  writeFile: async (path, text) => requireAppBridge().runtimeFsWriteFile(path, text),
+  deleteFile: async (path) => requireAppBridge().runtimeFsDeleteFile(path),
+  rename: async (oldPath, newPath) => requireAppBridge().runtimeFsRename(oldPath, newPath),
+  mkdir: async (path) => requireAppBridge().runtimeFsMkdir(path),
+  exists: async (path) => requireAppBridge().runtimeFsExists(path),
+  isSameFile: async (path, other) => requireAppBridge().runtimeFsIsSameFile(path, other),
+  stat: async (path) => requireAppBridge().runtimeFsStat(path),
+  readdir: async (path) => requireAppBridge().runtimeFsReaddir(path),
+  copyFile: async (source, target) => requireAppBridge().runtimeFsCopyFile(source, target),
+  scanDir: async (path, skippedNames) => requireAppBridge().runtimeFsScanDir(path, skippedNames),
 })

@@ -1,6 +1,15 @@
-export { requireAppBridge, type ResizeEdge } from './bridge.ts'
-export type { RuntimeDatabase } from './database.ts'
-export type { FsDriver } from './files.ts'
-export { getRuntime, type Runtime } from './runtime.ts'
+export { findAppBridge, requireAppBridge } from './bridge.ts'
+export { createRuntimeCrypto, type RuntimeCrypto } from './crypto.ts'
+export { createRuntimeDatabase, type BatchStatement, type RuntimeDatabase } from './database.ts'
+export { createFsDriver, type FsDriver } from './files.ts'
+export {
+  createRuntimeContext,
+  getRuntime,
+  type RuntimeAdapters,
+  type RuntimeContext,
+  type TaskMutation,
+} from './runtime-context.ts'
 export { shell } from './shell.ts'
+export { getRuntimeVaultDir, setRuntimeVaultDir } from './vault-dir.ts'
 export { watchVault, type VaultListener } from './vault-events.ts'
+export { createVaultFsDriver, type MutationHooks } from './vault-fs-driver.ts'

@@ -1,3 +1,6 @@
+import { isAtOrBelow } from '../models/note-paths.ts'
+import { EDITOR_SAVE_REQUIRED, openEditorRegistry, type OpenEditorEntry } from './open-editor-registry.ts'
+
 /** An editor that may hold text which the disk lacks. */
 export interface OpenEditor {
   /** Saves what is pending; false when that failed, and the text is then kept. */
@@ -16,13 +19,45 @@ export interface OpenEditor {
  */
 export class OpenEditors {
   #editors = new Map<string, OpenEditor>()
+  #removers = new Map<OpenEditor, () => void>()
 
   register(path: string, editor: OpenEditor) {
     this.#editors.set(path, editor)
+    this.#removers.get(editor)?.()
+    this.#removers.set(editor, openEditorRegistry.register(this.#asEntry(editor)))
   }
 
   remove(path: string, editor: OpenEditor) {
     if (this.#editors.get(path) === editor) this.#editors.delete(path)
+    this.#removers.get(editor)?.()
+    this.#removers.delete(editor)
+  }
+
+  /** Lets these editors take part in what the registry runs. */
+  #asEntry(editor: OpenEditor): OpenEditorEntry {
+    const path = () => [...this.#editors].find(([, known]) => known === editor)?.[0] ?? null
+    let held = false
+    return {
+      path,
+      lock: (locked) => editor.hold((held = locked)),
+      flush: async (accepts) => {
+        const note = path()
+        if (note === null || !accepts(note)) return
+        // A held editor refuses to save.
+        if (held) editor.hold(false)
+        const saved = await editor.flush()
+        if (held) editor.hold(true)
+        if (!saved) throw new Error(EDITOR_SAVE_REQUIRED)
+      },
+      rename: (oldPath, newPath) => {
+        const note = path()
+        if (note === null || !isAtOrBelow(note, oldPath)) return
+        const moved = newPath + note.slice(oldPath.length)
+        this.#editors.delete(note)
+        this.#editors.set(moved, editor)
+        editor.follow(moved)
+      },
+    }
   }
 
   /** Answers the paths whose text could not be saved. */
@@ -54,7 +89,7 @@ export class OpenEditors {
   discard(under: string) {
     for (const [path, editor] of this.#under(under)) {
       editor.discard()
-      this.#editors.delete(path)
+      this.remove(path, editor)
     }
   }
 

@@ -1,5 +1,5 @@
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import { getRuntime, shell, watchVault } from '#core/runtime/index.ts'
+import { getRuntime, setRuntimeVaultDir, shell, watchVault } from '#core/runtime/index.ts'
 import { noTabs, moveTabs } from '#core/stores/tabs.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { lastVault, setTabs, useWorkspace } from '#core/stores/workspace-store.ts'
@@ -37,6 +37,7 @@ export function indexChanged() {
 
 async function load(path: string) {
   stopWatching()
+  setRuntimeVaultDir(path)
   useVault.setState({ status: 'loading', path, index: null })
   try {
     const started = performance.now()

@@ -1,0 +1,87 @@
+import type { SqlValue } from '#shared/channels/index.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+
+export interface ContentSearchHit {
+  path: string
+  title: string
+  snippet: string
+  /** Smaller is better. */
+  rank: number
+}
+
+export interface TitleSearchHit {
+  path: string
+  title: string
+}
+
+/** Any word may match, also one that is only begun. Quoted, so that no sign is read as an operator. */
+function matchExpression(text: string): string {
+  const words = text.replace(/["*-]/g, ' ').split(/\s+/).filter(Boolean)
+  return words.map((word) => `"${word}"*`).join(' OR ')
+}
+
+const CONTENT_SEARCH = `
+  SELECT path, title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, rank
+  FROM notes_fts WHERE notes_fts MATCH ? ORDER BY rank LIMIT ?`
+
+const CONTENT_OF_PATH = 'SELECT path, title, substr(content, 1, 3000) AS snippet, ? AS rank FROM notes_fts WHERE path = ? LIMIT 1'
+
+/** In this order: links between the tables must not stop it halfway. */
+const INDEX_TABLES = ['notes', 'notes_fts', 'note_tags', 'tags', 'auto_tags', 'backlinks', 'action_items']
+/** These exist only once semantic search was set up. */
+const VECTOR_TABLES = ['vec_chunks', 'note_chunks']
+
+export const SearchModel = {
+  async searchContent(
+    db: RuntimeDatabase,
+    text: string,
+    limit = 50,
+    folder?: string | null,
+    paths?: readonly string[] | null,
+  ): Promise<ContentSearchHit[]> {
+    const expression = matchExpression(text)
+    if (!expression) return []
+    const among = paths?.length ? new Set(paths) : null
+    const prefix = folder && (folder.endsWith('/') ? folder : `${folder}/`)
+    // What lies elsewhere is left out here, so more is asked for.
+    const fetched = among || prefix ? limit * 10 : limit
+    const hits = await db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, fetched])
+    return hits.filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix))).slice(0, limit)
+  },
+
+  async contentForPaths(db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> {
+    const asked = [...new Set(paths)].filter(Boolean).slice(0, limit)
+    const rows = await Promise.all(asked.map((path, at) => db.query<ContentSearchHit>(CONTENT_OF_PATH, [at + 1, path])))
+    return rows.flat()
+  },
+
+  searchTitles: (db: RuntimeDatabase, text: string, limit = 50): Promise<TitleSearchHit[]> =>
+    db.query('SELECT path, title FROM notes WHERE title LIKE ? ORDER BY modified DESC LIMIT ?', [`%${text}%`, limit]),
+
+  async removeFromIndex(db: RuntimeDatabase, path: string): Promise<true> {
+    await db.run('DELETE FROM notes_fts WHERE path = ?', [path])
+    return true
+  },
+
+  /** In one step: another save of the note must not come between and leave two rows. */
+  async replaceContent(db: RuntimeDatabase, path: string, title: string, content: string): Promise<void> {
+    const row: SqlValue[] = [path, title, content]
+    await db.batch([
+      { kind: 'run', sql: 'DELETE FROM notes_fts WHERE path = ?', params: [path] },
+      { kind: 'run', sql: 'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)', params: row },
+    ])
+  },
+
+  /** Empties the index; the main process then fills it from the vault. */
+  async forceReindex(db: RuntimeDatabase): Promise<boolean> {
+    try {
+      for (const table of INDEX_TABLES) await db.execute(`DELETE FROM ${table}`)
+      for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
+      await db.execute('DELETE FROM note_summaries')
+      return true
+    } catch (error) {
+      console.error('[SearchModel] force reindex failed:', error)
+      return false
+    }
+  },
+}

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AppBridge } from '#shared/channels/index.ts'
+import { createRuntimeDatabase, createVaultFsDriver, getRuntime, type FsDriver } from './index.ts'
+
+let sent: string[]
+
+/** Statements take a moment each, and one text fails. */
+beforeEach(() => {
+  sent = []
+  const send = async (sql: string) => {
+    sent.push(sql)
+    await new Promise((resolve) => setTimeout(resolve, 1))
+    if (sql.includes('broken')) throw new Error(`near "${sql}"`)
+  }
+  const bridge: Partial<AppBridge> = {
+    runtimeDbQuery: async (sql) => (await send(sql), []),
+    runtimeDbRun: async (sql) => (await send(sql), { changes: 1, lastInsertRowid: 1 }),
+    runtimeDbExecute: send,
+  }
+  vi.stubGlobal('window', { appBridge: bridge })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test('what others send during a transaction stays out of it', async () => {
+  const db = createRuntimeDatabase()
+  const first = db.transaction(async (inner) => {
+    await inner.run('one')
+    await inner.run('broken')
+  })
+  const second = db.transaction((inner) => inner.run('two'))
+  const other = db.run('other')
+  await expect(first).rejects.toThrow('near "broken"')
+  await Promise.all([second, other])
+  expect(sent).toEqual(['BEGIN', 'one', 'broken', 'ROLLBACK', 'BEGIN', 'two', 'COMMIT', 'other'])
+})
+
+test('a transaction that waits for the outer database ends after a while', async () => {
+  vi.useFakeTimers()
+  const db = createRuntimeDatabase()
+  const done = db.transaction(() => db.run('outer'))
+  await vi.advanceTimersByTimeAsync(13_000)
+  await done
+  expect(sent).toEqual(['BEGIN', 'outer', 'COMMIT'])
+  vi.useRealTimers()
+})
+
+test('without a bridge everything can be built, and fails when it is used', async () => {
+  vi.stubGlobal('window', {})
+  const { adapters, preferences, vaults } = getRuntime()
+  const mutation = adapters.taskMutation({ kind: 'replace', path: '/v/a.md', expected: '', content: 'x' })
+  await expect(mutation).rejects.toThrow('Native task editing is unavailable.')
+  await expect(adapters.fs.readFile('/v/a.md')).rejects.toThrow('not available')
+  expect([await preferences.index([]), vaults.show(), getRuntime().adapters === adapters]).toEqual([{}, null, true])
+})
+
+test('hooks follow the changes of files, and only those around a rename can fail it', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const calls: string[] = []
+  const inner = {
+    writeFile: async () => {},
+    exists: async (path: string) => path !== 'free',
+    isSameFile: async (path: string, other: string) => path.toLowerCase() === other.toLowerCase(),
+    rename: async (from: string, to: string) => void calls.push(`${from} to ${to}`),
+  } as unknown as FsDriver
+  const files = createVaultFsDriver(inner, {
+    fileInfo: (path) => `info of ${path}`,
+    afterWrite: async (path, info) => {
+      calls.push(`wrote ${path}, ${info}`)
+      throw new Error('no room')
+    },
+    beforeRename: (path) => {
+      if (path === 'held') throw new Error('held')
+    },
+    renameFailed: (path) => void calls.push(`failed ${path}`),
+  })
+  const outcome = (work: Promise<void>) => work.then(() => 'done', (error: Error) => error.message)
+  expect([
+    await outcome(files.writeFile('a', 'x')),
+    await outcome(files.rename('a', 'A')),
+    await outcome(files.rename('a', 'free')),
+    await outcome(files.rename('a', 'b')),
+    await outcome(files.rename('held', 'free')),
+  ]).toEqual(['done', 'done', 'done', 'Rename target already exists.', 'held'])
+  expect(calls).toEqual(['wrote a, info of a', 'a to A', 'a to free', 'failed a'])
+  expect([log.mock.calls.map(([text]) => text), 'writeFileBytes' in files]).toEqual([['[VaultFsDriver] mutation hook failed:'], false])
+  log.mockRestore()
+})
