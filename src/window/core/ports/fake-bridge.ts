@@ -147,8 +147,8 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     },
     indexNoteContent: async () => true,
     selectFolder: async () => vaultPath,
-    startWatching: async () => undefined,
-    stopWatching: async () => true,
+    startWatching: async () => true,
+    stopWatching: async () => {},
     scanVault: async () => [
       ...[...allFolders()].map((path) => info(path, true)),
       ...[...files.keys()].filter(isVaultContentFile).map((path) => info(path, false)),

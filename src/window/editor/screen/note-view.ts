@@ -2,6 +2,7 @@ import { Annotation, EditorState, Transaction } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { followLinks } from '../extensions/follow-links.ts'
 import { lineEnds, noteExtensions } from '../extensions/note-extensions.ts'
+import { changeBetween } from '../session/change-between.ts'
 import { openNoteSession, type OpenNote } from '../session/sessions.ts'
 
 export interface NoteViewPorts {
@@ -11,16 +12,6 @@ export interface NoteViewPorts {
 
 /** Marks a change that came from the disk: it needs no saving. */
 const fromDisk = Annotation.define<boolean>()
-
-/** The one change that turns a text into another, so that the cursor and the view stay where they are. */
-export function changeBetween(old: string, next: string) {
-  const shorter = Math.min(old.length, next.length)
-  let start = 0
-  while (start < shorter && old[start] === next[start]) start++
-  let same = 0
-  while (same < shorter - start && old[old.length - 1 - same] === next[next.length - 1 - same]) same++
-  return { from: start, to: old.length - same, insert: next.slice(start, next.length - same) }
-}
 
 /** One editor view that shows one note after another. */
 export class NoteView {
