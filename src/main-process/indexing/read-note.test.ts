@@ -1,28 +1,23 @@
-import { expect, test } from 'vitest'
-import type { FileInfo } from '#shared/channels'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { readNoteForIndexing } from './read-note.ts'
 
-const entry = (change: Partial<FileInfo> = {}) =>
-  ({ isDirectory: false, isSymbolicLink: false, size: 4, modified: new Date(1000), ...change }) as FileInfo
+test('only a note at rest is indexed', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'yorv-read-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const note = join(folder, 'a.md')
+  writeFileSync(note, 'text')
+  utimesSync(note, 1, 1)
+  mkdirSync(join(folder, 'folder.md'))
+  symlinkSync(note, join(folder, 'link.md'))
 
-async function read(...statuses: FileInfo[]) {
-  const taken: unknown[] = []
-  const files = {
-    exists: async () => statuses.length > 0,
-    stat: async () => statuses.shift()!,
-    readFile: async () => 'text',
+  expect(readNoteForIndexing(note)).toEqual({ text: 'text', modified: 1000 })
+  expect(['folder.md', 'link.md', 'gone.md'].map((name) => readNoteForIndexing(join(folder, name)))).toEqual([null, null, null])
+  const changesMeanwhile = () => {
+    appendFileSync(note, ' and more')
+    return 'text'
   }
-  const failure = await readNoteForIndexing(files, '/v/a.md', (...note) => void taken.push(note)).catch(
-    (error: Error) => error.message,
-  )
-  return failure ?? taken
-}
-
-test('only a note at rest is indexed', async () => {
-  expect(await read(entry(), entry())).toEqual([['text', 1000]])
-  expect(await read()).toEqual([])
-  expect(await read(entry({ isSymbolicLink: true }))).toEqual([])
-  expect(await read(entry(), entry({ size: 5 }))).toBe('note-changed-during-index-read')
-  expect(await read(entry(), entry({ modified: new Date(1001) }))).toBe('note-changed-during-index-read')
-  expect(await read(entry(), entry({ isSymbolicLink: true }))).toBe('note-changed-during-index-read')
+  expect(() => readNoteForIndexing(note, changesMeanwhile)).toThrow('note-changed-during-index-read')
 })

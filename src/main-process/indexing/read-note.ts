@@ -1,24 +1,39 @@
-import type { FileApi } from '../vault/files/index.ts'
+import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs'
+
+export interface ReadNote {
+  text: string
+  /** The file's time, in milliseconds. */
+  modified: number
+}
+
+/** Non-blocking, since nobody may ever write into a named pipe. */
+const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+
+function open(path: string): number | null {
+  try {
+    return openSync(path, FLAGS)
+  } catch (error) {
+    // Missing, or a link.
+    if (['ENOENT', 'ENOTDIR', 'ELOOP'].includes((error as NodeJS.ErrnoException).code!)) return null
+    throw error
+  }
+}
 
 /**
- * Hands a note's text and modification time (ms) to the consumer. A note that changes while it is read fails instead
- * of being indexed half old, half new; folders, links and missing files are passed over.
+ * A note as it stands on the disk; null for a missing file, a folder or a link. One that changes meanwhile fails
+ * instead of being read half old, half new. Synchronous: a vault is read for the index note by note.
  */
-export async function readNoteForIndexing(
-  files: Pick<FileApi, 'exists' | 'stat' | 'readFile'>,
-  path: string,
-  consume: (text: string, modified: number) => void | Promise<void>,
-): Promise<void> {
-  if (!(await files.exists(path))) return
-  const before = await files.stat(path)
-  if (before.isDirectory || before.isSymbolicLink) return
-  const text = await files.readFile(path)
-  const after = await files.stat(path)
-  const unchanged =
-    !after.isDirectory &&
-    !after.isSymbolicLink &&
-    after.size === before.size &&
-    after.modified.getTime() === before.modified.getTime()
-  if (!unchanged) throw new Error('note-changed-during-index-read')
-  await consume(text, before.modified.getTime())
+export function readNoteForIndexing(path: string, readText = (file: number) => readFileSync(file, 'utf8')): ReadNote | null {
+  const file = open(path)
+  if (file === null) return null
+  try {
+    const before = fstatSync(file)
+    if (!before.isFile()) return null
+    const text = readText(file)
+    const after = fstatSync(file)
+    if (after.size !== before.size || after.mtimeMs !== before.mtimeMs) throw new Error('note-changed-during-index-read')
+    return { text, modified: before.mtime.getTime() }
+  } finally {
+    closeSync(file)
+  }
 }

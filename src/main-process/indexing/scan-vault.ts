@@ -1,18 +1,7 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs'
+import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths'
 import { keepTurnShort } from '../vault/files/index.ts'
-
-export interface VaultScanEntry {
-  name: string
-  /** With forward slashes. */
-  path: string
-  isDirectory: boolean
-  /** Only there for folders that hold a protection manifest. */
-  protected?: true
-  modified: Date
-  created: Date
-  size: number
-}
 
 const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code
 
@@ -33,7 +22,7 @@ async function scan(
   folder: string,
   entries: readonly Dirent[],
   excluded: ReadonlySet<string>,
-  found: VaultScanEntry[],
+  found: ScannedEntry[],
 ): Promise<void> {
   for (const entry of entries) {
     const isDirectory = entry.isDirectory()
@@ -43,7 +32,7 @@ async function scan(
     const status = statusOf(entry, path)
     // A pipe or a folder under a note's name cannot be read as one.
     if (!status || (isDirectory ? !status.isDirectory() : !status.isFile())) continue
-    const listed: VaultScanEntry = {
+    const listed: ScannedEntry = {
       name: entry.name,
       path: forwardSlashPath(path),
       isDirectory,
@@ -70,8 +59,8 @@ async function scan(
 export async function recursiveScan(
   folder: string,
   excludedNames: readonly string[] = ['node_modules'],
-): Promise<VaultScanEntry[]> {
-  const found: VaultScanEntry[] = []
+): Promise<ScannedEntry[]> {
+  const found: ScannedEntry[] = []
   const root = folder.replace(/[\\/]+$/, '')
   await scan(root, readdirSync(folder, { withFileTypes: true }), new Set(excludedNames), found)
   return found

@@ -1,11 +1,13 @@
 import type { Desktop } from '#desktop'
 import type { ChannelRegistry, Page, Pages } from '../channels/index.ts'
 import type { CallbackDb, IndexDatabase } from '../database/index.ts'
+import type { Indexing } from '../indexing/index.ts'
 import type { GetSetting, MainTranslator, SettingsStore } from '../settings/index.ts'
 import type { LaunchLog } from '../shell/launch-log.ts'
 import type { MenuItem } from '../shell/menu-template.ts'
 import type { Windows } from '../shell/windows.ts'
 import type { ProtectionSessions } from '../vault/protection/index.ts'
+import type { VaultWatcher } from '../vault/watcher/index.ts'
 
 /** What start-up hands to every registrar and step; each takes the names it needs. */
 export interface Context {
@@ -25,6 +27,8 @@ export interface Context {
   assertInsideVault(path: string, vault?: string | null): void
   /** Every operation on the index. */
   index: IndexDatabase
+  /** Keeps the index true to the files: queues, removals, embeddings. */
+  indexing: Indexing
   /** Throws "CallbackDb not initialized" when the database could not be wired. */
   getDb(): CallbackDb
   getMainPage(): Page | null
@@ -41,6 +45,7 @@ export interface Context {
   translate: MainTranslator['translate']
   windows: Windows
   protection: ProtectionSessions
+  watcher: VaultWatcher
   launchLog: LaunchLog
   /** Shows a menu where the pointer last was in the page. */
   popupMenu(page: Page, items: MenuItem[]): void

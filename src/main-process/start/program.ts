@@ -6,6 +6,7 @@ import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import { createChannels } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
+import { createEmbeddingClient, createIndexing, forkEmbeddingProcess } from '../indexing/index.ts'
 import { createTaskReader } from '../indexing/task-exclusion.ts'
 import { createAssetHandler, type PageServer, startPageServer } from '../pages/index.ts'
 import { createMainTranslator, createSettingsStore } from '../settings/index.ts'
@@ -19,6 +20,7 @@ import { createWindows, MAIN_WINDOW } from '../shell/windows.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
+import { createVaultWatcher } from '../vault/watcher/index.ts'
 import type { Context } from './context.ts'
 import { wireDatabase } from './database-observers.ts'
 import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
@@ -99,12 +101,20 @@ export async function startProgram(launch: LaunchArguments) {
   if (!/^[\w-]{8,80}$/.test(getPreference('sync.client_instance_id') ?? '')) {
     setPreference('sync.client_instance_id', randomUUID())
   }
+  const indexing = createIndexing({
+    index,
+    getVaultPath,
+    suggestTags: () => [],
+    embeddings: createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder(), 'models'))),
+  })
+  indexing.setSemanticSearchEnabled(settings.getSetting('ai.semanticSearch', true))
   const db = wireDatabase(index.getDb(), pages, () => null)
 
   const desktop = await starting
   keystore = desktop.keystore
   const { translate, setLanguage } = createMainTranslator()
   const marks = createSyncWriteMarks()
+  const pendingRenames = new Set<string>()
   const launchLog = createLaunchLog({ folder, version, packaged })
   const windows = createWindows({
     desktop,
@@ -133,12 +143,13 @@ export async function startProgram(launch: LaunchArguments) {
       if (!isPathInside(path, vault)) throw new Error('Access denied: path is outside the vault')
     },
     index,
+    indexing,
     getDb() {
       if (!db) throw new Error('CallbackDb not initialized')
       return db
     },
     getMainPage: () => pages.main(),
-    pendingRenames: new Set(),
+    pendingRenames,
     ...marks,
     settings,
     getSetting: settings.getSetting,
@@ -147,6 +158,7 @@ export async function startProgram(launch: LaunchArguments) {
     translate,
     windows,
     protection: createProtectionSessions(createLockedFileApi(), getVaultPath),
+    watcher: createVaultWatcher({ index, indexing, getSetting: settings.getSetting, pages, pendingRenames, ...marks }),
     launchLog,
     popupMenu: menus.popupMenu,
     isQuitting: () => quitting,

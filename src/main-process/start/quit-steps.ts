@@ -5,6 +5,8 @@ export const quitSteps: [name: string, run: (services: Services) => unknown][] =
   ['tray', ({ tray }) => tray.destroyTray()],
   ['quick capture', ({ windows }) => windows.destroyQuickCaptureWindow()],
   ['shortcuts', ({ desktop }) => desktop.unregisterShortcuts()],
+  ['file watcher', ({ watcher }) => watcher.stopWatching()],
+  ['embeddings', ({ indexing }) => indexing.stopEmbeddingProcess('Application closing')],
   ['spelling', ({ spelling }) => spelling.stop()],
   ['windows', ({ desktop }) => desktop.close()],
   ['page server', ({ server }) => server.close()],

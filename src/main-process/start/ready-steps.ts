@@ -1,3 +1,4 @@
+import { createTaskBroadcasts } from '../indexing/index.ts'
 import type { Services } from './program.ts'
 
 const DAY = 24 * 60 * 60 * 1000
@@ -28,6 +29,19 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
     (services) => {
       cleanOrphanedTasks(services, ' on startup')
       setInterval(cleanOrphanedTasks, DAY, services).unref()
+    },
+  ],
+  [
+    'indexing events',
+    ({ index, indexing, pages }) => {
+      index.setPostReconcileCallback(createTaskBroadcasts(index, pages))
+      indexing.setOnIndexingComplete(() => pages.main()?.send('indexing-complete'))
+    },
+  ],
+  [
+    'embedding model',
+    ({ getSetting, indexing }) => {
+      if (getSetting('ai.semanticSearch', true)) void indexing.warmUpEmbeddings()
     },
   ],
   ['global shortcuts', registerShortcuts],

@@ -1,7 +1,9 @@
+import { registerIndexingHandlers, registerPurgeTasksHandler } from '../indexing/index.ts'
 import { registerRuntimeBridge } from '../runtime/index.ts'
 import { registerWindowHandlers } from '../shell/window-channels.ts'
 import { registerContextMenuHandlers } from '../shell/context-menus.ts'
 import { registerFindInFilesHandlers } from '../vault/find/index.ts'
+import { registerFileWatcherHandlers } from '../vault/watcher/index.ts'
 import type { Context } from './context.ts'
 import { registerStartHandlers } from './start-channels.ts'
 
@@ -9,6 +11,9 @@ import { registerStartHandlers } from './start-channels.ts'
 export const registrars: ((context: Context) => void)[] = [
   registerFindInFilesHandlers,
   ({ channels, settings }) => settings.registerSettingsIpc(channels),
+  registerFileWatcherHandlers,
+  registerIndexingHandlers,
+  registerPurgeTasksHandler,
   registerRuntimeBridge,
   registerWindowHandlers,
   registerContextMenuHandlers,

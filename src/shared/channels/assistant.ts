@@ -1,13 +1,40 @@
 import { event, request } from './define.ts'
 
+export interface SemanticSearchResult {
+  path: string
+  title: string
+  snippet: string
+  score: number
+  /** Whether its words, its meaning or both have found the note. */
+  source: 'fts' | 'semantic' | 'both'
+  modified?: number | null
+}
+
+export interface SimilarNote {
+  path: string
+  title: string
+  /** From 0 to 1. */
+  similarity: number
+}
+
+export interface EmbeddingStatus {
+  /** Whether vectors can be stored at all. */
+  ready: boolean
+  totalNotes: number
+  embeddedNotes: number
+  modelReady: boolean
+  /** Since the program started. */
+  progress: { done: number; total: number }
+}
+
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
-  semanticSearch: request<(...args: any[]) => unknown>()('semantic-search'),
-  getSimilarNotes: request<(...args: any[]) => unknown>()('get-similar-notes'),
-  getEmbeddingStatus: request<(...args: any[]) => unknown>()('get-embedding-status'),
+  semanticSearch: request<(query: string, limit?: number) => SemanticSearchResult[]>()('semantic-search'),
+  getSimilarNotes: request<(path: string, limit?: number) => SimilarNote[]>()('get-similar-notes'),
+  getEmbeddingStatus: request<() => EmbeddingStatus>()('get-embedding-status'),
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
   lookupUrlMetadata: request<(...args: any[]) => unknown>()('lookup-url-metadata'),
   getCachedNoteSummary: request<(...args: any[]) => unknown>()('get-cached-note-summary'),

@@ -2,5 +2,7 @@ import { request } from './define.ts'
 
 /** Task rows of excluded folders. */
 export const indexingChannels = {
-  purgeTasksForExcludedFolders: request<(...args: any[]) => unknown>()('purge-tasks-for-excluded-folders'),
+  purgeTasksForExcludedFolders: request<() => { purgedNotePaths: string[]; orphanedCount: number }>()(
+    'purge-tasks-for-excluded-folders',
+  ),
 }

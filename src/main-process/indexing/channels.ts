@@ -1,0 +1,61 @@
+import { z } from 'zod'
+import { logIpcValidationRejection } from '../channels/index.ts'
+import { getTransactionScope } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
+
+const LONGEST_TITLE = 4096
+const LARGEST_NOTE = 16 * 1024 * 1024
+
+const atMost = (bytes: number) => z.string().refine((text) => text.length <= bytes && Buffer.byteLength(text) <= bytes)
+const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_NOTE)])
+
+/** Drawings in a note's form are none. */
+const COUNT_MARKDOWN = `
+  SELECT count(*) FROM notes
+  WHERE (path LIKE '%.md' OR path LIKE '%.markdown') AND path NOT LIKE '%.excalidraw.md'`
+
+/** What windows ask of the index itself. */
+export function registerIndexingHandlers({ channels, index, indexing }: Context): void {
+  const countMarkdown = index.getDb().prepare<[], number>(COUNT_MARKDOWN).pluck()
+
+  channels.handle('remove-embeddings', async (_page, path) => {
+    await getTransactionScope(index.getDb()).step(() => indexing.removeEmbeddings(path))
+    return true as const
+  })
+
+  // The text counts by its size alone: the queue reads the note from the disk.
+  channels.handle('index-note-content', (_page, ...input) => {
+    const { success, data } = noteContentSchema.safeParse(input)
+    if (success) indexing.indexNoteContent(data[0], data[1])
+    else {
+      logIpcValidationRejection('index-note-content', 'invalid payload (bad type or oversized title/content)')
+    }
+    return success
+  })
+
+  channels.handle('get-index-queue-length', () => indexing.getIndexQueueLength())
+
+  channels.handle('get-embedding-status', () => ({
+    ...indexing.getEmbeddingStatus(countMarkdown.get()!),
+    modelReady: indexing.isEmbeddingModelReady(),
+    progress: indexing.getEmbeddingProgress(),
+  }))
+
+  channels.handle('reset-ai-data', async () => {
+    try {
+      await indexing.resetAIData()
+      return true
+    } catch (error) {
+      console.error('[Main] Reset AI data error:', error)
+      return false
+    }
+  })
+}
+
+export function registerPurgeTasksHandler({ channels, pages, index }: Context): void {
+  channels.handle('purge-tasks-for-excluded-folders', async () => {
+    const result = await getTransactionScope(index.getDb()).step(() => index.purgeTasksForExcludedFolders())
+    for (const notePath of result.purgedNotePaths) pages.broadcast('action-items-changed', { notePath })
+    return result
+  })
+}

@@ -1,0 +1,152 @@
+import { fork, type ChildProcess } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { processFile } from '#desktop/process-file.ts'
+
+export interface EmbeddingRequest {
+  id: number
+  type: 'initialize' | 'embed'
+  text?: string
+}
+
+export interface EmbeddingAnswer {
+  id: number
+  ok: boolean
+  value?: unknown
+}
+
+export const VECTOR_LENGTH = 384
+const MOST_REQUESTS = 16
+const LONGEST_ANSWER_MS = 180_000
+
+interface Pending {
+  resolve(value: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+}
+
+export type EmbeddingProcess = Pick<ChildProcess, 'on' | 'send' | 'kill'>
+
+/** Starts the program that runs the model; it looks for the model's files in the given folder. */
+export const forkEmbeddingProcess = (modelsFolder: string) => (): EmbeddingProcess => {
+  mkdirSync(modelsFolder, { recursive: true })
+  return fork(processFile('embedding'), [], {
+    // Vectors arrive as they are, not as texts of numbers.
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    env: { ...process.env, YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder }) },
+  })
+}
+
+export type EmbeddingClient = ReturnType<typeof createEmbeddingClient>
+
+/** Turns texts into vectors in a process of its own, which is started when needed and replaced when it fails. */
+export function createEmbeddingClient(start: () => EmbeddingProcess) {
+  const pending = new Map<number, Pending>()
+  let current: EmbeddingProcess | null = null
+  let ready = false
+  let starting: Promise<void> | null = null
+  let lastId = 0
+
+  function stop(reason: string): void {
+    const ended = current
+    current = null
+    ready = false
+    starting = null
+    for (const { reject, timer } of pending.values()) {
+      clearTimeout(timer)
+      reject(new Error(reason))
+    }
+    pending.clear()
+    ended?.kill()
+  }
+
+  function getProcess(): EmbeddingProcess {
+    if (current) return current
+    const started = start()
+    current = started
+    const whileCurrent =
+      <Args extends unknown[]>(listener: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (current === started) listener(...args)
+      }
+    started.on(
+      'message',
+      whileCurrent((message: unknown) => {
+        const { id, ok, value } = (message ?? {}) as Partial<EmbeddingAnswer>
+        const request = pending.get(id!)
+        if (!request) return
+        pending.delete(id!)
+        clearTimeout(request.timer)
+        if (ok === true) request.resolve(value)
+        else request.reject(new Error('Embedding process could not complete the request'))
+      }),
+    )
+    started.on('exit', whileCurrent(() => stop('Embedding process exited')))
+    started.on('error', whileCurrent(() => stop('Embedding process failed')))
+    return started
+  }
+
+  function send(target: EmbeddingProcess, type: EmbeddingRequest['type'], text?: string): Promise<unknown> {
+    if (target !== current) return Promise.reject(new Error('Embedding process replaced'))
+    if (pending.size >= MOST_REQUESTS) return Promise.reject(new Error('Embedding process queue full'))
+    const id = ++lastId
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        if (target === current) stop('Embedding process timed out')
+      }, LONGEST_ANSWER_MS).unref()
+      pending.set(id, { resolve, reject, timer })
+      const failed = () => {
+        if (target === current) stop('Embedding process dispatch failed')
+      }
+      try {
+        target.send({ id, type, text } satisfies EmbeddingRequest, (error) => error && failed())
+      } catch {
+        failed()
+      }
+    })
+  }
+
+  async function initialize(): Promise<void> {
+    const target = getProcess()
+    try {
+      const value = await send(target, 'initialize')
+      if (value !== true || target !== current) throw new Error('Embedding initialization failed')
+      ready = true
+    } catch (error) {
+      if (target === current) stop('Embedding initialization failed')
+      throw error
+    }
+  }
+
+  async function ensureEmbeddingModel(): Promise<void> {
+    if (ready) return
+    if (!starting) {
+      const attempt = initialize().finally(() => {
+        if (starting === attempt) starting = null
+      })
+      starting = attempt
+    }
+    await starting
+  }
+
+  return {
+    isEmbeddingModelReady: () => ready,
+    async embedText(text: string): Promise<Float32Array> {
+      await ensureEmbeddingModel()
+      if (!current) throw new Error('Embedding process unavailable')
+      const value = await send(current, 'embed', text)
+      const isVector = value instanceof Float32Array && value.length === VECTOR_LENGTH && value.every(Number.isFinite)
+      if (!isVector) throw new Error('Invalid embedding result')
+      return value.slice()
+    },
+    /** Never fails: whoever needs the model tries again. */
+    async warmUpEmbeddings(): Promise<void> {
+      try {
+        await ensureEmbeddingModel()
+      } catch (error) {
+        console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
+      }
+    },
+    stopEmbeddingProcess: stop,
+  }
+}

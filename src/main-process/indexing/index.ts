@@ -1,0 +1,7 @@
+export { isAppInboxPath } from './app-inbox.ts'
+export { registerIndexingHandlers, registerPurgeTasksHandler } from './channels.ts'
+export { consolidateRelativePaths } from './consolidate-paths.ts'
+export { createEmbeddingClient, forkEmbeddingProcess } from './embeddings/embedding-client.ts'
+export { createIndexing, type Indexing } from './indexing.ts'
+export { recursiveScan } from './scan-vault.ts'
+export { createTaskBroadcasts } from './task-broadcasts.ts'

@@ -1,0 +1,172 @@
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { noteBaseName } from '#shared/paths/index.ts'
+import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
+import { withLockedFileAccess } from '../vault/files/index.ts'
+import { createIndexing, type Indexing } from './indexing.ts'
+
+let vault: string
+let index: IndexDatabase
+let indexing: Indexing
+const at = (name: string) => join(vault, name)
+
+beforeEach(() => {
+  vault = mkdtempSync(join(tmpdir(), 'yorv-index-'))
+  index = openIndexDatabase(':memory:')
+  indexing = createIndexing({
+    index,
+    getVaultPath: () => vault,
+    suggestTags: (text) => (text.includes('garden') ? [{ tag: 'garden', source: 'tfidf', confidence: 0.8 }] : []),
+    embeddings: {
+      isEmbeddingModelReady: () => false,
+      embedText: async () => new Float32Array(),
+      warmUpEmbeddings: async () => {},
+      stopEmbeddingProcess() {},
+    },
+  })
+})
+afterEach(() => {
+  index.getDb().close()
+  rmSync(vault, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+/** Writes a note with its row, as the window does, and asks for its indexing. */
+function save(name: string, text: string): string {
+  const path = at(name)
+  writeFileSync(path, text)
+  index.upsertNote({ path, title: noteBaseName(path), created: 1, modified: 1 })
+  indexing.indexNoteContent(path, noteBaseName(path))
+  return path
+}
+
+const whenComplete = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(resolve))
+const rows = (sql: string, ...values: unknown[]) => index.getDb().prepare(sql).all(...values)
+
+test('a note is found by its words, links, tags and tasks', async () => {
+  const reconciled = vi.fn()
+  index.setPostReconcileCallback(reconciled)
+  const path = save(
+    'Plan A.md',
+    `---
+tags: [Alpha, "#Beta"]
+---
+#Work/Project-1 #abc #deadbeef a#b running in the garden [[Plan|x]]
+- [ ] Pay rent 📅 2024-05-01 ⏫ #home
+`,
+  )
+  await whenComplete()
+  expect(index.searchContent('runs').map((hit) => hit.path)).toEqual([path])
+  expect(index.getAllBacklinks()).toEqual([{ source_path: path, target_path: null, target_name: 'Plan' }])
+  expect(index.getTagsForNote(path).toSorted()).toEqual(['alpha', 'beta', 'home', 'work/project-1'])
+  expect(index.getAutoTagsForNote(path)).toMatchObject([{ tag: 'garden' }])
+  const [task] = index.getActionItemsForNote(path)
+  expect(task).toMatchObject({ clean_text: 'Pay rent', due_date: '2024-05-01', priority: 'high', line_number: 5 })
+  expect(index.getNote(path)!.indexed_modified).toBe(statSync(path).mtime.getTime())
+  expect(reconciled).toHaveBeenCalledExactlyOnceWith(path, expect.objectContaining({ insertedIds: [task!.id] }))
+
+  index.rejectAutoTag(path, 'garden')
+  save('Plan A.md', 'the garden alone')
+  await whenComplete()
+  expect(index.searchContent('running')).toEqual([])
+  expect(rows('SELECT path FROM notes_fts')).toEqual([{ path }])
+  expect(index.getAutoTagsForNote(path)).toEqual([])
+})
+
+test('a note waits once, and a locked one holds up none of the others', async () => {
+  const path = save('a.md', 'first')
+  indexing.indexNoteContent(path, 'Second')
+  indexing.indexNoteContent(path, 'Third')
+  const other = save('b.md', 'other')
+  expect(indexing.getIndexQueueLength()).toBe(2)
+
+  let unlock!: () => void
+  void withLockedFileAccess([path], () => new Promise<void>((resolve) => (unlock = resolve)))
+  const complete = whenComplete()
+  await vi.waitFor(() => expect(index.searchContent('other')).toMatchObject([{ path: other }]))
+  writeFileSync(path, 'saved under the lock')
+  expect(index.searchContent('first')).toEqual([])
+  unlock()
+  await complete
+  expect(rows('SELECT title, content FROM notes_fts WHERE path = ?', path)).toEqual([
+    { title: 'Third', content: 'saved under the lock' },
+  ])
+})
+
+test('a step that fails leaves the others, and the note is due again', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const path = at('no row.md')
+  writeFileSync(path, '- [ ] no row to belong to #tag')
+  indexing.indexNoteContent(path, 'no row')
+  const good = save('good.md', 'good')
+  await whenComplete()
+  expect(errors.mock.calls.map(([text]) => text)).toEqual(['[ActionItems] Error ingesting no row:'])
+  expect(index.searchContent('belong')).toHaveLength(1)
+  expect(index.getTagsForNote(path)).toEqual(['tag'])
+  expect(index.getNote(good)!.indexed_modified).not.toBeNull()
+})
+
+test('a voice note from another device brings its recording, but no file from outside', async () => {
+  mkdirSync(at('Voice/2024'), { recursive: true })
+  mkdirSync(at('Audio'))
+  writeFileSync(at('Audio/talk.webm'), 'sound')
+  symlinkSync('/etc/passwd', at('Audio/link.webm'))
+  const voice = (audio: string) =>
+    `---\ntype: voice\naudio: ${audio}\nduration_ms: 1500.4\nrecorded_at: 2024-05-01T10:00:00Z\n---\ntext`
+  const path = save('Voice/2024/talk.md', voice('Audio/talk.webm'))
+  const strangers = ['/etc/passwd', '../../../../../../../../etc/passwd', 'Audio/link.webm'].map((audio, number) =>
+    save(`stranger ${number}.md`, voice(audio)),
+  )
+  await whenComplete()
+  save('Voice/2024/talk.md', voice('Audio/talk.webm'))
+  await whenComplete()
+
+  expect(index.getAudioRecordingsForNote(path)).toEqual([
+    expect.objectContaining({
+      file_path: at('Audio/talk.webm'),
+      duration_ms: 1500,
+      size_bytes: 5,
+      mime_type: 'audio/webm',
+      recorded_at: Date.UTC(2024, 4, 1, 10),
+      device_id: 'sync',
+      transcript_status: 'pending',
+    }),
+  ])
+  expect(index.getAttachmentsForNote(path)).toMatchObject([{ file_name: 'talk.webm', file_type: 'audio' }])
+  expect(strangers.flatMap((note) => index.getAttachmentsForNote(note))).toEqual([])
+})
+
+test('a purged note leaves no row behind, the inbox keeps all', async () => {
+  mkdirSync(at('.yorv'))
+  const text = '[[Link]] #tag garden\n- [ ] task'
+  const [path, inbox] = [save('a.md', text), save('.yorv/inbox.md', text)]
+  await whenComplete()
+  index.addAttachment(path, 'a.png', at('a.png'), 'image', 1)
+  const vector = new Float32Array(384).fill(1)
+  const chunk = { chunkIndex: 0, chunkText: 'garden', heading: null, charOffset: 0, embeddingHash: 'x' }
+  indexing.storeNoteEmbeddings(path, [chunk], [vector])
+  await indexing.purgeNoteMetadata(path)
+  await indexing.purgeNoteMetadata(inbox)
+
+  for (const [table, column] of [
+    ['notes', 'path'],
+    ['notes_fts', 'path'],
+    ['backlinks', 'source_path'],
+    ['note_tags', 'note_path'],
+    ['auto_tags', 'note_path'],
+    ['action_items', 'note_path'],
+  ]) {
+    expect(rows(`SELECT ${column} AS path FROM ${table}`), table).toEqual([{ path: inbox }])
+  }
+  expect(rows('SELECT note_path FROM note_attachments')).toEqual([])
+  expect(rows('SELECT chunk_id FROM vec_chunks')).toEqual([])
+})
+
+test('tasks of notes changed lately are read without the queue', async () => {
+  const [fresh, old] = [save('fresh.md', '- [ ] one\n- [x] two'), save('old.md', '- [ ] old')]
+  index.touchNoteModified(fresh)
+  expect(await indexing.backfillActionItems()).toBe(2)
+  expect(index.getActionItemsForNote(old)).toEqual([])
+})

@@ -1,0 +1,84 @@
+import { createHash } from 'node:crypto'
+import { realpathSync, statSync } from 'node:fs'
+import { basename, dirname, isAbsolute, resolve } from 'node:path'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
+import type { IndexDatabase } from '../database/index.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
+
+export interface VoiceSidecar {
+  audio: string
+  durationMs: number
+  /** Milliseconds; 0 when unknown. */
+  recordedAt: number
+}
+
+/** What a voice note says about its recording. */
+export function readVoiceSidecar(text: string): VoiceSidecar | null {
+  const fields = new Map(
+    text
+      .slice(0, text.length - withoutFrontMatter(text).length)
+      .split('\n')
+      .filter((line) => line.indexOf(':') > 0)
+      .map((line) => [line.slice(0, line.indexOf(':')).trim(), line.slice(line.indexOf(':') + 1).trim()]),
+  )
+  const audio = fields.get('audio')
+  if (fields.get('type') !== 'voice' || !audio) return null
+  const duration = Number(fields.get('duration_ms'))
+  return {
+    audio,
+    durationMs: Number.isFinite(duration) && duration > 0 ? Math.round(duration) : 0,
+    recordedAt: Date.parse(fields.get('recorded_at') ?? '') || 0,
+  }
+}
+
+/** The recording's real place, which must lie in the vault: a note that names any other file must not open it. */
+function findAudio(audio: string, notePath: string, vault: string | null): string | null {
+  const root = vault && realpathSync(vault)
+  const candidates = []
+  if (isAbsolute(audio)) candidates.push(audio)
+  else {
+    // Recorders write the path as seen from the vault's folder, so the note may lie at any depth below.
+    for (let folder = dirname(notePath), last = ''; folder !== last; last = folder, folder = dirname(folder)) {
+      if (!isPathInside(folder, vault)) break
+      candidates.push(resolve(folder, audio))
+    }
+  }
+  for (const candidate of candidates) {
+    if (!statSync(candidate, { throwIfNoEntry: false })?.isFile()) continue
+    return isPathInside(candidate, vault) && isPathInside(realpathSync(candidate), root)
+      ? forwardSlashPath(candidate)
+      : null
+  }
+  return null
+}
+
+type Given = Pick<
+  IndexDatabase,
+  'getAudioRecordingsForNote' | 'insertAudioRecording' | 'getAttachmentsForNote' | 'addAttachment'
+>
+
+/** A voice note that came from another device brings its recording and attachment rows back from its front matter. */
+export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath: string, text: string): void {
+  const sidecar = readVoiceSidecar(text)
+  const audio = sidecar && findAudio(sidecar.audio, notePath, vault)
+  if (!audio) return
+  const size = statSync(audio, { throwIfNoEntry: false })?.size ?? 0
+  if (index.getAudioRecordingsForNote(notePath).length === 0) {
+    const hash = createHash('sha256').update(`${notePath}\n${audio}`).digest('hex')
+    index.insertAudioRecording({
+      id: `voice-sync-${hash.slice(0, 24)}`,
+      note_path: notePath,
+      file_path: audio,
+      duration_ms: sidecar.durationMs,
+      size_bytes: size,
+      mime_type: getMimeType(audio),
+      recorded_at: sidecar.recordedAt || Date.now(),
+      device_id: 'sync',
+      transcript_status: 'pending',
+    })
+  }
+  if (!index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === audio)) {
+    index.addAttachment(notePath, basename(audio), audio, 'audio', size)
+  }
+}
