@@ -1,0 +1,31 @@
+import { relative, sep } from 'node:path'
+import { isProtectionManifestPath, isVaultContentFile } from '#shared/paths/index.ts'
+import { isPathInside } from '../is-path-inside.ts'
+
+export const DEFAULT_EXCLUDED_FOLDERS = '.git, node_modules, .obsidian'
+
+/** The folder names of the setting. */
+export const excludedFolderNames = (setting: string): string[] =>
+  setting
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean)
+
+/** Which entries of a vault nobody hears of; sync's own temporary files are hidden, too. */
+export function createIgnoreRules(vault: string, excludedNames: readonly string[]) {
+  const excluded = new Set(excludedNames)
+  const isIgnoredName = (name: string) => name.startsWith('.') || excluded.has(name)
+  // The user may have opened a vault inside of an excluded folder.
+  const isVaultExcluded = vault.split(sep).some((name) => excluded.has(name))
+
+  return {
+    isIgnored: (name: string, isDirectory: boolean): boolean =>
+      isVaultExcluded ||
+      isIgnoredName(name) ||
+      !(isDirectory || isVaultContentFile(name) || isProtectionManifestPath(name)),
+    isEligible(path: string): boolean {
+      if (isVaultExcluded || path === vault || !isPathInside(path, vault)) return false
+      return !relative(vault, path).split(sep).some(isIgnoredName)
+    },
+  }
+}

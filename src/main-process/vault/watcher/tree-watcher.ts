@@ -1,0 +1,182 @@
+import { type Dirent, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { keepTurnShort } from '../files/index.ts'
+
+export type Hint = 'add' | 'change' | 'remove'
+
+interface Options {
+  /** Folders so far below the root are the last that are watched. */
+  depth: number
+  /** Entries that are passed over, folders with all they hold. */
+  isIgnored(name: string, isDirectory: boolean): boolean
+  /** A file is reported once nothing has happened to it for so long. */
+  settleMs: number
+  /** False when more would be too much just now; the rest is reported later. */
+  hasRoom(): boolean
+  onEvent(path: string, hint: Hint): void
+  onError(error: unknown): void
+}
+
+interface Folder {
+  depth: number
+  inode: number
+  watcher: FSWatcher
+  files: Set<string>
+  folders: Set<string>
+}
+
+const RETRY_MS = 100
+const LONGEST_TURN_MS = 8
+
+const isGone = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
+
+/**
+ * Reports what happens below a folder; links are not followed. It watches folders, not files, and remembers no more
+ * than their names: with 100,000 files, whoever watches each of them holds up the program for seconds.
+ */
+export class TreeWatcher {
+  private readonly folders = new Map<string, Folder>()
+  /** When each changed file will have settled, the next one first. */
+  private readonly settling = new Map<string, number>()
+  private readonly due = new Map<string, Hint>()
+  private timer: NodeJS.Timeout | undefined
+  private closed = false
+  private readonly root: string
+  private readonly options: Options
+
+  constructor(root: string, options: Options) {
+    this.root = root
+    this.options = options
+  }
+
+  /** Resolves when everything is watched. Nothing is reported of what is there already. */
+  async start(): Promise<void> {
+    await this.addFolder(this.root, 0, false)
+  }
+
+  close(): void {
+    this.closed = true
+    clearTimeout(this.timer)
+    for (const { watcher } of this.folders.values()) watcher.close()
+    this.folders.clear()
+  }
+
+  /** Whether the file was there when last heard of it. */
+  knowsFile(path: string): boolean {
+    return this.folders.get(dirname(path))?.files.has(basename(path)) ?? false
+  }
+
+  private async addFolder(path: string, depth: number, report: boolean): Promise<void> {
+    await keepTurnShort()
+    if (this.closed) return
+    let entries: Dirent[]
+    try {
+      const inode = statSync(path).ino
+      // Watched before it is listed: what comes meanwhile is heard of twice, not never.
+      const watcher = watch(path, (_event, name) => name && this.look(path, name))
+      watcher.on('error', (error) => isGone(error) || this.options.onError(error))
+      this.folders.set(path, { depth, inode, watcher, files: new Set(), folders: new Set() })
+      entries = readdirSync(path, { withFileTypes: true })
+    } catch (error) {
+      if (path === this.root || !isGone(error)) throw error
+      return this.removeFolder(path)
+    }
+    for (const entry of entries) {
+      if (entry.isDirectory()) await this.meetFolder(path, entry.name, report)
+      else this.meetFile(path, entry.name, report)
+    }
+  }
+
+  private async meetFolder(parent: string, name: string, report: boolean): Promise<void> {
+    const folder = this.folders.get(parent)
+    if (!folder || folder.folders.has(name) || folder.depth === this.options.depth) return
+    if (this.options.isIgnored(name, true)) return
+    folder.folders.add(name)
+    const path = join(parent, name)
+    if (report) this.report(path, 'add')
+    await this.addFolder(path, folder.depth + 1, report)
+  }
+
+  private meetFile(parent: string, name: string, report: boolean): void {
+    if (this.options.isIgnored(name, false)) return
+    if (report) this.settle(join(parent, name))
+    else this.folders.get(parent)?.files.add(name)
+  }
+
+  /** Something has happened to an entry of a folder. */
+  private look(parent: string, name: string): void {
+    const folder = this.folders.get(parent)
+    if (!folder || (this.options.isIgnored(name, true) && this.options.isIgnored(name, false))) return
+    const path = join(parent, name)
+    try {
+      const status = lstatSync(path, { throwIfNoEntry: false })
+      // Another folder may already bear the name of one that has gone.
+      if (folder.folders.has(name) && status?.ino !== this.folders.get(path)?.inode) {
+        folder.folders.delete(name)
+        this.removeFolder(path)
+        this.report(path, 'remove')
+      }
+      if (status?.isDirectory()) this.meetFolder(parent, name, true).catch(this.options.onError)
+      else if (status) this.meetFile(parent, name, true)
+      else if (folder.files.delete(name)) this.report(path, 'remove')
+    } catch (error) {
+      this.options.onError(error)
+    }
+  }
+
+  /** Nobody else reports what a folder took along that was moved away. */
+  private removeFolder(path: string): void {
+    const folder = this.folders.get(path)
+    if (!folder) return
+    this.folders.delete(path)
+    folder.watcher.close()
+    for (const name of folder.files) this.report(join(path, name), 'remove')
+    for (const name of folder.folders) {
+      this.removeFolder(join(path, name))
+      this.report(join(path, name), 'remove')
+    }
+  }
+
+  private settle(path: string): void {
+    this.settling.delete(path)
+    this.settling.set(path, Date.now() + this.options.settleMs)
+    this.timer ??= setTimeout(() => this.flush(), this.options.settleMs)
+  }
+
+  private report(path: string, hint: Hint): void {
+    this.due.set(path, hint)
+    if (this.due.size > 1) return
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => this.flush(), 0)
+  }
+
+  private flush(): void {
+    const start = Date.now()
+    const isLong = () => Date.now() - start > LONGEST_TURN_MS
+    for (const [path, at] of this.settling) {
+      if (at > start || isLong()) break
+      this.settling.delete(path)
+      this.reportSettled(path)
+    }
+    for (const [path, hint] of this.due) {
+      if (isLong() || !this.options.hasRoom()) break
+      this.due.delete(path)
+      this.options.onEvent(path, hint)
+    }
+    const [next] = this.settling.values()
+    const wait = this.due.size > 0 ? RETRY_MS : next === undefined ? null : Math.max(next - Date.now(), 0)
+    this.timer = wait === null || this.closed ? undefined : setTimeout(() => this.flush(), wait)
+  }
+
+  private reportSettled(path: string): void {
+    const files = this.folders.get(dirname(path))?.files
+    if (!files) return
+    const name = basename(path)
+    if (lstatSync(path, { throwIfNoEntry: false })) {
+      this.due.set(path, files.has(name) ? 'change' : 'add')
+      files.add(name)
+    } else if (files.delete(name)) {
+      this.due.set(path, 'remove')
+    }
+  }
+}

@@ -1,0 +1,171 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
+import { createIndexing } from '../../indexing/index.ts'
+import type { Context } from '../../start/context.ts'
+import { createSyncWriteMarks } from '../../start/sync-write-marks.ts'
+import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
+
+let parent: string
+let vault: string
+let index: IndexDatabase
+let watcher: VaultWatcher
+let events: string[]
+let pendingRenames: Set<string>
+const marks = createSyncWriteMarks()
+const at = (name: string) => join(vault, name)
+
+beforeEach(() => {
+  parent = mkdtempSync(join(tmpdir(), 'yorv-watch-'))
+  vault = join(parent, 'vault')
+  mkdirSync(vault)
+  index = openIndexDatabase(':memory:')
+  events = []
+  pendingRenames = new Set()
+  const embeddings = {
+    isEmbeddingModelReady: () => false,
+    embedText: async () => new Float32Array(),
+    warmUpEmbeddings: async () => {},
+    stopEmbeddingProcess() {},
+  }
+  const page = {
+    send: (name: string, { path }: { path?: string }) => events.push(`${name} ${path?.slice(vault.length + 1)}`),
+  }
+  watcher = createVaultWatcher({
+    index,
+    indexing: createIndexing({ index, getVaultPath: () => vault, suggestTags: () => [], embeddings }),
+    getSetting: ((key: string, fallback: unknown) =>
+      key === 'advanced.fileWatcherDelay' ? 50 : fallback) as Context['getSetting'],
+    pages: { main: () => page, broadcast: () => {} } as unknown as Context['pages'],
+    pendingRenames,
+    ...marks,
+  })
+})
+afterEach(() => {
+  watcher.stopWatching()
+  index.getDb().close()
+  rmSync(parent, { recursive: true, force: true })
+  vi.restoreAllMocks()
+})
+
+function addNote(name: string): string {
+  mkdirSync(join(at(name), '..'), { recursive: true })
+  writeFileSync(at(name), '')
+  index.upsertNote({ path: at(name), title: name, created: 1, modified: 1 })
+  index.addAttachment(at(name), 'a.png', at('a.png'), 'image', 1)
+  return at(name)
+}
+
+/** Since silence cannot be waited for, each round ends with a file whose event must come last. */
+async function eventsOf(work: () => void): Promise<string[]> {
+  events.length = 0
+  work()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const last = `last ${Math.random()}.md`
+  writeFileSync(at(last), '')
+  await vi.waitFor(() => expect(events).toContain(`file-added ${last}`), 3000)
+  return events.slice(0, -1)
+}
+
+test('windows hear of what others do to the vault', async () => {
+  for (const name of ['old.md', 'folder/inner.md', 'away/one.md', 'away/deep/two.md']) addNote(name)
+  expect(await watcher.startWatching(vault)).toBe(true)
+
+  const first = await eventsOf(() => {
+    writeFileSync(at('new.md'), 'a')
+    writeFileSync(at('new.md'), 'ab')
+    writeFileSync(at('saved.tmp'), 'saved by renaming')
+    renameSync(at('saved.tmp'), at('old.md'))
+    writeFileSync(at('plain.txt'), '')
+    for (const folder of ['.hidden', 'node_modules', 'more/deeper']) mkdirSync(at(folder), { recursive: true })
+    for (const folder of ['.hidden', 'node_modules', 'more/deeper']) writeFileSync(at(`${folder}/a.md`), '')
+  })
+  expect(first.toSorted()).toEqual([
+    'file-added more',
+    'file-added more/deeper',
+    'file-added more/deeper/a.md',
+    'file-added new.md',
+    'file-changed old.md',
+  ])
+
+  const second = await eventsOf(() => {
+    renameSync(at('away'), join(parent, 'away'))
+    rmSync(at('folder/inner.md'))
+    writeFileSync(at('more/deeper/b.md'), '')
+  })
+  expect(second.toSorted()).toEqual([
+    'file-added more/deeper/b.md',
+    'file-deleted away',
+    'file-deleted away/deep',
+    'file-deleted away/deep/two.md',
+    'file-deleted away/one.md',
+    'file-deleted folder/inner.md',
+  ])
+  expect(index.listNotePathsAndTitles().map(({ path }) => path)).toEqual([at('old.md')])
+})
+
+test('what the program does itself is no news', async () => {
+  const inner = addNote('folder/inner.md')
+  await watcher.startWatching(vault)
+  const hash = (text: string) => createHash('sha256').update(text).digest('hex')
+  const heard = await eventsOf(() => {
+    pendingRenames.add(at('folder'))
+    renameSync(at('folder'), at('renamed'))
+    marks.markSyncWrite(at('synced.md'), hash('synced'))
+    marks.markSyncWrite(at('edited.md'), hash('synced'))
+    writeFileSync(at('synced.md'), 'synced')
+    writeFileSync(at('edited.md'), 'edited since')
+  })
+  expect(heard.toSorted()).toEqual(['file-added edited.md', 'file-added renamed', 'file-added renamed/inner.md'])
+  expect(index.getAttachmentsForNote(inner)).toHaveLength(1)
+})
+
+test('notes that went while nobody watched leave the index, others stay', async () => {
+  const kept = [addNote('kept.md'), addNote('.yorv/inbox.md'), addNote('.hidden/note.md')]
+  rmSync(addNote('gone/gone.md'))
+  rmSync(kept[2]!)
+  symlinkSync('/nowhere', at('dangling.md'))
+  const first = watcher.startWatching(vault)
+  const second = watcher.startWatching(vault)
+  expect(await Promise.all([first, second])).toEqual([false, true])
+  expect(index.listNotePathsAndTitles().map(({ path }) => path).toSorted()).toEqual(kept.toSorted())
+  expect(events).toEqual([])
+  expect((await watcher.scanVault(vault)).map(({ name }) => name).toSorted()).toEqual(['.yorv', 'gone', 'inbox.md', 'kept.md'])
+})
+
+test('a vault that was taken away has not lost its notes', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const path = addNote('note.md')
+  await watcher.startWatching(vault)
+  renameSync(vault, join(parent, 'elsewhere'))
+  mkdirSync(vault)
+  rmSync(join(parent, 'elsewhere', 'note.md'))
+  await vi.waitFor(() => expect(events).toEqual(['file-watch-error undefined']), 3000)
+  expect(String(errors.mock.calls[0]![1])).toContain('vault_observation_root_changed')
+  expect(index.getNote(path)).toBeDefined()
+})
+
+test('tasks stored under a relative path join those of the note', async () => {
+  const path = addNote('a.md')
+  const db = index.getDb()
+  db.exec("INSERT INTO notes (path) VALUES ('a.md'), ('b.md')")
+  const tasks = [
+    ['1', path, 'both'],
+    ['2', 'a.md', 'both'],
+    ['3', 'a.md', 'only there'],
+    ['4', 'b.md', 'other'],
+  ]
+  for (const [id, note, text] of tasks) {
+    db.prepare("INSERT INTO action_items (id, note_path, text, content_hash, created_at, updated_at) VALUES (?, ?, ?, '', '', '')").run(id, note, text)
+  }
+  await watcher.startWatching(vault)
+  expect(db.prepare('SELECT id, note_path FROM action_items ORDER BY id').raw().all()).toEqual([
+    ['1', path],
+    ['3', path],
+    ['4', at('b.md')],
+  ])
+  expect(index.listNotePathsAndTitles().map((row) => row.path).toSorted()).toEqual([path, at('b.md')])
+})

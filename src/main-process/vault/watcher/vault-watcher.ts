@@ -1,0 +1,222 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { VaultEntry } from '#shared/channels/watcher.ts'
+import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
+import { consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
+import type { Context } from '../../start/context.ts'
+import { withLockedFileAccess } from '../files/index.ts'
+import { createIgnoreRules, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
+import type { Observation } from './observation-queue.ts'
+import { TreeWatcher } from './tree-watcher.ts'
+import { createRootCheck, createVaultObservationQueue } from './vault-observation.ts'
+
+const WATCHED_DEPTH = 10
+const BACKFILL_DELAY_MS = 30_000
+const BACKFILL_POLL_MS = 250
+const BACKFILL_PATIENCE_MS = 5 * 60_000
+/** The embedding queue's length at which the backfill rests, and at which it goes on. */
+const EMBEDDINGS_FULL = 20
+const EMBEDDINGS_LOW = 10
+const INSPECTED_AT_ONCE = 50
+
+export type VaultWatcher = ReturnType<typeof createVaultWatcher>
+
+type Given = Pick<
+  Context,
+  | 'index'
+  | 'indexing'
+  | 'getSetting'
+  | 'pages'
+  | 'pendingRenames'
+  | 'checkAndClearSyncWrite'
+  | 'hasSyncWriteMark'
+>
+
+/** Tells the main window what others do to the open vault, and keeps the index free of files that are gone. */
+export function createVaultWatcher({
+  index,
+  indexing,
+  getSetting,
+  pages,
+  pendingRenames,
+  checkAndClearSyncWrite,
+  hasSyncWriteMark,
+}: Given) {
+  /** Raised by every stop: whatever still runs for an earlier one ends quietly. */
+  let generation = 0
+  let stopRunning: (() => void) | null = null
+
+  const excludedNames = () => excludedFolderNames(getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS))
+  const tasksChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
+
+  function stopWatching(): void {
+    generation++
+    stopRunning?.()
+    stopRunning = null
+  }
+
+  /** What a renamed folder holds is under way as well. */
+  function isBeingRenamed(path: string): boolean {
+    if (pendingRenames.size === 0) return false
+    for (let at = path; at; at = pathDirName(at)) if (pendingRenames.has(at)) return true
+    return false
+  }
+
+  /** Sync moves the rows of such a note itself. */
+  function isMovedBySync(path: string): boolean {
+    const table = index.getDb().prepare("SELECT 1 FROM sqlite_master WHERE name = 'foundation_note_projection'")
+    if (!table.get()) return false
+    const prepared = "SELECT 1 FROM foundation_note_projection WHERE source = ? AND state = 'prepared'"
+    return index.getDb().prepare(prepared).get(path) !== undefined
+  }
+
+  function isWrittenBySync({ path, isDirectory, isSymbolicLink }: VaultEntry): boolean {
+    // Most files carry no mark, and a large one takes long to read.
+    if (isDirectory || isSymbolicLink || !hasSyncWriteMark(path)) return false
+    try {
+      return checkAndClearSyncWrite(path, createHash('sha256').update(readFileSync(path)).digest('hex'))
+    } catch {
+      return false
+    }
+  }
+
+  async function observe(observations: Observation<VaultEntry>[]): Promise<void> {
+    const isGone = ({ path, value }: Observation<VaultEntry>) =>
+      !value && !isBeingRenamed(path) && !isMovedBySync(path) && !checkAndClearSyncWrite(path, '__deleted__')
+    const gone = new Set(observations.filter(isGone).map(({ path }) => path))
+    await indexing.purgeNotes([...gone].filter(isVaultContentFile))
+    for (const { path, hint, value } of observations) {
+      if (gone.has(path)) pages.main()?.send('file-deleted', { path })
+      else if (value && !isWrittenBySync(value)) {
+        pages.main()?.send(hint === 'change' ? 'file-changed' : 'file-added', value)
+      }
+    }
+  }
+
+  /** Has the notes embedded that never were, a few at a time behind all that is saved meanwhile. */
+  async function backfillEmbeddings(isEligible: (path: string) => boolean, isCurrent: () => boolean): Promise<void> {
+    const embedded = indexing.getEmbeddedNotePaths()
+    // Listed before the first wait: an open walk through the table would hold up every write.
+    const paths = index
+      .listNotePathsAndTitles()
+      .map(({ path }) => path)
+      .filter((path) => isMarkdownNotePath(path) && !embedded.has(path) && isEligible(path))
+    for (const path of paths) {
+      if (indexing.getEmbeddingQueueLength() >= EMBEDDINGS_FULL) {
+        const start = Date.now()
+        while (isCurrent() && indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW) {
+          if (Date.now() - start > BACKFILL_PATIENCE_MS) break
+          await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
+        }
+      }
+      if (!isCurrent()) return
+      indexing.queueEmbeddingJob(path)
+    }
+  }
+
+  async function startWatching(vaultPath: string): Promise<boolean> {
+    stopWatching()
+    const own = generation
+    const isCurrent = () => generation === own
+    const vault = resolve(vaultPath)
+    const { isIgnored, isEligible } = createIgnoreRules(vault, excludedNames())
+
+    let reported = false
+    const onError = (error: unknown) => {
+      console.error('[fileWatcher] Observation failed; metadata preserved:', error)
+      if (!isCurrent() || reported) return
+      reported = true
+      pages.main()?.send('file-watch-error', { vaultPath })
+    }
+    const queue = await createVaultObservationQueue(
+      vault,
+      (observations) => (isCurrent() ? observe(observations) : undefined),
+      onError,
+    )
+    if (!isCurrent()) return false
+    const fail = (error: unknown) => {
+      queue.close()
+      onError(error)
+    }
+    const tree = new TreeWatcher(vault, {
+      depth: WATCHED_DEPTH,
+      isIgnored,
+      settleMs: getSetting('advanced.fileWatcherDelay', 300),
+      hasRoom: () => queue.room > INSPECTED_AT_ONCE,
+      onEvent: (path, hint) => queue.enqueue(forwardSlashPath(path), hint),
+      onError: fail,
+    })
+    let backfill: NodeJS.Timeout | undefined
+    stopRunning = () => {
+      queue.close()
+      tree.close()
+      clearTimeout(backfill)
+    }
+    await tree.start().catch(fail)
+    if (!isCurrent()) return false
+
+    index.cleanupOrphanedItems(30)
+    if (getSetting('ai.semanticSearch', true) && indexing.isVectorStoreReady()) {
+      backfill = setTimeout(() => {
+        backfillEmbeddings(isEligible, isCurrent).catch((error) =>
+          console.error('[embeddings] backfill loop failed:', error),
+        )
+      }, BACKFILL_DELAY_MS)
+      backfill.unref()
+    }
+
+    /** Files that went while nobody watched. Only what the listing lacks is worth a closer look. */
+    async function removeMissing(): Promise<void> {
+      const missing = index
+        .listNotePathsAndTitles()
+        .map(({ path }) => path)
+        .filter((path) => !tree.knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path))
+      for (let from = 0; from < missing.length && isCurrent(); from += INSPECTED_AT_ONCE) {
+        const entries = missing.slice(from, from + INSPECTED_AT_ONCE).map((path) => [path, 'remove'] as const)
+        await queue.inspect(entries, async (observations) => {
+          const gone = observations.filter(({ path, value }) => !value && !isMovedBySync(path))
+          if (isCurrent()) await indexing.purgeNotes(gone.map(({ path }) => path))
+        })
+      }
+    }
+    try {
+      await removeMissing()
+    } catch (error) {
+      console.error('[fileWatcher] Reconciliation stopped; metadata preserved:', error)
+      if (isCurrent()) stopWatching()
+      return false
+    }
+    if (!isCurrent() || !queue.active) return false
+
+    try {
+      if (await consolidateRelativePaths(index, vault)) tasksChanged()
+    } catch (error) {
+      console.error('[migrate-relative-paths] consolidation failed:', error)
+    }
+    if (index.getActionItemsCount() === 0 && index.getNotesCount() > 0) {
+      await indexing.backfillActionItems(7)
+      tasksChanged()
+    }
+    return isCurrent()
+  }
+
+  return {
+    startWatching,
+    stopWatching,
+    /** Lists the vault's folders and files while nobody works on it as a whole. */
+    async scanVault(vault: string) {
+      const verifyRoot = await createRootCheck(vault)
+      return withLockedFileAccess(
+        [vault],
+        async () => {
+          await verifyRoot()
+          const entries = await recursiveScan(vault, excludedNames())
+          await verifyRoot()
+          return entries
+        },
+        { exclusive: false },
+      )
+    },
+  }
+}
