@@ -10,7 +10,7 @@ export {
 } from './document-parse.ts'
 export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
 export { parseImageSizeAlt, parseStandaloneImage, type ImageSizeAlt, type StandaloneImage } from './images.ts'
-export { collectLinkReferences, normalizeLinkLabel } from './link-references.ts'
+export { collectLinkReferences, linkReferenceOf, normalizeLinkLabel, type LinkReference } from './link-references.ts'
 export { markdownDialect, markdownDialectParser } from './parser.ts'
 export {
   childNamed,

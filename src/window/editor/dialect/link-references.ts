@@ -1,8 +1,24 @@
+import type { Tree } from '@lezer/common'
 import { withoutAngleBrackets } from './escapes.ts'
 import { childNamed, type PlainSyntaxNode } from './syntax-nodes.ts'
 
 export const normalizeLinkLabel = (label: string) =>
   label.replace(/^\[/, '').replace(/\]$/, '').trim().replace(/\s+/g, ' ').toLowerCase()
+
+export interface LinkReference {
+  /** Normalised. */
+  label: string
+  url: string
+}
+
+/** Reads a LinkReference node that begins at a position of the text; footnotes are none. */
+export function linkReferenceOf(tree: Tree, text: string, at: number): LinkReference | null {
+  const label = tree.topNode.getChild('LinkLabel')
+  const url = tree.topNode.getChild('URL')
+  if (!label || !url) return null
+  const key = normalizeLinkLabel(text.slice(at + label.from, at + label.to))
+  return key.startsWith('^') ? null : { label: key, url: withoutAngleBrackets(text.slice(at + url.from, at + url.to)) }
+}
 
 const references = new WeakMap<readonly PlainSyntaxNode[], Map<string, string>>()
 

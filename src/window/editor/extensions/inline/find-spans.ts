@@ -1,5 +1,6 @@
 import type { Tree } from '@lezer/common'
 import type { TextRange } from '#editor/dialect/index.ts'
+import { parseIframeLine } from '../media/iframe-line.ts'
 import { SpanRanges } from './span-ranges.ts'
 
 export interface InlineSpan extends TextRange {
@@ -10,6 +11,8 @@ export interface InlineSpan extends TextRange {
   display: boolean
   /** Of footnote definitions and references. */
   label: string
+  /** Where a definition's label begins. */
+  labelFrom: number
 }
 
 export interface FoundSpans {
@@ -118,7 +121,7 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
   const part = text.slice(from, to)
   const isTaken = (start: number, end: number) => kept.overlaps(start, end) || spans.overlaps(start, end)
   const add = (kind: InlineSpan['kind'], start: number, end: number, more: Partial<InlineSpan> = {}) => {
-    spans.add({ from: start, to: end, kind, content: '', display: false, label: '', ...more })
+    spans.add({ from: start, to: end, kind, content: '', display: false, label: '', labelFrom: start, ...more })
     if (end > reach) reach = end
   }
 
@@ -138,7 +141,10 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
   })
   for (const block of htmlBlocks) {
     if (kept.overlaps(block.from, block.to)) continue
-    add('html', block.from, block.to, { content: text.slice(block.from, block.to), display: true })
+    const content = text.slice(block.from, block.to)
+    // A player that stands alone is drawn by its line.
+    if (!content.includes('\n') && parseIframeLine(content)) kept.add(block)
+    else add('html', block.from, block.to, { content, display: true })
   }
   if (part.includes('<')) findInlineHtml()
   if (part.includes('%%')) findComments()
@@ -218,7 +224,7 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
       const end = definitionEnd(text, lineEnd < 0 ? text.length : lineEnd)
       spans.removeInside(colon, end)
       const content = text.slice(start + match[0].length, end).replace(/\r?\n(?: {2,}|\t)?/g, '\n')
-      add('definition', start, end, { content, label: match[1]! })
+      add('definition', start, end, { content, label: match[1]!, labelFrom: start + match[0].indexOf('[^') + 2 })
     }
   }
 

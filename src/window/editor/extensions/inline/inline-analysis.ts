@@ -1,7 +1,9 @@
 import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
 import { StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import {
+  findBlockNodes,
   getDocText,
+  linkReferenceOf,
   markdownDialectParser,
   parsedDocument,
   parseMarkdownDocument,
@@ -40,6 +42,7 @@ export class InlineAnalysis {
   /** Where the spans may differ from those of the version before; null when all may. */
   readonly renewed: TextRange | null
   readonly findings: Findings
+  #references: Map<string, string> | undefined
   #masked: string | undefined
   #tree: Tree | undefined
   #nodes: PlainSyntaxNode[] | undefined
@@ -115,13 +118,29 @@ export class InlineAnalysis {
     return this.#part
   }
 
+  /** The addresses of "[label]: address" lines by normalised label; the first one counts. */
+  get linkReferences(): ReadonlyMap<string, string> {
+    if (this.#references) return this.#references
+    const references = new Map<string, string>()
+    if (this.text.includes(']:')) {
+      for (const node of findBlockNodes(this.documentTree)) {
+        if (node.name !== 'LinkReference') continue
+        const definition = linkReferenceOf(node.tree, this.text, node.from)
+        if (!definition || references.has(definition.label)) continue
+        if (this.spansIn(node.from, node.to).some((span) => span.from < node.to && span.to > node.from)) continue
+        references.set(definition.label, definition.url)
+      }
+    }
+    return (this.#references = references)
+  }
+
   /** The whole text with a blank for every character of a span. */
   get masked(): string {
     return (this.#masked ??= this.spans.length ? this.#mask(0, this.text.length) : this.text)
   }
 
   get tree(): Tree {
-    return (this.#tree ??= this.spans.length ? this.#parseMasked(0, this.text.length).tree : this.documentTree)
+    return (this.#tree ??= this.spans.length ? this.#parseMasked(0, this.documentTree.length).tree : this.documentTree)
   }
 
   /** The nodes of the whole masked text. */
@@ -170,6 +189,9 @@ function unitsOfChange(before: InlineAnalysis, text: string, tree: Tree, change:
 const shifted = <R extends TextRange>(range: R, by: number): R =>
   by === 0 ? range : { ...range, from: range.from + by, to: range.to + by }
 
+const shiftedSpan = (span: InlineSpan, by: number): InlineSpan =>
+  by === 0 ? span : { ...shifted(span, by), labelFrom: span.labelFrom + by }
+
 /** Looks only at the units around a change, and at those that something reaches from there. */
 function analyzeChange(before: InlineAnalysis, text: string, tree: Tree, change: Change): InlineAnalysis {
   const { findings } = before
@@ -217,11 +239,11 @@ function analyzeChange(before: InlineAnalysis, text: string, tree: Tree, change:
       widenTo(reach)
       continue
     }
-    const join = <R extends TextRange>(old: readonly R[], fresh: readonly R[]): R[] => {
+    const join = <R extends TextRange>(old: readonly R[], fresh: readonly R[], shift: (range: R, by: number) => R): R[] => {
       const joined: R[] = []
       for (const range of old) if (range.to <= from) joined.push(range)
       for (const range of fresh) joined.push(range)
-      for (const range of old) if (range.from >= toA) joined.push(shifted(range, moved))
+      for (const range of old) if (range.from >= toA) joined.push(shift(range, moved))
       return joined
     }
     let open = openMath
@@ -232,20 +254,24 @@ function analyzeChange(before: InlineAnalysis, text: string, tree: Tree, change:
     return new InlineAnalysis(
       text,
       tree,
-      { found: join(findings.found, spans), consumed: join(findings.consumed, consumed), openMath: open, metadataEnd },
+      {
+        found: join(findings.found, spans, shiftedSpan),
+        consumed: join(findings.consumed, consumed, shifted),
+        openMath: open,
+        metadataEnd,
+      },
       { from, to: toB },
     )
   }
 }
 
 /**
- * The analysis of a document, as far as the document has been parsed: all of a usual note, the beginning of a long
- * one that was just opened.
+ * The analysis of a document. Layers that are drawn while a note opens pass what has been parsed so far
+ * (`parsedDocument`), so that a long note need not be read to its end first.
  */
-export function analyzeInlineSpans(doc: Text): InlineAnalysis {
-  const tree = parsedDocument(doc)
+export function analyzeInlineSpans(doc: Text, tree: Tree = parseMarkdownDocument(doc)): InlineAnalysis {
   const known = analyses.get(doc)
-  if (known && known.documentTree.length === tree.length) return known
+  if (known && known.documentTree.length >= tree.length) return known
   const text = getDocText(doc)
   let analysis: InlineAnalysis
   if (known) {
@@ -256,12 +282,6 @@ export function analyzeInlineSpans(doc: Text): InlineAnalysis {
   } else analysis = analyzeAll(text, tree)
   analyses.set(doc, analysis)
   return analysis
-}
-
-/** The same for the whole document, however long it is. */
-export function analyzeWholeDocument(doc: Text): InlineAnalysis {
-  parseMarkdownDocument(doc)
-  return analyzeInlineSpans(doc)
 }
 
 function changedHull(changes: ChangeDesc): Change {
@@ -277,7 +297,7 @@ function changedHull(changes: ChangeDesc): Change {
 
 /** Carries the analysis from one version to the next. */
 export const inlineAnalysisField = StateField.define<InlineAnalysis>({
-  create: (state) => analyzeInlineSpans(state.doc),
+  create: (state) => analyzeInlineSpans(state.doc, parsedDocument(state.doc)),
   update(analysis, transaction) {
     const { newDoc, startState, state, changes } = transaction
     state.field(syntaxTreeField)
@@ -285,6 +305,6 @@ export const inlineAnalysisField = StateField.define<InlineAnalysis>({
       const before = analyses.get(startState.doc) ?? analysis
       analyses.set(newDoc, analyzeChange(before, getDocText(newDoc), parsedDocument(newDoc), changedHull(changes)))
     }
-    return analyzeInlineSpans(newDoc)
+    return analyzeInlineSpans(newDoc, parsedDocument(newDoc))
   },
 })

@@ -1,0 +1,20 @@
+import DOMPurify, { type Config } from 'dompurify'
+
+const noteHtml: Config = {
+  USE_PROFILES: { html: true },
+  FORBID_TAGS: ['style', 'form', 'input', 'button', 'textarea', 'select', 'iframe'],
+  FORBID_ATTR: ['contenteditable'],
+  // The usual schemes, and the vault's own files
+  ALLOWED_URI_REGEXP: /^(?:(?:https?|mailto|tel|yorv-asset):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+}
+
+/** HTML from a note without anything that runs, takes input or changes the page around it. */
+export const sanitizeHtml = (html: string): string => DOMPurify.sanitize(html, noteHtml)
+
+const typesetMath: Config = {
+  USE_PROFILES: { html: true, svg: true, svgFilters: true },
+  ADD_TAGS: ['mjx-container'],
+  ADD_ATTR: ['jax', 'display'],
+}
+
+export const sanitizeMath = (markup: string): string => DOMPurify.sanitize(markup, typesetMath)

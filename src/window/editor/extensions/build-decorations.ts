@@ -1,0 +1,136 @@
+import type { EditorView } from '@codemirror/view'
+import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
+import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
+import { decorateSetextHeadingLine } from './headings/headings.ts'
+import { decorateInlineSyntax } from './inline/decorate-inline-syntax.ts'
+import { analyzeInlineSpans } from './inline/inline-analysis.ts'
+import { lineDecorators } from './line-decorators.ts'
+import {
+  analyzeBlocks,
+  findCodeBlockForRange,
+  previewModeFacet,
+  type BlockAnalysis,
+  type BlockScanState,
+  type LineContext,
+  type PendingDecoration,
+} from './live-preview/index.ts'
+import { sortDecorations, type SortedDecorations } from './live-preview/sort-decorations.ts'
+import { findMarkdownTables } from './tables/find-tables.ts'
+
+/** Lines beside the visible ones that are decorated, too. */
+const margin = 20
+
+interface LineWindow extends TextRange {
+  firstLine: number
+  lastLine: number
+}
+
+/** The visible lines with their margins; what is folded away between them costs nothing. */
+function visibleWindows(view: EditorView): LineWindow[] {
+  const { doc } = view.state
+  const windows: LineWindow[] = []
+  const ranges = view.visibleRanges.length ? view.visibleRanges : [view.viewport]
+  for (const range of ranges) {
+    const firstLine = Math.max(1, doc.lineAt(range.from).number - margin)
+    const lastLine = Math.min(doc.lines, doc.lineAt(range.to).number + margin)
+    const last = windows.at(-1)
+    if (last && firstLine <= last.lastLine + 1) {
+      last.lastLine = Math.max(last.lastLine, lastLine)
+      last.to = doc.line(last.lastLine).to
+    } else windows.push({ firstLine, lastLine, from: doc.line(firstLine).from, to: doc.line(lastLine).to })
+  }
+  return windows
+}
+
+/** What the lines above a window have opened. */
+function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView): BlockScanState {
+  const state: BlockScanState = {
+    inCodeBlock: false,
+    inMermaidBlock: false,
+    codeLineNumbers: false,
+    codeLineNumber: 1,
+    inCallout: false,
+    calloutType: '',
+    calloutStack: [],
+  }
+  const code = findCodeBlockForRange(blocks.codeBlocks, { from: window.from, to: window.from, empty: true })
+  if (code && code.openFrom < window.from) {
+    state.inCodeBlock = true
+    state.inMermaidBlock = code.language.toLowerCase() === 'mermaid'
+    state.codeLineNumbers = code.info.lineNumbers
+    state.codeLineNumber = code.info.startLine + window.firstLine - view.state.doc.lineAt(code.openFrom).number - 1
+  }
+  for (const { from, to, type, depth } of blocks.callouts) {
+    if (from >= window.from) break
+    if (to >= window.from) state.calloutStack.push({ type, depth })
+  }
+  state.inCallout = state.calloutStack.length > 0
+  state.calloutType = state.calloutStack.at(-1)?.type ?? ''
+  return state
+}
+
+export function buildLivePreviewDecorations(view: EditorView, noteNames?: ReadonlySet<string>): SortedDecorations {
+  const { state } = view
+  const { doc, selection } = state
+  const previewMode = state.facet(previewModeFacet)
+  const hasFocus = view.hasFocus && !previewMode
+  const decorations: PendingDecoration[] = []
+  const windows = visibleWindows(view)
+  const tree = parsedDocument(doc, windows.at(-1)!.to)
+  const blocks = analyzeBlocks(doc, tree)
+  const spans = analyzeInlineSpans(doc, tree)
+  const isInSpan = (from: number, to: number) => spans.spansIn(from, to).some((span) => span.from < to && span.to > from)
+  const activeBlocks = hasFocus ? selection.ranges.map((range) => findCodeBlockForRange(blocks.codeBlocks, range)) : []
+
+  for (const window of windows) {
+    const scan = stateBefore(window, blocks, view)
+    for (let number = window.firstLine; number <= window.lastLine; number++) {
+      const { from, to, text } = doc.line(number)
+      const line: LineContext = {
+        lineStart: from,
+        lineEnd: to,
+        text,
+        selection: selection.main,
+        selections: selection.ranges,
+        hasFocus,
+        previewMode,
+        decorations,
+      }
+      const active = activeBlocks.find((block) => block && block.openFrom <= from && from <= block.closeTo) ?? null
+      if (decorateCodeFenceLine(line, scan, active, blocks.codeBlocks)) continue
+      if (decorateCodeBodyLine(line, scan, active !== null)) continue
+      if (blocks.isIndentedCodeLine(from)) {
+        decorateIndentedCodeLine(line)
+        continue
+      }
+      if (spans.spansIn(from, to).some((span) => span.from <= from && span.to >= to)) continue
+      const heading = blocks.setextHeadingAt(from)
+      if (heading) decorateSetextHeadingLine(line, heading, number)
+      else lineDecorators.some((decorate) => decorate(line, scan, view))
+    }
+    const part = spans.maskedPart(window.from, window.to)
+    decorateInlineSyntax({
+      text: spans.text,
+      tree: part.tree,
+      offset: part.from,
+      from: window.from,
+      to: window.to,
+      selections: selection.ranges,
+      hasFocus,
+      previewMode,
+      noteNames,
+      isInSpan,
+      linkReference: (label) => spans.linkReferences.get(label),
+      decorations,
+    })
+  }
+
+  // A table is drawn as a whole, by a layer of its own.
+  const tables = findMarkdownTables(doc, tree).filter(
+    ({ from, to }) => windows.some((window) => from <= window.to && to >= window.from) && !isInSpan(from, to),
+  )
+  if (!tables.length) return sortDecorations(decorations)
+  const isInTable = ({ from, to }: PendingDecoration) =>
+    from < to && tables.some((table) => from < table.to && to > table.from)
+  return sortDecorations(decorations.filter((decoration) => !isInTable(decoration)))
+}

@@ -1,0 +1,70 @@
+import { WidgetType, type EditorView } from '@codemirror/view'
+import { renderTableCellHtml } from '../tables/cell-html.ts'
+import { toggleCalloutFold } from './callout-folds.ts'
+import { calloutIcon, calloutTitle, canonicalCalloutType } from './callout-types.ts'
+
+export interface CalloutFold {
+  /** The start of the callout. */
+  from: number
+  fold: '+' | '-' | null
+  collapsed: boolean
+}
+
+function showFold(button: HTMLElement, collapsed: boolean) {
+  button.textContent = collapsed ? '▸' : '▾'
+  button.ariaExpanded = String(!collapsed)
+  button.ariaLabel = collapsed ? 'Expand callout' : 'Collapse callout'
+}
+
+export class CalloutHeaderWidget extends WidgetType {
+  readonly type: string
+  readonly title: string | null
+  readonly fold: CalloutFold
+
+  constructor(type: string, title: string | null, fold: CalloutFold) {
+    super()
+    this.type = type
+    this.title = title
+    this.fold = fold
+  }
+
+  override eq({ type, title, fold }: CalloutHeaderWidget) {
+    const own = this.fold
+    const isSameFold = fold.fold === own.fold && fold.collapsed === own.collapsed && (!own.fold || fold.from === own.from)
+    return type === this.type && title === this.title && isSameFold
+  }
+
+  override toDOM(view: EditorView) {
+    const header = document.createElement('span')
+    header.className = `cm-callout-header cm-callout-${canonicalCalloutType(this.type)}`
+    header.innerHTML = calloutIcon(this.type)
+    const label = document.createElement('span')
+    label.className = 'cm-callout-label'
+    if (this.title) label.innerHTML = renderTableCellHtml(this.title)
+    else label.textContent = calloutTitle(this.type)
+    header.append(label)
+    if (this.fold.fold) header.prepend(this.#foldButton(view))
+    return header
+  }
+
+  #foldButton(view: EditorView) {
+    const button = document.createElement('button')
+    button.type = 'button'
+    button.className = 'cm-heading-fold-marker cm-callout-fold-button'
+    showFold(button, this.fold.collapsed)
+    button.addEventListener('mousedown', (event) => event.preventDefault())
+    button.addEventListener('click', (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      const { from } = this.fold
+      const collapsed = button.ariaExpanded === 'true'
+      view.dispatch({ effects: toggleCalloutFold.of({ from, collapsed }), selection: { anchor: from } })
+      showFold(button, collapsed)
+    })
+    return button
+  }
+
+  override ignoreEvent() {
+    return true
+  }
+}

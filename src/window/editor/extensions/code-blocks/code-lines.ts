@@ -1,0 +1,74 @@
+import { Decoration } from '@codemirror/view'
+import { parseQuotePrefix } from '../callouts/callout-header.ts'
+import {
+  codeBlockAt,
+  dimmedSyntax,
+  hiddenRange,
+  type BlockScanState,
+  type CodeBlockInfo,
+  type LineContext,
+} from '../live-preview/index.ts'
+import { CodeBlockHeaderWidget } from './code-header-widget.ts'
+
+const codeLine = Decoration.line({ class: 'cm-md-codeblock' })
+const firstLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-first' })
+const lastLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-last' })
+
+/** The fences of a code block: a header in place of the first, nothing in place of the second. */
+export function decorateCodeFenceLine(
+  line: LineContext,
+  state: BlockScanState,
+  activeBlock: CodeBlockInfo | null,
+  blocks: readonly CodeBlockInfo[],
+): boolean {
+  const { lineStart: from, lineEnd: to, decorations } = line
+  const block = codeBlockAt(blocks, from)
+  if (!block) {
+    state.inCodeBlock = false
+    state.inMermaidBlock = false
+    return false
+  }
+  const opens = block.openFrom === from
+  if (!opens && !(block.closed && block.closeFrom === from)) return false
+  // Diagrams are drawn as a whole.
+  if (block.language.toLowerCase() === 'mermaid') {
+    state.inCodeBlock = opens
+    state.inMermaidBlock = opens
+    return true
+  }
+  decorations.push({ from, to: from, decoration: opens ? firstLine : lastLine, priority: 5 })
+  if (line.hasFocus && activeBlock) {
+    if (from < to) decorations.push({ from, to, decoration: dimmedSyntax, priority: 5, overlap: true })
+    if (opens) {
+      const widget = new CodeBlockHeaderWidget(block.info, block.code, true)
+      decorations.push({ from: to, to, decoration: Decoration.widget({ widget, side: 1 }), priority: 10 })
+    }
+  } else if (opens) {
+    const widget = new CodeBlockHeaderWidget(block.info, block.code, false)
+    decorations.push({ from, to, decoration: Decoration.replace({ widget }), priority: 5 })
+  } else if (from < to) decorations.push({ from, to, decoration: hiddenRange, priority: 5 })
+  state.inCodeBlock = opens
+  state.inMermaidBlock = false
+  state.codeLineNumbers = opens && block.info.lineNumbers
+  state.codeLineNumber = opens ? block.info.startLine : 1
+  return true
+}
+
+export function decorateCodeBodyLine(line: LineContext, state: BlockScanState, isActive: boolean): boolean {
+  if (!state.inCodeBlock) return false
+  const { lineStart: from, decorations } = line
+  const prefix = isActive ? 0 : parseQuotePrefix(line.text).contentFrom
+  if (prefix) decorations.push({ from, to: from + prefix, decoration: hiddenRange, priority: 5 })
+  if (state.inMermaidBlock) return true
+  let decoration = codeLine
+  if (state.codeLineNumbers) {
+    const attributes = { 'data-code-line': String(state.codeLineNumber++) }
+    decoration = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-numbered', attributes })
+  }
+  decorations.push({ from, to: from, decoration, priority: 5 })
+  return true
+}
+
+export function decorateIndentedCodeLine({ lineStart: from, decorations }: LineContext) {
+  decorations.push({ from, to: from, decoration: codeLine, priority: 5 })
+}

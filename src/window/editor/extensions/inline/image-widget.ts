@@ -1,0 +1,61 @@
+import { EditorView, WidgetType } from '@codemirror/view'
+import { parseImageSizeAlt } from '#editor/dialect/index.ts'
+import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { decodeEntities } from './entities.ts'
+
+const wholeAddress = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/
+
+/** An image of the note: from the web, or a file of the vault by its path from there. */
+export class ImageWidget extends WidgetType {
+  readonly alt: string
+  readonly url: string
+  readonly title: string
+  readonly inline: boolean
+
+  constructor(alt: string, url: string, title = '', inline = false) {
+    super()
+    this.alt = alt
+    this.url = url
+    this.title = title
+    this.inline = inline
+  }
+
+  override eq(other: ImageWidget) {
+    return other.alt === this.alt && other.url === this.url && other.title === this.title && other.inline === this.inline
+  }
+
+  override toDOM(view: EditorView) {
+    const container = document.createElement(this.inline ? 'span' : 'div')
+    container.className = this.inline ? 'cm-image-container cm-image-inline' : 'cm-image-container'
+    const image = document.createElement('img')
+    image.className = 'cm-image-preview'
+    image.loading = 'lazy'
+    const { alt, width, height } = parseImageSizeAlt(decodeEntities(this.alt))
+    image.alt = alt
+    if (width) image.width = width
+    if (height) {
+      image.height = height
+      image.style.height = `${height}px`
+    }
+    if (this.title) image.title = decodeEntities(this.title)
+    image.onload = () => view.requestMeasure()
+    image.onerror = () => {
+      container.classList.add('cm-image-error')
+      image.hidden = true
+      const fallback = document.createElement('div')
+      fallback.className = 'cm-image-fallback'
+      fallback.textContent = 'Failed to load image'
+      container.append(fallback)
+      view.requestMeasure()
+    }
+    const url = decodeEntities(this.url)
+    image.src = drawnAddress(wholeAddress.test(url) ? url : vaultAssetUrl(url))
+    container.append(image)
+    return container
+  }
+
+  /** A click places the cursor beside the image. */
+  override ignoreEvent() {
+    return false
+  }
+}

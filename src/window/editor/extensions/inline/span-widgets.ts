@@ -1,0 +1,91 @@
+import { EditorView, WidgetType } from '@codemirror/view'
+import { sanitizeHtml } from '#core/markdown/index.ts'
+import { renderFragmentInto, showHtml } from '../math/markdown-fragment.ts'
+import { knownMath, mathFailure, typesetMath } from '../math/typeset-math.ts'
+
+export class MathWidget extends WidgetType {
+  readonly source: string
+  readonly display: boolean
+  constructor(source: string, display: boolean) {
+    super()
+    this.source = source
+    this.display = display
+  }
+  override eq(other: MathWidget) {
+    return other.source === this.source && other.display === this.display
+  }
+  override toDOM(view: EditorView) {
+    const element = document.createElement(this.display ? 'div' : 'span')
+    element.className = this.display ? 'cm-math cm-math-display' : 'cm-math'
+    element.ariaLabel = this.source
+    const known = knownMath(this)
+    if (known !== undefined) {
+      element.innerHTML = known
+      return element
+    }
+    element.textContent = this.source
+    typesetMath(this).then(
+      (markup) => {
+        element.innerHTML = markup
+        if (element.isConnected) view.requestMeasure()
+      },
+      () => (element.title = mathFailure),
+    )
+    return element
+  }
+}
+
+export class InlineHtmlWidget extends WidgetType {
+  readonly source: string
+  readonly block: boolean
+  /** Markdown and math inside are drawn, too. */
+  readonly previewMode: boolean
+  constructor(source: string, block: boolean, previewMode: boolean) {
+    super()
+    this.source = source
+    this.block = block
+    this.previewMode = previewMode
+  }
+  override eq(other: InlineHtmlWidget) {
+    return other.source === this.source && other.block === this.block && other.previewMode === this.previewMode
+  }
+  override toDOM(view: EditorView) {
+    const element = document.createElement(this.block ? 'div' : 'span')
+    element.className = 'cm-markdown-html'
+    if (this.previewMode && !this.block) renderFragmentInto(element, this.source, true, view)
+    else showHtml(element, sanitizeHtml(this.source))
+    element.addEventListener('load', () => view.requestMeasure(), true)
+    return element
+  }
+}
+
+export class FootnoteWidget extends WidgetType {
+  readonly number: number
+  readonly content: string
+  readonly definition: boolean
+  constructor(number: number, content: string, definition: boolean) {
+    super()
+    this.number = number
+    this.content = content
+    this.definition = definition
+  }
+  override eq(other: FootnoteWidget) {
+    return other.number === this.number && other.content === this.content && other.definition === this.definition
+  }
+  override toDOM(view: EditorView) {
+    if (!this.definition) {
+      const reference = document.createElement('sup')
+      reference.className = 'cm-footnote-reference'
+      reference.textContent = `[${this.number}]`
+      reference.title = this.content
+      return reference
+    }
+    const element = document.createElement('div')
+    element.className = 'cm-footnote-definition'
+    const body = document.createElement('div')
+    body.className = 'cm-footnote-body'
+    renderFragmentInto(body, this.content, false, view)
+    element.append(`${this.number}. `, body)
+    return element
+  }
+}

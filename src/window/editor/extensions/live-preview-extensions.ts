@@ -1,0 +1,26 @@
+import type { Extension } from '@codemirror/state'
+import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
+import { calloutFoldField } from './callouts/callout-folds.ts'
+import { renderedLinks } from './inline/rendered-links.ts'
+import { spanDecorations } from './inline/span-decorations.ts'
+import { livePreviewHold } from './live-preview/index.ts'
+import { livePreviewPlugin } from './live-preview-plugin.ts'
+import { tableDecorations } from './tables/table-decorations.ts'
+import './note-text.css'
+
+/**
+ * Shows a note formatted in the editor that edits its source. The names of the vault's notes, lower-cased and without
+ * their ending, tell which links lead somewhere.
+ */
+export const livePreviewExtensions = (noteNames?: () => ReadonlySet<string>): Extension => [
+  livePreviewHold,
+  syntaxTreeField,
+  parseAhead,
+  spanDecorations,
+  calloutFoldField,
+  livePreviewPlugin(noteNames),
+  tableDecorations,
+  renderedLinks,
+]
+
+export const defaultLivePreviewExtensions: Extension = livePreviewExtensions()

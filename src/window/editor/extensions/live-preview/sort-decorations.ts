@@ -1,0 +1,33 @@
+import type { Range } from '@codemirror/state'
+import { Decoration, type DecorationSet } from '@codemirror/view'
+import type { PendingDecoration } from './line-context.ts'
+
+export interface SortedDecorations {
+  decorations: DecorationSet
+  atomic: DecorationSet
+}
+
+/** Of hiding ranges and widgets that lie over each other the first, or the most important one, stays. */
+export function sortDecorations(pending: readonly PendingDecoration[]): SortedDecorations {
+  const sorted = pending.toSorted((a, b) => a.from - b.from || a.to - b.to || b.priority - a.priority)
+  const ranges: Range<Decoration>[] = []
+  const atomic: Range<Decoration>[] = []
+  let lastFrom = -1
+  let lastTo = -1
+  for (const entry of sorted) {
+    const { from, to, decoration } = entry
+    if (from < to && !entry.overlap) {
+      if (from < lastTo && to > lastFrom) continue
+      lastFrom = from
+      lastTo = to
+    }
+    try {
+      const range = decoration.range(from, to)
+      ranges.push(range)
+      if (entry.atomic && from < to) atomic.push(range)
+    } catch (error) {
+      console.warn('Decoration error:', error, { from, to })
+    }
+  }
+  return { decorations: Decoration.set(ranges, true), atomic: Decoration.set(atomic, true) }
+}

@@ -1,0 +1,92 @@
+import type { EditorView } from '@codemirror/view'
+import { markdownToHtml, sanitizeHtml } from '#core/markdown/index.ts'
+import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
+import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
+import { mathFailure, typesetMath } from './typeset-math.ts'
+
+export interface RenderedFragment {
+  html: string
+  math: { source: string; display: boolean; marker: string }[]
+}
+
+const protectedNodes = new Set([
+  'FencedCode',
+  'CodeBlock',
+  'InlineCode',
+  'HTMLBlock',
+  'HTMLTag',
+  'URL',
+  'LinkTitle',
+  'Autolink',
+  'Image',
+])
+
+let markers = 0
+
+/** A piece of a note as HTML; its math is left out and marked, to be typeset when the piece shows. */
+export function renderMarkdownFragment(text: string, unwrap = false): RenderedFragment {
+  const kept: TextRange[] = []
+  markdownDialectParser.parse(text).iterate({
+    enter(node) {
+      if (!protectedNodes.has(node.name)) return
+      kept.push({ from: node.from, to: node.to })
+      return false
+    },
+  })
+  let prefix = `yorv-math-${++markers}-`
+  while (text.includes(prefix)) prefix += 'x'
+
+  const found: MathMatch[] = []
+  matchMath(text, 0, text.length, (math) => {
+    if (isEscaped(text, math.from) || !math.source.trim() || (!math.display && /\s$/.test(math.source))) return
+    if (!kept.some((range) => range.from < math.to && range.to > math.from)) found.push(math)
+  })
+  let marked = ''
+  let at = 0
+  const math = found.map(({ from, to, source, display }, index) => {
+    const marker = prefix + index
+    marked += `${text.slice(at, from)}<span class="cm-math" data-yorv-math="${marker}"></span>`
+    at = to
+    return { source, display, marker }
+  })
+  const html = sanitizeHtml(markdownToHtml(marked + text.slice(at)))
+  return { html: unwrap ? withoutParagraph(html) : html, math }
+}
+
+function withoutParagraph(html: string): string {
+  const inside = /^<p>([^]*)<\/p>\s*$/.exec(html)?.[1]
+  return inside === undefined || inside.includes('<p>') ? html : inside
+}
+
+/** Puts sanitised HTML into an element. Paths of images and sounds lead to the vault's files. */
+export function showHtml(element: Element, html: string) {
+  const template = document.createElement('template')
+  template.innerHTML = html
+  for (const media of template.content.querySelectorAll('[src]')) {
+    const source = media.getAttribute('src')!
+    const isPath = !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source)
+    media.setAttribute('src', drawnAddress(isPath ? vaultAssetUrl(source) : source))
+  }
+  element.replaceChildren(template.content)
+}
+
+/** Shows a piece of a note in an element, and its math as soon as it is typeset. */
+export function renderFragmentInto(element: HTMLElement, text: string, unwrap: boolean, view: EditorView) {
+  const { html, math } = renderMarkdownFragment(text, unwrap)
+  showHtml(element, html)
+  for (const { source, display, marker } of math) {
+    const place = element.querySelector(`[data-yorv-math="${marker}"]`)
+    if (!place) continue
+    place.removeAttribute('data-yorv-math')
+    place.ariaLabel = source
+    if (display) place.classList.add('cm-math-display')
+    typesetMath({ source, display }).then(
+      (markup) => {
+        place.innerHTML = markup
+        if (element.isConnected) view.requestMeasure()
+      },
+      () => (element.title = mathFailure),
+    )
+  }
+}

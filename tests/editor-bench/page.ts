@@ -1,0 +1,45 @@
+import { EditorState, type Extension } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import type { Part } from './index.ts'
+import '../../src/window/core/ui/theme/index.css'
+
+declare global {
+  interface Window {
+    bench: { view: EditorView; calls: unknown[][]; open(doc: string, parts: Part[], cursor: number): Promise<void> }
+  }
+}
+
+const modules = import.meta.glob(['/src/window/editor/**/*.ts', '!**/*.test.ts'])
+
+async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
+  const load = modules[`/src/window/editor/${path}`]
+  if (!load) throw new Error(`No module ${path} in the editor`)
+  const made = ((await load()) as Record<string, unknown>)[name]
+  if (made === undefined) throw new Error(`${path} exports no ${name}`)
+  return (typeof made === 'function' ? made(...options) : made) as Extension
+}
+
+const calls: unknown[][] = []
+
+/** Answers true to everything and writes down what it was asked for. */
+const bridge = new Proxy(
+  {},
+  { get: (_, name) => (...given: unknown[]) => Promise.resolve(calls.push([name, ...given]) > 0) },
+)
+Object.assign(window, { appBridge: bridge })
+
+window.bench = {
+  view: null as unknown as EditorView,
+  calls,
+  async open(doc, parts, cursor) {
+    this.view?.destroy()
+    calls.length = 0
+    const extensions = await Promise.all(parts.map(extensionOf))
+    const state = EditorState.create({
+      doc,
+      selection: { anchor: cursor },
+      extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
+    })
+    this.view = new EditorView({ state, parent: document.querySelector('.surface')! })
+  },
+}
