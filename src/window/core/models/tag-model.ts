@@ -65,7 +65,7 @@ export const tagModel = {
     db.query(`SELECT * FROM auto_tags WHERE note_path = ? AND ${VISIBLE} ORDER BY confidence DESC`, [path]),
 
   allAutoTags: (db: RuntimeDatabase): Promise<AutoTagCount[]> =>
-    db.query(`SELECT a.tag, COUNT(*) AS count ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ORDER BY count DESC`),
+    db.query(`SELECT a.tag, COUNT(*) AS count ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ORDER BY count DESC, a.tag`),
 
   async tagsSince(db: RuntimeDatabase, time: number): Promise<AutoTagCount[]> {
     const [manual, automatic] = await Promise.all([
@@ -76,7 +76,7 @@ export const tagModel = {
       ),
       db.query<AutoTagCount>(
         `SELECT a.tag, COUNT(*) AS count ${AUTOMATIC}
-        WHERE n.modified >= ? AND ${VISIBLE} GROUP BY a.tag ORDER BY count DESC`,
+        WHERE n.modified >= ? AND ${VISIBLE} GROUP BY a.tag ORDER BY count DESC, a.tag`,
         [time],
       ),
     ])

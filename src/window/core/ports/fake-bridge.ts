@@ -146,6 +146,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return { changes: 1, lastInsertRowid: 1 }
     },
     indexNoteContent: async () => true,
+    refreshNoteRecords: async () => {},
     selectFolder: async () => vaultPath,
     startWatching: async () => true,
     stopWatching: async () => {},

@@ -1,10 +1,11 @@
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isMarkdownNotePath, noteBaseName } from '#shared/paths/index.ts'
 import { getRuntime, setRuntimeVaultDir, shell, watchVault } from '#core/runtime/index.ts'
 import { noTabs, moveTabs } from '#core/stores/tabs.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { lastVault, setTabs, useWorkspace } from '#core/stores/workspace-store.ts'
 import { say } from '#core/ui/index.ts'
 import { FileIndex, type VaultFile } from './file-index.ts'
+import { indexVault } from './index-vault.ts'
 import { openEditors } from './open-editors.ts'
 
 type Listener = (path: string) => void
@@ -35,6 +36,19 @@ export function indexChanged() {
   })
 }
 
+const indexNote = (path: string, title: string) => shell.indexNoteContent(path, title, '')
+const indexFailed = (error: unknown) => console.warn('[Vault] index failed:', error)
+
+/** What was written outside is found by its new words, and shown where it is open. */
+function fileWritten(path: string) {
+  for (const listener of changeListeners) listener(path)
+  if (!isMarkdownNotePath(path)) return
+  shell
+    .refreshNoteRecords([{ path }])
+    .then(() => indexNote(path, noteBaseName(path)))
+    .catch(indexFailed)
+}
+
 async function load(path: string) {
   stopWatching()
   setRuntimeVaultDir(path)
@@ -43,9 +57,12 @@ async function load(path: string) {
     const started = performance.now()
     const files = await getRuntime().adapters.fs.scanDir(path)
     if (useVault.getState().path !== path) return
-    const index = new FileIndex(path, files.map(asFile))
+    const found = files.map(asFile)
+    const index = new FileIndex(path, found)
     useVault.setState((state) => ({ status: 'ready', index, version: state.version + 1 }))
     console.info(`[Vault] ${files.length} entries in ${Math.round(performance.now() - started)} ms`)
+    const ports = { db: getRuntime().adapters.db, refreshNoteRecords: shell.refreshNoteRecords, indexNote }
+    indexVault(ports, found, () => useVault.getState().path === path).catch(indexFailed)
   } catch (error) {
     console.error('[Vault] scan failed:', error)
     useVault.setState({ status: 'failed' })
@@ -56,11 +73,11 @@ async function load(path: string) {
       useVault.getState().index?.add(asFile(entry))
       indexChanged()
       // Many programs replace a file instead of writing into it.
-      for (const listener of changeListeners) listener(forwardSlashPath(entry.path))
+      if (!entry.isDirectory) fileWritten(forwardSlashPath(entry.path))
     },
     changed(entry) {
       useVault.getState().index?.add(asFile(entry))
-      for (const listener of changeListeners) listener(forwardSlashPath(entry.path))
+      if (!entry.isDirectory) fileWritten(forwardSlashPath(entry.path))
     },
     deleted(path) {
       useVault.getState().index?.remove(forwardSlashPath(path))

@@ -1,0 +1,33 @@
+import type { RuntimeDatabase } from '#core/runtime/index.ts'
+import { isMarkdownNotePath, noteBaseName } from '#shared/paths/index.ts'
+import type { VaultFile } from './file-index.ts'
+
+export interface VaultIndexPorts {
+  db: Pick<RuntimeDatabase, 'query'>
+  refreshNoteRecords(records: { path: string }[]): Promise<void>
+  /** The main process reads the text itself. */
+  indexNote(path: string, title: string): Promise<unknown>
+}
+
+/** One request may name only so many notes. */
+const slice = 500
+const workers = 4
+
+/** Hands over the notes that are new or were changed while Yorv was closed; stops when the vault is no longer open. */
+export async function indexVault(ports: VaultIndexPorts, files: VaultFile[], isOpen: () => boolean): Promise<number> {
+  const rows = await ports.db.query<{ path: string; modified: number; indexed_modified: number | null }>(
+    'SELECT path, modified, indexed_modified FROM notes',
+  )
+  const known = new Map(rows.map((row) => [row.path, row]))
+  const stale = files.filter((file) => !file.isDirectory && known.get(file.path)?.modified !== file.modified)
+  for (let at = 0; at < stale.length && isOpen(); at += slice)
+    await ports.refreshNoteRecords(stale.slice(at, at + slice).map(({ path }) => ({ path })))
+
+  const queue = files.filter((file) => isMarkdownNotePath(file.path) && known.get(file.path)?.indexed_modified !== file.modified)
+  let next = 0
+  const work = async () => {
+    for (let file = queue[next++]; file && isOpen(); file = queue[next++]) await ports.indexNote(file.path, noteBaseName(file.path))
+  }
+  await Promise.all(Array.from({ length: workers }, work))
+  return queue.length
+}

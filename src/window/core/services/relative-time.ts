@@ -1,0 +1,13 @@
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+/** How long ago a moment was, in a word or two. */
+export function formatRelativeTime(time: number): string {
+  const age = Date.now() - time
+  if (age < MINUTE) return 'just now'
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`
+  if (age < DAY) return `${Math.floor(age / HOUR)}h ago`
+  if (age < 30 * DAY) return `${Math.floor(age / DAY)}d ago`
+  return new Date(time).toLocaleDateString()
+}

@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { createTagsController, type TagsState } from './tags-controller.ts'
+
+/** Answers lookups of a tag's notes when told to. */
+function tagSearch() {
+  const waiting: { tag: string; answer(rows: object[]): void }[] = []
+  const state: Partial<TagsState> = {}
+  let reloads = 0
+  const db = {
+    query: (_sql: string, params?: string[]) =>
+      new Promise((resolve) => {
+        if (params) waiting.push({ tag: params[0]!, answer: resolve })
+        else resolve((reloads++, []))
+      }),
+  } as unknown as RuntimeDatabase
+  const controller = createTagsController({
+    db,
+    fs: {} as FsDriver,
+    store: { setState: (changed) => void Object.assign(state, changed) },
+    setSidebarCollapsed: () => {},
+  })
+  return { controller, state, waiting, reloads: () => reloads }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('only the notes of the tag chosen last are shown', async () => {
+  const { controller, state, waiting } = tagSearch()
+  const lookups = [controller.setActiveTag('one'), controller.setActiveTag('two')]
+  for (const { tag, answer } of waiting.toReversed()) answer([{ path: tag }])
+  await Promise.all(lookups)
+  expect(state).toEqual({ activeTag: 'two', currentView: 'files', tagNotePaths: ['two'] })
+  const late = controller.setActiveTag('three')
+  await controller.setActiveTag(null)
+  for (const { answer } of waiting) answer([{ path: 'late' }])
+  await late
+  expect([state.activeTag, state.tagNotePaths]).toEqual([null, []])
+})
+
+test('tags are counted anew at most every two seconds', async () => {
+  const { controller, reloads } = tagSearch()
+  controller.refreshSoon()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(reloads()).toBe(2)
+  for (let times = 0; times < 3; times++) {
+    controller.refreshSoon()
+    await vi.advanceTimersByTimeAsync(300)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(reloads()).toBe(2)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(reloads()).toBe(4)
+})
