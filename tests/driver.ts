@@ -1,0 +1,122 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync } from 'node:fs'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const program = join(import.meta.dirname, '../dist/main/main.js')
+
+export interface DriverOptions {
+  /** Notes by their path in the vault. */
+  notes?: Record<string, string>
+  /** Settings as they stand in the settings file. */
+  settings?: Record<string, unknown>
+  args?: string[]
+}
+
+/** The running program with a vault of its own, as a user meets it. */
+export class Driver {
+  readonly folder = mkdtempSync(join(tmpdir(), 'yorv-program-'))
+  readonly vault = join(this.folder, 'vault')
+  readonly data = join(this.folder, 'data')
+  page!: Page
+  log = ''
+  private process: ChildProcess | null = null
+  private browser: Browser | null = null
+
+  static async start(options: DriverOptions = {}): Promise<Driver> {
+    const driver = new Driver()
+    await mkdir(driver.vault)
+    await mkdir(driver.data)
+    for (const [name, text] of Object.entries(options.notes ?? {})) await driver.write(name, text)
+    if (options.settings) await writeFile(join(driver.data, 'settings.json'), JSON.stringify(options.settings))
+    await driver.launch(options.args)
+    return driver
+  }
+
+  /** Starts the program, again after `kill` or `quit`, and waits for its main window. */
+  async launch(args: string[] = []): Promise<void> {
+    const portFile = join(this.data, 'chromium/DevToolsActivePort')
+    await rm(portFile, { force: true })
+    const child = spawn(process.execPath, [program, ...args], {
+      env: {
+        ...process.env,
+        HOME: this.folder,
+        XDG_CONFIG_HOME: join(this.folder, 'config'),
+        YORV_TEST_VAULT_PATH: this.vault,
+        YORV_TEST_USER_DATA_PATH: this.data,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    this.process = child
+    for (const output of [child.stdout, child.stderr]) output.on('data', (text) => (this.log += text))
+    const port = await this.until('the windows', async () => (await readFile(portFile, 'utf8')).split('\n')[0])
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    this.page = await this.window()
+    await this.page.waitForFunction(() => Boolean(window.appBridge))
+  }
+
+  /** The window that shows the page of this mode. */
+  window(mode = 'main'): Promise<Page> {
+    return this.until(`the window "${mode}"`, async () => {
+      const pages = this.browser!.contexts().flatMap((context) => context.pages())
+      return pages.find((page) => {
+        if (!page.url().startsWith('http://yorv.localhost/?')) return false
+        return (new URL(page.url()).searchParams.get('mode') ?? 'main') === mode
+      })
+    })
+  }
+
+  /** Tries until the answer is something, and tells the program's log when it never is. */
+  async until<Answer>(what: string, ask: () => Promise<Answer | undefined | false>, within = 20_000): Promise<Answer> {
+    const end = Date.now() + within
+    let last: unknown
+    while (Date.now() < end) {
+      try {
+        const answer = await ask()
+        if (answer) return answer
+      } catch (error) {
+        last = error
+      }
+      await delay(50)
+    }
+    throw new Error(`Waited in vain for ${what}. ${last ?? ''}\n${this.log}`)
+  }
+
+  async write(name: string, text: string): Promise<void> {
+    const path = join(this.vault, name)
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, text)
+  }
+
+  read(name: string): Promise<string> {
+    return readFile(join(this.vault, name), 'utf8')
+  }
+
+  /** Ends the program as a power cut would. */
+  async kill(): Promise<void> {
+    await this.end('SIGKILL')
+  }
+
+  async quit(): Promise<number | null> {
+    return this.end('SIGTERM')
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<number | null> {
+    const child = this.process
+    if (!child) return null
+    this.process = null
+    const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
+    if (child.exitCode === null) child.kill(signal)
+    const code = child.exitCode ?? (await ended)
+    await this.browser?.close().catch(() => {})
+    return code
+  }
+
+  async close(): Promise<void> {
+    await this.quit()
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+  }
+}

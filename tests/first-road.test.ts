@@ -1,0 +1,53 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+test('a note is opened, written in, saved and found by its words', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nRunning water.\n', 'Projects/Boat.md': '# Boat\n' } })
+  const { page } = yorv
+  await page.getByText('Plan', { exact: true }).first().click()
+  await page.locator('.cm-content').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('A heron came by.')
+  await yorv.until('the saved text', async () => (await yorv.read('Plan.md')).endsWith('A heron came by.'))
+
+  const found = await yorv.until('the search', async () => {
+    const rows = await page.evaluate(() =>
+      window.appBridge!.runtimeDbQuery('SELECT path FROM notes_fts WHERE notes_fts MATCH ?', ['herons']),
+    )
+    return rows.length > 0 && rows
+  })
+  expect(found).toEqual([{ path: join(yorv.vault, 'Plan.md') }])
+})
+
+test('a change made outside shows in the open note', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old words\n' } })
+  await yorv.page.getByText('Plan', { exact: true }).first().click()
+  await yorv.page.locator('.cm-content', { hasText: 'old words' }).waitFor()
+  await writeFile(join(yorv.vault, 'Plan.md'), 'new words\n')
+  await yorv.page.locator('.cm-content', { hasText: 'new words' }).waitFor()
+})
+
+test('the page reaches the program only through its bridge, and stays where it is', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '[out](https://example.com/)\n' } })
+  const { page } = yorv
+  const count = await page.evaluate(() => {
+    const leaves = (value: object): number =>
+      Object.values(value).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : leaves(member)), 0)
+    return leaves(window.appBridge!)
+  })
+  expect(count).toBe(270)
+  const outside = await page.evaluate(
+    (paths) => Promise.all(paths.map((path) => window.appBridge!.readFile(path).catch(String))),
+    ['/etc/passwd', join(yorv.vault, '..', 'x')],
+  )
+  expect(outside).toEqual(Array(2).fill(expect.stringContaining('Access denied: path is outside the vault')))
+
+  await page.evaluate(() => location.assign('https://example.com/'))
+  await page.waitForTimeout(300)
+  expect(new URL(page.url()).origin).toBe('http://yorv.localhost')
+})
