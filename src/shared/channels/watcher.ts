@@ -21,7 +21,7 @@ export interface ScannedEntry extends Omit<VaultEntry, 'isSymbolicLink'> {
 export const watcherChannels = {
   /** False when another start or stop came in between, or the vault could not be watched. */
   startWatching: request<(path: string) => boolean>()('start-watching'),
-  stopWatching: request<() => boolean>()('stop-watching'),
+  stopWatching: request<() => unknown>()('stop-watching'),
   scanVault: request<(path: string) => ScannedEntry[]>()('scan-vault'),
   onFileWatchError: event<{ vaultPath: string }>()('file-watch-error'),
   onFileAdded: event<VaultEntry>()('file-added'),

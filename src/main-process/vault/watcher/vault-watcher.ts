@@ -115,6 +115,26 @@ export function createVaultWatcher({
     }
   }
 
+  async function migrateTasks(vault: string, isCurrent: () => boolean): Promise<void> {
+    try {
+      const { runTasksV2Migration } = await import('../../indexing/tasks-migration/index.ts')
+      const { skipped, tasksMigrated, filesTouched, backupPath } = await withLockedFileAccess([vault], () => {
+        if (!isCurrent()) throw new Error('watcher_generation_ended')
+        return runTasksV2Migration({
+          ...index,
+          vaultPath: vault,
+          setPreference: (key, value) => index.setPreference(key, String(value)),
+          getDailyNotesFolder: () => getSetting('dailyNotes.folder', '') || null,
+        })
+      })
+      if (!isCurrent() || skipped || tasksMigrated === 0) return
+      console.log(`[migrate-tasks-v2] tagged ${tasksMigrated} tasks across ${filesTouched} files; backup at ${backupPath}`)
+      tasksChanged()
+    } catch (error) {
+      console.error('[migrate-tasks-v2] failed:', error)
+    }
+  }
+
   async function startWatching(vaultPath: string): Promise<boolean> {
     stopWatching()
     const own = generation
@@ -198,6 +218,7 @@ export function createVaultWatcher({
       await indexing.backfillActionItems(7)
       tasksChanged()
     }
+    await migrateTasks(vault, isCurrent)
     return isCurrent()
   }
 
