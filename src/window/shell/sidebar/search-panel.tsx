@@ -28,7 +28,8 @@ export function SearchPanel() {
       async () => {
         const found = words.trim() ? await searchNotes(getRuntime().adapters.db, words).catch(failed) : null
         if (late) return
-        setHits(found)
+        // The index may still know notes that are gone.
+        setHits(found?.filter((hit) => useVault.getState().index?.find(hit.path)) ?? null)
         setPlace(0)
       },
       words.trim() ? typingPause : 0,
