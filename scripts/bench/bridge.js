@@ -64,14 +64,14 @@ async function compare(name, times, own, other) {
     }
   }
   const [bridgeTime, bareTime] = taken.map((list) => list.toSorted((a, b) => a - b)[list.length >> 1])
-  const times2 = (bridgeTime / bareTime).toFixed(2)
-  console.log(`${name}: ${bridgeTime.toFixed(3)} ms, bare socket ${bareTime.toFixed(3)} ms: ${times2} times (at most 1.5)`)
+  const ratio = (bridgeTime / bareTime).toFixed(2)
+  console.log(`${name}: ${bridgeTime.toFixed(3)} ms, bare socket ${bareTime.toFixed(3)} ms: ${ratio} times (at most 1.5)`)
 }
 
 const small = 'x'.repeat(100)
 const large = new Uint8Array(10_000_000).fill(7)
 await compare('100 bytes', 3000, () => bridge.request('read-file', [small]), () => bareTrip(small))
-await compare('10 MB of bytes', 15, () => bridge.request('read-file', [large]), () => bareTrip(large))
+await compare('10 MB of bytes', 50, () => bridge.request('read-file', [large]), () => bareTrip(large))
 bareReply = JSON.stringify(rows)
 await compare(
   '100,000 rows',
