@@ -23,7 +23,7 @@ const types: Record<string, string> = {
 }
 
 /** With a hash in its name a file never changes: the browser keeps it, with its compiled code, and asks no more. */
-const hashed = /[-.][\w-]{8,}\.\w+$/
+const hashed = /^\/assets\/.*-[\w-]{8}\.\w+$/
 
 /**
  * The built page. Files go out as they lie on disk: on the way to the same machine unpacking takes longer than it saves.

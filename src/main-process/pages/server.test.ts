@@ -42,6 +42,7 @@ beforeAll(async () => {
     'bridge.js': 'bridge()',
     'page/index.html': '<html><head><title>Yorv</title></head></html>',
     'page/assets/main-Ab3dEf9h.js': 'page()',
+    'page/quiet-sunlight.js': 'public()',
     'secret.txt': 'secret',
     'vault/hundred.pdf': '0123456789'.repeat(10),
     'vault/empty.mp3': '',
@@ -125,6 +126,7 @@ test('the start page brings the bridge first, and only named files are kept by t
   }
   expect(await kept(script)).toEqual(['bridge()', true])
   expect(await kept('/assets/main-Ab3dEf9h.js')).toEqual(['page()', true])
+  expect(await kept('/quiet-sunlight.js')).toEqual(['public()', false])
   expect(page.headers['cache-control']).toBe('no-cache')
   expect((await get('/..%2fbridge.js', { cookie })).status).toBe(404)
 })
