@@ -14,6 +14,7 @@ export { CreateNoteFileService, type CreateNoteRequest } from './create-note-fil
 export { errorText } from './error-text.ts'
 export {
   createExportController,
+  exportController,
   getExportPort,
   type ExportController,
   type ExportControllerOptions,

@@ -2,6 +2,7 @@ import { fileNameOf } from '../../models/note-paths.ts'
 import { getPlatformPort } from '../../ports/platform-ports.ts'
 import { findAppBridge } from '../../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../../runtime/files.ts'
+import { say } from '../../ui/parts/toast.tsx'
 import { trackEvent as track, type TrackEvent } from '../track-event.ts'
 import { exportNote, type ExportAdapter, type ExportFormat, type ExportResult, type ShowToast } from './export-note.ts'
 
@@ -16,13 +17,15 @@ export const getExportPort = (): ExportPort =>
   getPlatformPort<ExportPort>('export') ?? { fs: (files ??= createFsDriver()), adapter: findAppBridge() ?? {} }
 
 export interface ExportControllerOptions extends Partial<ExportPort> {
-  showToast: ShowToast
+  showToast?: ShowToast
   trackEvent?: TrackEvent
   getPlatform?(): ExportPort
 }
 
-export function createExportController(options: ExportControllerOptions) {
-  const { showToast, trackEvent = track, getPlatform = getExportPort } = options
+const showMessage: ShowToast = (message, type) => void say(type, message)
+
+export function createExportController(options: ExportControllerOptions = {}) {
+  const { showToast = showMessage, trackEvent = track, getPlatform = getExportPort } = options
   const getFiles = () => options.fs ?? getPlatform().fs
   const getAdapter = () => options.adapter ?? getPlatform().adapter
 
@@ -69,3 +72,5 @@ export function createExportController(options: ExportControllerOptions) {
 }
 
 export type ExportController = ReturnType<typeof createExportController>
+
+export const exportController = createExportController()

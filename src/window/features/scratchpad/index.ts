@@ -1,0 +1,1 @@
+export { Scratchpad, type ScratchpadProps } from './scratchpad.tsx'

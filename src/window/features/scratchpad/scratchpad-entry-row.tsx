@@ -1,0 +1,23 @@
+import { FileOutput, Trash2 } from 'lucide-react'
+import { formatRelativeTime, type ScratchpadEntry } from '#core/services/index.ts'
+import { IconButton } from '#core/ui/index.ts'
+
+export interface ScratchpadEntryRowProps {
+  entry: ScratchpadEntry
+  onPromote(): void
+  onDelete(): void
+}
+
+export const ScratchpadEntryRow = ({ entry, onPromote, onDelete }: ScratchpadEntryRowProps) => (
+  <li className="scratchpad-entry near-here">
+    <p dir="auto">{entry.content}</p>
+    <footer>
+      <time dateTime={new Date(entry.created_at).toISOString()}>{formatRelativeTime(entry.created_at)}</time>
+      {entry.promoted_to && <span>promoted</span>}
+      <span className="end near">
+        {!entry.promoted_to && <IconButton small icon={FileOutput} label="Promote to note" onClick={onPromote} />}
+        <IconButton small icon={Trash2} label="Delete entry" onClick={onDelete} />
+      </span>
+    </footer>
+  </li>
+)

@@ -1,0 +1,121 @@
+import { Maximize2, Minimize2, X } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react'
+import { SCRATCHPAD_PAGE, scratchpadController, scratchpadStore } from '#core/services/index.ts'
+import { IconButton } from '#core/ui/index.ts'
+import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
+import './scratchpad.css'
+
+export interface ScratchpadProps {
+  /** Shows the note that an entry has become. */
+  openNote(path: string): void
+}
+
+const LONGEST_FIELD = 120
+/** The next page comes before the end of the list is in sight. */
+const LOAD_AHEAD = 100
+
+function JotField() {
+  const [text, setText] = useState('')
+  const field = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    const timer = setTimeout(() => field.current?.focus(), 100)
+    return () => clearTimeout(timer)
+  }, [])
+  useLayoutEffect(() => {
+    const box = field.current
+    if (!box) return
+    box.style.height = 'auto'
+    box.style.height = `${Math.min(box.scrollHeight, LONGEST_FIELD)}px`
+  }, [text])
+
+  async function save(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!text.trim()) return
+    // What could not be saved stays, and so does what was typed meanwhile.
+    if (await scratchpadController.create(text)) setText((current) => (current === text ? '' : current))
+  }
+
+  return (
+    <label className="field long">
+      <textarea
+        ref={field}
+        rows={1}
+        dir="auto"
+        aria-label="Scratchpad"
+        placeholder="Jot something down... (Enter to save)"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => void save(event)}
+      />
+    </label>
+  )
+}
+
+function Panel({ openNote }: ScratchpadProps) {
+  const { mode, entries, isLoading, totalCount } = scratchpadStore((state) => state.scratchpad)
+  const expanded = mode === 'expanded'
+
+  useEffect(() => {
+    const leave = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      scratchpadController.close()
+    }
+    addEventListener('keydown', leave, true)
+    return () => removeEventListener('keydown', leave, true)
+  }, [])
+
+  function loadMore({ currentTarget: list }: UIEvent<HTMLElement>) {
+    const below = list.scrollHeight - list.scrollTop - list.clientHeight
+    if (!expanded || below > LOAD_AHEAD || isLoading || entries.length >= totalCount) return
+    void scratchpadController.load(SCRATCHPAD_PAGE, entries.length)
+  }
+
+  async function promote(id: number) {
+    const path = await scratchpadController.promote(id)
+    if (path) openNote(path)
+  }
+
+  return (
+    <section className={`scratchpad ${mode}`} role="dialog" aria-label="Scratchpad" data-floating>
+      <header>
+        <h2>Scratchpad</h2>
+        {totalCount > 0 && <span className="number">{totalCount}</span>}
+        <span className="end" />
+        <IconButton
+          icon={expanded ? Minimize2 : Maximize2}
+          label={expanded ? 'Compact view' : 'Expand'}
+          onClick={() => scratchpadController.setMode(expanded ? 'compact' : 'expanded')}
+        />
+        <IconButton icon={X} label="Close (Esc)" onClick={scratchpadController.close} />
+      </header>
+      <JotField />
+      <ul onScroll={loadMore}>
+        {entries.map((entry) => (
+          <ScratchpadEntryRow
+            key={entry.id}
+            entry={entry}
+            onPromote={() => void promote(entry.id)}
+            onDelete={() => void scratchpadController.delete(entry.id)}
+          />
+        ))}
+        {isLoading && <li className="scratchpad-hint">Loading...</li>}
+        {!isLoading && !entries.length && (
+          <li className="scratchpad-hint">
+            <b>No entries yet</b>
+            Type above and press Enter
+          </li>
+        )}
+      </ul>
+    </section>
+  )
+}
+
+/** Short texts for later, in a corner of the window. */
+export function Scratchpad(props: ScratchpadProps) {
+  const isOpen = scratchpadStore((state) => state.scratchpad.isOpen)
+  return isOpen && <Panel {...props} />
+}
