@@ -22,6 +22,7 @@ import { isPathInside } from '../vault/is-path-inside.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
 import { createVaultWatcher } from '../vault/watcher/index.ts'
 import type { Context } from './context.ts'
+import { createDevelopmentPage } from './development-page.ts'
 import { wireDatabase } from './database-observers.ts'
 import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
 import { quitSteps } from './quit-steps.ts'
@@ -78,8 +79,9 @@ export async function startProgram(launch: LaunchArguments) {
   const handlersReady = new Promise<void>((resolve) => {
     opened = resolve
   })
+  const page = packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)
   const server = await startPageServer({
-    pageFrom: join(root, 'dist/page'),
+    ...page,
     bridgeFile: join(root, 'dist/bridge/bridge.js'),
     assets: createAssetHandler({ getVaultPath: () => getVaultPath() }),
     channels: { connect },
