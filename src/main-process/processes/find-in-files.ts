@@ -1,23 +1,29 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
+import { parentPort } from 'node:worker_threads'
 import { buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
 import type { FindJob, FindNews } from '../vault/find/find-in-files.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
-/** A pattern may backtrack for ever; here it holds up nobody and can be ended. */
-const { request, vault } = workerData as FindJob
 const tell = (news: FindNews) => parentPort?.postMessage(news)
-const pattern = buildFindPattern(request)
-const room = createFindRoom()
 
-for (const filePath of request.filePaths) {
-  if (!hasRoom(room)) break
-  if (!isPathInside(filePath, vault)) continue
-  try {
-    const matches = findInText(readFileSync(filePath, 'utf8'), pattern, room)
-    if (matches.length) tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
-  } catch (error) {
-    tell({ unreadable: error instanceof Error ? error.message : String(error) })
+/** A pattern may backtrack for ever; here it holds up nobody and can be ended. */
+parentPort?.on('message', ({ request, vault }: FindJob) => {
+  const pattern = buildFindPattern(request)
+  const room = createFindRoom()
+  // Resolving each of 100,000 paths would take a good part of the time of reading the files.
+  const isPlainlyInside = (path: string) => vault !== null && path.startsWith(`${vault}/`) && !path.includes('/..')
+
+  for (const filePath of request.filePaths) {
+    if (!hasRoom(room)) break
+    if (!isPlainlyInside(filePath) && !isPathInside(filePath, vault)) continue
+    try {
+      const matches = findInText(readFileSync(filePath, 'utf8'), pattern, room)
+      if (matches.length === 0) continue
+      tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
+    } catch (error) {
+      tell({ unreadable: error instanceof Error ? error.message : String(error) })
+    }
   }
-}
+  tell({ done: true })
+})

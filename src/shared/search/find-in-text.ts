@@ -1,5 +1,7 @@
 import type { FindInFilesRequest, FindMatch } from '../channels/search.ts'
 
+const SPECIAL = /[.*+?^${}()|[\]\\]/
+
 /** What a whole search may still find. */
 export interface FindRoom {
   matches: number
@@ -13,13 +15,23 @@ export const hasRoom = (room: FindRoom) => room.matches > 0 && room.characters >
 
 /** Throws a SyntaxError when the query is no valid pattern. */
 export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
-  const source = useRegex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const source = useRegex ? query : query.replace(new RegExp(SPECIAL, 'g'), '\\$&')
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
+}
+
+const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g
+
+/** A literal text that no line holds is not in the whole text either, which is quicker to find out. */
+function isRuledOut(text: string, pattern: RegExp): boolean {
+  if (SPECIAL.test(pattern.source.replace(ESCAPED, ''))) return false
+  pattern.lastIndex = 0
+  return !pattern.test(text)
 }
 
 /** All matches line by line, as long as there is room. A carriage return stays at the end of its line. */
 export function findInText(text: string, pattern: RegExp, room: FindRoom): FindMatch[] {
   const matches: FindMatch[] = []
+  if (isRuledOut(text, pattern)) return matches
   let contextBefore = ''
   let start = 0
   for (let lineNumber = 1; start <= text.length && hasRoom(room); lineNumber += 1) {
