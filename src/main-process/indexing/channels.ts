@@ -1,10 +1,14 @@
+import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { logIpcValidationRejection } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
+import { hybridSearch } from './hybrid-search.ts'
 
 const LONGEST_TITLE = 4096
 const LARGEST_NOTE = 16 * 1024 * 1024
+/** Letters of a note that tell what it is about. */
+const ENOUGH_TO_COMPARE = 2000
 
 const atMost = (bytes: number) => z.string().refine((text) => text.length <= bytes && Buffer.byteLength(text) <= bytes)
 const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_NOTE)])
@@ -15,7 +19,7 @@ const COUNT_MARKDOWN = `
   WHERE (path LIKE '%.md' OR path LIKE '%.markdown') AND path NOT LIKE '%.excalidraw.md'`
 
 /** What windows ask of the index itself. */
-export function registerIndexingHandlers({ channels, index, indexing }: Context): void {
+export function registerIndexingHandlers({ channels, index, indexing, assertInsideVault }: Context): void {
   const countMarkdown = index.getDb().prepare<[], number>(COUNT_MARKDOWN).pluck()
 
   channels.handle('remove-embeddings', async (_page, path) => {
@@ -34,6 +38,42 @@ export function registerIndexingHandlers({ channels, index, indexing }: Context)
   })
 
   channels.handle('get-index-queue-length', () => indexing.getIndexQueueLength())
+
+  const isSemantic = () => indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()
+
+  channels.handle('semantic-search', async (_page, query, limit) => {
+    const count = limit || 10
+    try {
+      if (isSemantic()) {
+        const [vector, byWords] = await Promise.all([
+          indexing.embedText(query),
+          indexing.reader.searchContent(query, count * 2),
+        ])
+        return await hybridSearch(indexing.reader, vector, byWords, count)
+      }
+    } catch (error) {
+      console.error('[SemanticSearch] Error:', error)
+    }
+    const byWords = await indexing.reader.searchContent(query, count)
+    return byWords.map(({ path, title, snippet }) => ({ path, title, snippet, score: 0, source: 'fts' as const }))
+  })
+
+  channels.handle('get-similar-notes', async (_page, path, limit) => {
+    const count = limit || 5
+    if (!isSemantic()) return []
+    try {
+      assertInsideVault(path)
+      const vector = await indexing.embedText((await readFile(path, 'utf8')).slice(0, ENOUGH_TO_COMPARE))
+      const similar = await indexing.reader.findSimilar(vector, count + 1)
+      return similar
+        .filter(({ notePath }) => notePath !== path)
+        .slice(0, count)
+        .map(({ notePath, title, similarity }) => ({ path: notePath, title, similarity }))
+    } catch (error) {
+      console.error('[SemanticSearch] get-similar-notes error:', error)
+      return []
+    }
+  })
 
   channels.handle('get-embedding-status', () => ({
     ...indexing.getEmbeddingStatus(countMarkdown.get()!),

@@ -6,6 +6,7 @@ import { openVectorStore } from './embeddings/vector-store.ts'
 import { createNoteIndexer, type TagSuggester } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
 import { createPurges } from './purge-notes.ts'
+import { createIndexReader } from './reader/index-reader.ts'
 
 interface Options {
   index: IndexDatabase
@@ -26,6 +27,8 @@ export function createIndexing({ index, getVaultPath, suggestTags, embeddings }:
   const noteQueue = new NoteIndexQueue({ connection, indexNotes })
 
   return {
+    /** Searches of any length, beside the connection that writes. */
+    reader: createIndexReader(connection.name),
     ...embeddings,
     ...store,
     ...createPurges({ index, removeEmbeddings: store.removeEmbeddings }),

@@ -22,8 +22,13 @@ export function registerRuntimeBridge(context: Context) {
   )
 }
 
-function registerDatabaseChannels({ channels, getDb }: Context) {
-  channels.handle('runtime:db:query', (page, sql, params) => getDb().ownedBy(page).query(sql, params))
+const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
+
+function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
+  // A search may take seconds, which nobody else should wait for.
+  channels.handle('runtime:db:query', (page, sql, params) =>
+    SEARCH.test(sql) ? indexing.reader.query(sql, params) : getDb().ownedBy(page).query(sql, params),
+  )
 
   channels.handle('runtime:db:run', async (page, sql, params) => {
     try {

@@ -2,6 +2,9 @@ import { fork, type ChildProcess } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { processFile } from '#desktop/process-file.ts'
 
+/** By its name at the hub that it comes from. */
+const SENTENCE_MODEL = 'sentence-transformers/all-MiniLM-L6-v2'
+
 export interface EmbeddingRequest {
   id: number
   type: 'initialize' | 'embed'
@@ -33,7 +36,7 @@ export const forkEmbeddingProcess = (modelsFolder: string) => (): EmbeddingProce
     // Vectors arrive as they are, not as texts of numbers.
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: { ...process.env, YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder }) },
+    env: { ...process.env, YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder, modelName: SENTENCE_MODEL }) },
   })
 }
 
@@ -46,6 +49,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   let ready = false
   let starting: Promise<void> | null = null
   let lastId = 0
+  let lastFailure = ''
 
   function stop(reason: string): void {
     const ended = current
@@ -144,7 +148,9 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
       try {
         await ensureEmbeddingModel()
       } catch (error) {
-        console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
+        // Without a network this comes every half a minute.
+        if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error)
+        lastFailure = String(error)
       }
     },
     stopEmbeddingProcess: stop,

@@ -32,8 +32,9 @@ const REMOVE_VECTOR = `
 
 /** Vectors without a chunk are of no use, and the note of a chunk without a vector must be embedded again. */
 function dropHalves(connection: Connection): void {
-  const count = (table: string) => connection.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()
-  if (count('note_chunks') === count('vec_chunks_rowids')) return
+  // Quick even for hundreds of thousands, as no chunk's text need be read.
+  const sumOf = (table: string) => connection.prepare(`SELECT count(*) || ':' || total(rowid) FROM ${table}`).pluck().get()
+  if (sumOf('note_chunks') === sumOf('vec_chunks_rowids')) return
   connection.exec(`
     DELETE FROM vec_chunks WHERE chunk_id IN
       (SELECT rowid FROM vec_chunks_rowids WHERE rowid NOT IN (SELECT id FROM note_chunks));

@@ -1,0 +1,93 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
+import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
+import { hybridSearch } from '../hybrid-search.ts'
+import { createIndexReader, type IndexReader } from './index-reader.ts'
+
+let folder: string
+let index: IndexDatabase
+let store: VectorStore
+let reader: IndexReader
+
+const toward = (...direction: number[]) => {
+  const vector = new Float32Array(384)
+  vector.set(direction)
+  return vector
+}
+const chunk = (chunkIndex: number, chunkText = 'text') => ({
+  chunkIndex,
+  chunkText,
+  heading: null,
+  charOffset: 0,
+  embeddingHash: `${chunkIndex}`,
+})
+const vectorCount = () => index.getDb().prepare('SELECT count(*) FROM vec_chunks').pluck().get()
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'yorv-reader-'))
+  index = openIndexDatabase(join(folder, 'yorv.db'))
+  store = openVectorStore(index.getDb())
+  reader = createIndexReader(join(folder, 'yorv.db'))
+  const notes: [path: string, ...vectors: Float32Array[]][] = [
+    ['/v/Projects/a.md', toward(1, 0.1), toward(1, 0.3)],
+    ['/v/Projects Archive/b.md', toward(1, 0.2)],
+    ['/v/c.md', toward(0, 1)],
+  ]
+  for (const [path, ...vectors] of notes) {
+    index.upsertNote({ path, title: path.slice(-4, -3), created: 1, modified: 2 })
+    store.storeNoteEmbeddings(path, vectors.map((_, at) => chunk(at, 'x'.repeat(250))), vectors)
+    index.getDb().prepare('INSERT INTO notes_fts VALUES (?, ?, ?)').run(path, '', path.includes('b.md') ? 'garden house' : 'garden')
+  }
+})
+afterAll(() => {
+  reader.close()
+  index.getDb().close()
+  rmSync(folder, { recursive: true })
+})
+
+test('the nearest notes come once each, from the folder alone', async () => {
+  const near = async (limit: number, inFolder?: string) =>
+    (await reader.findSimilar(toward(1), limit, inFolder)).map(({ notePath }) => notePath)
+  expect(await near(4)).toEqual(['/v/Projects/a.md', '/v/Projects Archive/b.md', '/v/c.md'])
+  expect(await near(2, '/v/Projects')).toEqual(['/v/Projects/a.md'])
+  expect(await reader.findSimilar(toward(0, 5), 1)).toEqual([
+    { chunkId: 4, notePath: '/v/c.md', title: 'c', chunkText: 'x'.repeat(250), similarity: 1, modified: 2 },
+  ])
+  expect(await near(100_000, '/v/Projects')).toHaveLength(1)
+})
+
+test('a note found by words and by meaning comes first', async () => {
+  const byWords = await reader.searchContent('garden house', 1)
+  expect(await hybridSearch(reader, toward(1), byWords, 2)).toEqual([
+    expect.objectContaining({ path: '/v/Projects Archive/b.md', source: 'both', score: 1 / 61 + 1 / 62 }),
+    {
+      path: '/v/Projects/a.md',
+      title: 'a',
+      snippet: `${'x'.repeat(200)}...`,
+      score: 1 / 61,
+      source: 'semantic',
+      modified: 2,
+    },
+  ])
+})
+
+test('it reads only, and a failed query harms nobody', async () => {
+  await expect(reader.query('DELETE FROM notes')).rejects.toThrow()
+  expect(await reader.query('SELECT count(*) AS count FROM notes WHERE path <> ?', [''])).toEqual([{ count: 3 }])
+})
+
+test('no vector outlives its note', () => {
+  const db = index.getDb()
+  db.prepare('DELETE FROM notes WHERE path = ?').run('/v/c.md')
+  expect(vectorCount()).toBe(3)
+  store.storeNoteEmbeddings('/v/unknown.md', [chunk(0)], [toward(1)])
+  expect(vectorCount()).toBe(3)
+
+  // As an earlier version, or one without the vector extension, may have left them.
+  db.exec("DROP TRIGGER remove_vector; DELETE FROM note_chunks WHERE note_path LIKE '%b.md'; DELETE FROM vec_chunks WHERE chunk_id = 2")
+  const reopened = openVectorStore(db)
+  expect([vectorCount(), [...reopened.getEmbeddedNotePaths()]]).toEqual([0, []])
+})

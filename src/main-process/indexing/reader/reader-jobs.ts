@@ -1,0 +1,59 @@
+import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
+import { type SearchHit, searchNotes } from '../../database/repositories/search-notes.ts'
+import type { Connection } from '../../database/index.ts'
+
+export interface SimilarChunk {
+  chunkId: number
+  notePath: string
+  title: string
+  chunkText: string
+  /** From 0 to 1, for the same direction. */
+  similarity: number
+  modified: number | null
+}
+
+/** With a folder given, so many times more neighbours are asked for before the others drop out. */
+const FOLDER_FACTOR = 5
+/** More are an error to the vector extension. */
+const MOST_NEIGHBOURS = 4096
+
+const NEAREST = `
+  SELECT chunk_id AS chunkId, note_path AS notePath, title, chunk_text AS chunkText, distance, modified
+  FROM (SELECT chunk_id, distance FROM vec_chunks WHERE embedding MATCH ? AND k = ?)
+  JOIN note_chunks ON note_chunks.id = chunk_id JOIN notes ON path = note_path
+  ORDER BY distance`
+
+interface Neighbour extends Omit<SimilarChunk, 'similarity'> {
+  distance: number
+}
+
+/** The nearest notes, each with its best chunk. A failed search is logged and finds nothing. */
+function findSimilar(connection: Connection, vector: Float32Array, limit = 10, folder?: string | null): SimilarChunk[] {
+  try {
+    const bytes = Buffer.from(vector.buffer, vector.byteOffset, vector.byteLength)
+    const count = Math.min(folder ? limit * FOLDER_FACTOR : limit, MOST_NEIGHBOURS)
+    const prefix = folder ? `${folder.replace(/\/$/, '')}/` : ''
+    const best = new Map<string, SimilarChunk>()
+    for (const { distance, ...chunk } of connection.prepare<[Buffer, number], Neighbour>(NEAREST).all(bytes, count)) {
+      if (best.has(chunk.notePath) || !chunk.notePath.startsWith(prefix)) continue
+      best.set(chunk.notePath, { ...chunk, similarity: 1 - distance / 2 })
+    }
+    return [...best.values()].slice(0, limit)
+  } catch (error) {
+    console.error('[VectorStore] findSimilar error:', error)
+    return []
+  }
+}
+
+export type ReaderJobs = ReturnType<typeof createReaderJobs>
+
+/** What takes too long for the connection that everybody waits for. */
+export function createReaderJobs(connection: Connection) {
+  return {
+    query: (sql: string, params: SqlValue[] = []) => connection.prepare<SqlValue[], SqlRow>(sql).all(...params),
+    searchContent: (query: string, limit?: number, folder?: string | null): SearchHit[] =>
+      searchNotes(connection, query, limit, folder),
+    findSimilar: (vector: Float32Array, limit?: number, folder?: string | null): SimilarChunk[] =>
+      findSimilar(connection, vector, limit, folder),
+  }
+}
