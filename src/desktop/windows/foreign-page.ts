@@ -31,12 +31,14 @@ export async function serveOnce(html: string): Promise<OneShot> {
   }
 }
 
-/** Lets a page load itself and the program's files, and nothing else: a note's HTML reaches no network. */
+/** Lets a page without scripts load itself, what `asset` knows, and pictures of the web: no other address hears of it. */
 export function limitPage(session: Session, address: string, asset: AssetSource): void {
-  const answer = async (requestId: string, url: string) => {
-    if (url === address || url.startsWith('data:') || url.startsWith('blob:')) return session.send('Fetch.continueRequest', { requestId })
+  const answer = async (requestId: string, url: string, type: string) => {
+    if (url === address || url.startsWith('data:')) return session.send('Fetch.continueRequest', { requestId })
+    const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    if (new URL(url).origin === new URL(address).origin) return refuse()
     const found = await asset(url).catch(() => null)
-    if (!found) return session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    if (!found) return type === 'Image' && url.startsWith('https:') ? session.send('Fetch.continueRequest', { requestId }) : refuse()
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: found.status,
@@ -44,8 +46,8 @@ export function limitPage(session: Session, address: string, asset: AssetSource)
       body: Buffer.from(found.body).toString('base64'),
     })
   }
-  session.on('Fetch.requestPaused', ({ requestId, request }) => {
-    answer(requestId, request.url).catch(() => {})
+  session.on('Fetch.requestPaused', ({ requestId, request, resourceType }) => {
+    answer(requestId, request.url, resourceType).catch(() => {})
   })
   session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
   session.send('Emulation.setScriptExecutionDisabled', { value: true }).catch(() => {})

@@ -104,6 +104,10 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === guardBinding) openFromPage(payload)
   })
+  // From an embedded page: the new window itself is refused.
+  session.on('Page.windowOpen', ({ url }) => {
+    if (!isOwn(url)) openFromPage(url)
+  })
   session.on('Inspector.targetCrashed', () => {
     loading = false
     crashed = true
@@ -161,10 +165,17 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
       return result(await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })).value
     },
     async act(expression) {
-      const world = await session.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: guardWorld })
-      return result(await session.send('Runtime.evaluate', {
-        expression, contextId: world.executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
-      })).value
+      for (let tries = 0; ; tries++) {
+        try {
+          const world = await session.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: guardWorld })
+          return result(await session.send('Runtime.evaluate', {
+            expression, contextId: world.executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
+          })).value
+        } catch (error) {
+          // The page was just being replaced by its next document, and nothing has run.
+          if (tries === 5 || !String(error).includes('Cannot find context')) throw error
+        }
+      }
     },
     async pathsOf(variable) {
       const list = result(await session.send('Runtime.evaluate', { expression: `Array.from(globalThis[${JSON.stringify(variable)}] ?? [])` }))

@@ -17,8 +17,8 @@ export async function printPage(windows: Windows, html: string, asset: AssetSour
       window.on('finished-loading', () => {
         window.show()
         setTimeout(() => {
-          // Answers when the dialog has been closed.
-          opened.page()!.act('window.print()').then(() => resolve({ success: true }), (error: Error) => resolve({ success: false, error: error.message }))
+          // Answers when the dialog has been closed; whether by its button or by "Cancel" no browser tells.
+          opened.page()!.act(`document.title = '${preview.title}'; window.print()`).then(() => resolve({ success: true }), (error: Error) => resolve({ success: false, error: error.message }))
         }, settling)
       })
       opened.claim()

@@ -60,6 +60,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   let queue: Promise<unknown> = Promise.resolve()
   let lastId = 0
   let closing = false
+  let openingAddress = ''
 
   display?.then((connected) => watchNewWindows(connected, {
     process: () => browser?.process.pid,
@@ -74,8 +75,10 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   const ended = (which: Browser) => {
     if (browser !== which) return
     browser = null
-    const left = [...open.keys()].filter((window) => window !== service?.window)
-    for (const window of open.keys()) window.gone()
+    // Those without a page wait for the next browser.
+    const lost = [...open.keys()].filter((window) => window.page())
+    const left = lost.filter((window) => window !== service?.window)
+    for (const window of lost) window.gone()
     service = null
     // A browser that ended with its last window did what it should.
     if (closing || !left.length) return
@@ -114,13 +117,19 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
 
   /** Any page can open the next window; the service page has nothing else to do and answers at once. */
   const opener = (): Page | null => {
-    const pages = [service?.window, ...open.keys()].map((window) => window?.page())
-    return pages.find((page) => page && !page.crashed) ?? null
+    const pages = [service?.window, ...open.keys()].map((window) => window?.page()).filter((page) => page && !page.crashed)
+    return pages.find((page) => !page!.loading) ?? pages[0] ?? null
   }
 
   /** One at a time: so it is known which new page and which new X window belong together. */
   const openPage = (address: string, frame: Frame, setUp: (target: Target) => void): Promise<void> => {
-    const run = () => new Promise<void>((resolve, reject) => {
+    const run = async () => {
+      // A browser without any page that could open the next is about to end.
+      if (display && browser && !opener()) await browser.close()
+      openingAddress = address
+      await ask()
+    }
+    const ask = () => new Promise<void>((resolve, reject) => {
       if (closing) return reject(new Error('the desktop is closing'))
       const timer = setTimeout(() => reject(new Error('the browser did not open it')), patience)
       let waiting = display ? 2 : 1
@@ -143,10 +152,11 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
       browser ??= start(address)
       browser.ended.then(() => reject(new Error('the browser has ended')))
       const { width, height } = frame.state.bounds
-      if (!display) browser.pipe.browser.send('Target.createTarget', { url: address, width, height }).catch(reject)
+      if (!display) browser.pipe.browser.send('Target.createTarget', { url: address, width, height, newWindow: true }).catch(reject)
     }).finally(() => {
       expectedPage = null
       expectedFrame = null
+      openingAddress = ''
     })
     // The very first window must not wait for anything, not even a turn of the event loop.
     const done = browser || closing ? queue.then(run) : run()
@@ -179,15 +189,24 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         backgroundColor: windowOptions.backgroundColor,
         emit: created.emit,
         closeAsked: created.askClose,
-        openAddress: options.openAddress,
+        openAddress(url) {
+          if (url !== openingAddress) options.openAddress(url)
+        },
       }))
     }).catch(() => created.gone())
     return created
   }
+  const getReady = () => {
+    if (!closing && browser) service ??= openService()
+  }
   const ownWindows = () => [...open.values()].map((frame) => (frame as XFrame).id)
 
-  const createProgramWindow = (windowOptions: WindowOptions) =>
-    create(windowOptions, (id) => `${origin}${options.entry({ id, path: windowOptions.path })}`)
+  const createProgramWindow = (windowOptions: WindowOptions) => {
+    const created = create(windowOptions, (id) => `${origin}${options.entry({ id, path: windowOptions.path })}`)
+    // Kept ready for the next window, but not while the first one still needs the machine.
+    if (!service) created.window.on('finished-loading', () => setTimeout(getReady, 2000).unref())
+    return created
+  }
 
   const openService = () => {
     const window = create({ path: '', width: 300, height: 200, frameless: true, skipTaskbar: true }, () => serviceAddress, (session) => {

@@ -7,6 +7,8 @@ const inputEvents = 0x400000 | 0x20000 | 0x200000
 /** Far outside of every screen, within what X can count. */
 const away = -20000
 const radius = 12
+/** Places count for the page and not for a frame around it (static gravity). */
+const ofThePage = 10
 
 export interface XFrame extends Frame {
   /** The X window, 0 before Chromium has made it. */
@@ -40,6 +42,11 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   /** Chromium shows a new window once by itself; until then ours are only wishes. */
   let settled = false
   let parent = 0
+  /** The place to go back to from maximised or full screen, also after being hidden meanwhile. */
+  let normal = { ...state.bounds }
+  /** What was last asked for, while `state` is what the window manager tells. */
+  const wish = { maximized: false, fullScreen: false }
+  let settling: NodeJS.Timeout | undefined
   let placed = false
   let wishes: (() => void)[] = []
   let stopFollowing = () => {}
@@ -54,14 +61,14 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
 
   const writeHints = () => {
     if (options.frameless) X.ChangeProperty(0, id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 0, 0, 0], ignore)
-    const { x, y, width, height } = state.bounds
-    const least = fixed ? state.bounds : minimum
-    const most = fixed ? state.bounds : { width: 0, height: 0 }
-    // Flags: position and size by the user's wish, least size, and the greatest for a fixed one.
-    const flags = (placed ? 1 : 0) | 2 | 16 | (fixed ? 32 : 0)
+    const { x, y, width, height } = normal
+    const least = fixed ? normal : minimum
+    const most = fixed ? normal : { width: 0, height: 0 }
+    // Flags: place and size as the user wishes, least size, the greatest of a fixed window, and what the place means.
+    const flags = (placed ? 1 : 0) | 2 | 16 | (fixed ? 32 : 0) | 512
     X.ChangeProperty(0, id, atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, 32, [
       flags, px(x) >>> 0, px(y) >>> 0, px(width), px(height), px(least.width), px(least.height), px(most.width), px(most.height),
-      0, 0, 0, 0, 0, 0, 0, 0, 0,
+      0, 0, 0, 0, 0, 0, 0, 0, ofThePage,
     ], ignore)
   }
   const configure = (rect: Partial<Rect>) => {
@@ -80,12 +87,12 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const wantedStates = () => [
     ...(options.alwaysOnTop ? [atoms._NET_WM_STATE_ABOVE] : []),
     ...(options.skipTaskbar ? [atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER] : []),
-    ...(state.maximized ? [atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ] : []),
-    ...(state.fullScreen ? [atoms._NET_WM_STATE_FULLSCREEN] : []),
+    ...(wish.maximized ? [atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ] : []),
+    ...(wish.fullScreen ? [atoms._NET_WM_STATE_FULLSCREEN] : []),
   ]
   const map = () => {
     writeHints()
-    configure(placed ? state.bounds : { width: state.bounds.width, height: state.bounds.height })
+    configure(placed ? normal : { width: normal.width, height: normal.height })
     X.ChangeProperty(0, id, atoms._NET_WM_STATE, atoms.ATOM, 32, wantedStates(), ignore)
     X.MapWindow(id, ignore)
   }
@@ -96,8 +103,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     // A hidden window keeps its state for the next time, though the window manager has removed it.
     if (!state.shown || iconic[0] === undefined || iconic[0] === 0) return
     state.minimized = iconic[0] === 3 || states.includes(atoms._NET_WM_STATE_HIDDEN)
-    state.maximized = states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
-    const fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN)
+    state.maximized = wish.maximized = states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+    const fullScreen = wish.fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN)
     if (fullScreen === state.fullScreen) return
     state.fullScreen = fullScreen
     emit('fullscreen')
@@ -109,7 +116,14 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     state.bounds = { ...state.bounds, ...size }
     if (changed) shape()
   }
+  const keepNormal = () => {
+    clearTimeout(settling)
+    if (!state.maximized && !state.fullScreen) normal = { ...state.bounds }
+  }
   const readPlace = () => {
+    // The news of being maximised may come after that of the new size.
+    clearTimeout(settling)
+    settling = setTimeout(keepNormal, 200)
     X.TranslateCoordinates(id, root, 0, 0, (error, at) => {
       if (error || !state.shown) return
       state.bounds.x = Math.round(at.destX / scale)
@@ -152,6 +166,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const setBounds = (bounds: Partial<Rect>) => {
     state.bounds = { ...state.bounds, ...bounds }
     if (bounds.x !== undefined || bounds.y !== undefined) placed = true
+    keepNormal()
     later(() => {
       // The size hints of a fixed window would refuse its new size.
       if (fixed) writeHints()
@@ -159,8 +174,11 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       shape()
     })
   }
-  const changeMaximized = (on: boolean) =>
-    display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+  const changeMaximized = (on: boolean) => {
+    wish.maximized = on
+    if (!state.shown) state.maximized = on
+    else later(() => display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ))
+  }
 
   const follow = (change: (start: Rect, x: number, y: number) => Partial<Rect>) => {
     if (!id || state.fullScreen) return
@@ -194,6 +212,9 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     },
     hide() {
       if (!state.shown) return
+      keepNormal()
+      // Wherever the user left it, it comes back there.
+      placed = true
       state.shown = false
       later(() => {
         X.UnmapWindow(id, ignore)
@@ -205,18 +226,15 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     },
     focus: () => later(activate),
     minimize: () => later(() => X.SendClientMessage(root, id, atoms.WM_CHANGE_STATE, 32, [3])),
-    maximize() {
-      if (!state.shown) state.maximized = true
-      else later(() => changeMaximized(true))
-    },
+    maximize: () => changeMaximized(true),
     restore() {
-      if (!state.shown) state.minimized = state.maximized = false
-      else if (state.minimized) later(activate)
-      else later(() => changeMaximized(false))
+      if (!state.minimized) changeMaximized(false)
+      else if (state.shown) later(activate)
+      else state.minimized = false
     },
     setFullScreen(on) {
-      if (!state.shown) state.fullScreen = on
-      else later(() => display.changeState(id, on, atoms._NET_WM_STATE_FULLSCREEN))
+      wish.fullScreen = on
+      if (state.shown) later(() => display.changeState(id, on, atoms._NET_WM_STATE_FULLSCREEN))
     },
     setBounds,
     startMove: () => follow(moved),
@@ -224,6 +242,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       if (!fixed && !state.maximized) follow((start, x, y) => resized(start, edge, x, y, minimum))
     },
     forget() {
+      clearTimeout(settling)
       stopFollowing()
       stopListening()
       id = 0

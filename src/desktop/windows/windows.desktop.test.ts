@@ -1,0 +1,201 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { DesktopWindow, WindowOptions } from '../types.ts'
+import { findBrowser } from './browser.ts'
+import { createWindows, type Windows } from './windows.ts'
+import { openXDisplay, type XDisplay } from './x-display.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'yorv-windows-'))
+const requests: string[] = []
+const server = createServer((request, response) => {
+  requests.push(`${request.headers.host}${request.url}`)
+  response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<!doctype html><title>Page</title><body style="height:100vh;margin:0">text
+    <script>
+      addEventListener('dragover', (event) => event.preventDefault())
+      addEventListener('drop', (event) => { event.preventDefault(); dropped = [...event.dataTransfer.files] })
+    </script>`)
+})
+const opened: string[] = []
+const all: Windows[] = []
+const shown: DesktopWindow[] = []
+let display: XDisplay
+let windows: Windows
+
+const start = (profile: string) => {
+  const created = createWindows({
+    display: Promise.resolve(display),
+    executable: findBrowser()!,
+    profile: join(folder, profile),
+    port: (server.address() as AddressInfo).port,
+    entry: ({ id, path }) => `${path}?window=${id}`,
+    openAddress: (url) => opened.push(url),
+    log: console.warn,
+  })
+  all.push(created)
+  return created
+}
+const show = async (from: Windows, options: Partial<WindowOptions>, bounds = {}): Promise<DesktopWindow> => {
+  const window = from.open({ path: '/', width: 500, height: 400, frameless: true, ...options })
+  await new Promise<void>((resolve) => window.on('ready-to-show', resolve))
+  shown.push(window)
+  window.setBounds(bounds)
+  window.show()
+  await eventually(() => window.isFocused()).toBe(true)
+  return window
+}
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 8000, interval: 20 })
+const xdotool = (...args: string[]) => execFileSync('xdotool', args)
+const settle = (ms = 150) => new Promise((resolve) => setTimeout(resolve, ms))
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  display = await openXDisplay()
+  windows = start('profile')
+})
+afterEach(() => {
+  for (const window of shown.splice(0)) window.destroy()
+})
+afterAll(async () => {
+  await Promise.all(all.map((each) => each.close()))
+  display?.close()
+  server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Properties as window managers read them. */
+const look = async () => {
+  const { atoms } = display
+  const id = windows.focused()!
+  const hints = await display.numbers(id, atoms.WM_NORMAL_HINTS)
+  const states = await display.numbers(id, atoms._NET_WM_STATE)
+  return {
+    framed: (await display.numbers(id, atoms._MOTIF_WM_HINTS))[2] !== 0,
+    above: states.includes(atoms._NET_WM_STATE_ABOVE),
+    inTaskbar: !states.includes(atoms._NET_WM_STATE_SKIP_TASKBAR),
+    least: hints[0]! & 16 ? hints.slice(5, 7) : null,
+    greatest: hints[0]! & 32 ? hints.slice(7, 9) : null,
+  }
+}
+interface Look { framed: boolean; above: boolean; inTaskbar: boolean; least: number[] | null; greatest: number[] | null }
+const usual: Look = { framed: false, above: false, inTaskbar: true, least: [100, 80], greatest: null }
+
+test.each<[string, Partial<WindowOptions>, Partial<Look>]>([
+  ['plain', {}, {}],
+  ['with the frame of the system', { frameless: false }, { framed: true }],
+  ['with a least size', { minWidth: 300, minHeight: 200 }, { least: [300, 200] }],
+  ['a small one for capturing', { alwaysOnTop: true, skipTaskbar: true, resizable: false, rounded: true },
+    { above: true, inTaskbar: false, least: [500, 400], greatest: [500, 400] }],
+])('window %s keeps its properties through hide and show', async (_name, options, expected) => {
+  const window = await show(windows, options, { x: 200, y: 150 })
+  await eventually(look).toEqual({ ...usual, ...expected })
+  const before = window.getBounds()
+  expect(before).toMatchObject({ width: 500, height: 400 })
+  window.hide()
+  await settle()
+  expect([window.isVisible(), window.isFocused()]).toEqual([false, false])
+  window.show()
+  await eventually(look).toEqual({ ...usual, ...expected })
+  await eventually(() => window.getBounds()).toEqual(before)
+})
+
+test('the close button asks, and a kept window comes back as it was', async () => {
+  const window = await show(windows, {}, { x: 120, y: 90 })
+  window.maximize()
+  await eventually(() => window.isMaximized()).toBe(true)
+  const stop = window.on('close', (keep) => {
+    keep()
+    window.hide()
+  })
+  const pressClose = async () => {
+    const [protocols, close] = await Promise.all(['WM_PROTOCOLS', 'WM_DELETE_WINDOW'].map((name) =>
+      new Promise<number>((resolve) => display.X.InternAtom(false, name, (_error, atom) => resolve(atom)))))
+    const id = windows.focused()!
+    display.X.SendClientMessage(id, id, protocols!, 32, [close!, 0], 0)
+  }
+  await pressClose()
+  await eventually(() => window.isVisible()).toBe(false)
+  window.show()
+  await eventually(() => [window.isVisible(), window.isMaximized()]).toEqual([true, true])
+  window.restore()
+  await eventually(() => window.getBounds()).toEqual({ x: 120, y: 90, width: 500, height: 400 })
+  stop()
+  await pressClose()
+  await eventually(() => window.isDestroyed()).toBe(true)
+})
+
+test('a page never leaves the program, nor opens windows', async () => {
+  const window = await show(windows, {})
+  const { port } = server.address() as AddressInfo
+  const web = `http://web.localhost:${port}`
+  // As the user's click: only then may an embedded page lead the whole window away.
+  const click = async (script: string) => {
+    await window.evaluate(`void document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(script)})`)
+    await settle(300)
+    xdotool('mousemove', String(window.getBounds().x + 50), String(window.getBounds().y + 50), 'click', '1')
+    await settle(500)
+    await window.evaluate('document.querySelector("[id=top]")?.remove()')
+  }
+  const cover = 'position:fixed;inset:0;width:100%;height:100%;border:0;background:white'
+  await click(`<a id=top style="${cover}" href="${web}/link">link</a>`)
+  await click(`<a id=top style="${cover}" target=_blank href="${web}/blank">link</a>`)
+  await click(`<a id=top style="${cover}" href="javascript:void window.open('${web}/open')">link</a>`)
+  const framed = (target: string, path: string) =>
+    `<iframe id=top style="${cover}" src="data:text/html,<a target=${target} href='${web}${path}' style='position:fixed;inset:0'>link</a>"></iframe>`
+  await click(framed('_top', '/frame-top'))
+  await click(framed('_blank', '/frame-blank'))
+  expect(opened.map((url) => new URL(url).pathname)).toEqual(['/link', '/blank', '/open', '/frame-top', '/frame-blank'])
+  expect(requests.filter((request) => request.startsWith('web.'))).toEqual([])
+  expect([await window.evaluate('location.host'), window.isDestroyed(), window.isVisible()]).toEqual(['yorv.localhost', false, true])
+})
+
+test('the page moves and resizes its window while the button is down', async () => {
+  const window = await show(windows, { minWidth: 300 }, { x: 100, y: 100 })
+  const drag = async (from: [number, number], to: [number, number], begin: () => void) => {
+    xdotool('mousemove', ...from.map(String), 'mousedown', '1')
+    begin()
+    await settle(60)
+    xdotool('mousemove', ...to.map(String))
+    await settle(60)
+    xdotool('mouseup', '1')
+    await settle(60)
+    xdotool('mousemove', '5', '5')
+    await settle()
+    return window.getBounds()
+  }
+  expect(await drag([200, 110], [260, 150], window.startMove)).toEqual({ x: 160, y: 140, width: 500, height: 400 })
+  expect(await drag([655, 535], [705, 555], () => window.startResize('bottom-right'))).toEqual({ x: 160, y: 140, width: 550, height: 420 })
+  expect(await drag([165, 300], [600, 300], () => window.startResize('left'))).toEqual({ x: 410, y: 140, width: 300, height: 420 })
+})
+
+test('files dragged out arrive in another program with their paths', async () => {
+  const file = join(folder, 'näme of a note.md')
+  writeFileSync(file, 'text')
+  const other = start('other')
+  const target = await show(other, {}, { x: 700, y: 100 })
+  const source = await show(windows, {}, { x: 100, y: 100 })
+  xdotool('mousemove', '200', '200', 'mousedown', '1')
+  const taken = source.dragOut([file])
+  await settle()
+  xdotool('mousemove', '900', '300')
+  await settle(300)
+  xdotool('mouseup', '1')
+  expect(await taken).toBe(true)
+  await eventually(() => target.pathsOf('dropped')).toEqual([file])
+})
+
+test('windows come back after the browser has crashed', async () => {
+  const crashing = start('crashing')
+  const window = await show(crashing, {})
+  const gone = new Promise<void>((resolve) => crashing.onGone(resolve))
+  const [pid] = await display.numbers(crashing.focused()!, display.atoms._NET_WM_PID)
+  process.kill(pid!, 'SIGKILL')
+  await gone
+  expect(window.isDestroyed()).toBe(true)
+  const again = await show(crashing, {})
+  expect(await again.evaluate('document.title')).toBe('Page')
+})
