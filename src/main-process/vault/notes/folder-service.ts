@@ -1,0 +1,62 @@
+import type { DirectoryEntry } from '#shared/channels/vault-files.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { FileApi } from '../files/index.ts'
+import type { ServiceAnswer } from './service-answer.ts'
+
+async function collect(files: FileApi, folder: string, prefix: string, found: string[]): Promise<void> {
+  for (const { name, isDirectory } of await files.readdir(folder)) {
+    if (!isDirectory || name.startsWith('.') || name === 'node_modules') continue
+    found.push(prefix + name)
+    await collect(files, `${folder}/${name}`, `${prefix}${name}/`, found)
+  }
+}
+
+export const FolderService = {
+  /** All folders below the root, relative to it, a parent always before its children. */
+  async list(
+    files: FileApi,
+    root: string,
+  ): Promise<{ success: true; folders: string[] } | { success: false; folders: []; error: string }> {
+    try {
+      const folders: string[] = []
+      await collect(files, root, '', folders)
+      return { success: true, folders }
+    } catch (error) {
+      console.error('[FolderService] list failed:', error)
+      return { success: false, folders: [], error: String(error) }
+    }
+  },
+
+  async read(files: FileApi, folder: string): Promise<DirectoryEntry[]> {
+    try {
+      const entries = await files.readdir(folder)
+      return entries
+        .filter(({ name }) => !name.startsWith('.'))
+        .map(({ name, isDirectory, modified, created, size }) => ({
+          name,
+          path: `${forwardSlashPath(folder)}/${name}`,
+          isDirectory,
+          modified,
+          created,
+          size,
+        }))
+    } catch (error) {
+      console.error('[FolderService] read failed:', error)
+      return []
+    }
+  },
+
+  /** Takes the next free name: Ideas, Ideas 1, Ideas 2. */
+  async create(files: FileApi, parent: string, name: string): Promise<ServiceAnswer<{ path: string }>> {
+    try {
+      const wanted = `${forwardSlashPath(parent)}/${name}`
+      let path = wanted
+      for (let count = 1; await files.exists(path); count += 1) path = `${wanted} ${count}`
+      await files.mkdir(path)
+      return { success: true, path }
+    } catch (error) {
+      console.error('[FolderService] create failed:', error)
+      return { success: false, error: String(error) }
+    }
+  },
+}

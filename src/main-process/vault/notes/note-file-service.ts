@@ -1,0 +1,75 @@
+import { forwardSlashPath, noteFileSuffix, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import type { FileApi } from '../files/index.ts'
+import type { ServiceAnswer } from './service-answer.ts'
+
+type Moved = ServiceAnswer<{ newPath: string }>
+
+const INVALID_NAME = /^\.{0,2}$|[/\\\p{Cc}]/u
+
+/**
+ * Reads, writes, renames and moves single entries of the vault. It answers failures and never throws.
+ * For `rename` and `move` the given file access must rename without replacing another file, and take along what the
+ * index knows of the path.
+ */
+export const NoteFileService = {
+  async read(files: FileApi, path: string): Promise<string | null> {
+    try {
+      return await files.readFile(path)
+    } catch (error) {
+      console.error('[NoteFileService] read failed:', error)
+      return null
+    }
+  },
+
+  async write(files: FileApi, path: string, text: string): Promise<boolean> {
+    try {
+      await files.writeFile(path, text)
+      return true
+    } catch (error) {
+      console.error('[NoteFileService] write failed:', error)
+      return false
+    }
+  },
+
+  async existsDirectory(files: FileApi, path: unknown): Promise<boolean> {
+    if (typeof path !== 'string' || !path) return false
+    try {
+      return (await files.stat(path)).isDirectory
+    } catch {
+      return false
+    }
+  },
+
+  /** A note keeps its compound suffix unless the new name brings one. */
+  async rename(files: FileApi, oldPath: string, newName: string): Promise<Moved> {
+    if (INVALID_NAME.test(newName)) return { success: false, error: 'The new name is not valid.' }
+    try {
+      const name = noteFileSuffix(newName) ? newName : newName + noteFileSuffix(oldPath)
+      const newPath = `${pathDirName(oldPath)}/${name}`
+      const isNew = newPath !== forwardSlashPath(oldPath)
+      // A change of letter case leads to the same file on a disk that ignores it.
+      if (isNew && (await files.exists(newPath)) && !(await files.isSameFile?.(oldPath, newPath))) {
+        return { success: false, error: `A note named "${name}" already exists.` }
+      }
+      if (isNew) await files.rename(oldPath, newPath)
+      return { success: true, newPath }
+    } catch (error) {
+      console.error('[NoteFileService] rename failed:', error)
+      return { success: false, error: String(error) }
+    }
+  },
+
+  async move(files: FileApi, source: string, targetFolder: string): Promise<Moved> {
+    try {
+      const newPath = `${forwardSlashPath(targetFolder)}/${pathBaseName(source)}`
+      if (await files.exists(newPath)) {
+        return { success: false, error: 'A file with that name already exists in the target folder' }
+      }
+      await files.rename(source, newPath)
+      return { success: true, newPath }
+    } catch (error) {
+      console.error('[NoteFileService] move failed:', error)
+      return { success: false, error: String(error) }
+    }
+  },
+}

@@ -1,0 +1,1 @@
+export type ServiceAnswer<Data extends object> = ({ success: true } & Data) | { success: false; error: string }
