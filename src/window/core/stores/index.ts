@@ -1,0 +1,33 @@
+export { appStore, createAppStore, type AppState, type WorkspaceActions } from './app-store.ts'
+export {
+  clearEditorStates,
+  forgetEditorState,
+  registerEditorStateFields,
+  restoreEditorState,
+  saveEditorState,
+  type EditorStateFields,
+} from './editor-states.ts'
+export { findNote, haveSamePlaces, withSamePlaces } from './note-list.ts'
+export type { MoveTabOptions } from './pane-changes.ts'
+export { activeTabIdOf, findTab, focusedPaneOf, type OpenNoteOptions } from './tab-changes.ts'
+export {
+  FILE_DRAG_TYPE,
+  isTabDrag,
+  readDroppedNotePath,
+  setTabDragData,
+  TAB_DRAG_TYPE,
+  type FileDrag,
+  type TabDrag,
+} from './tab-drag.ts'
+export { otherPane, tabsOfPane, type PaneId, type WorkspaceTab } from './tab-list.ts'
+export { isLifecycleView } from './view-changes.ts'
+export {
+  clampDivider,
+  DASHBOARD_LENSES,
+  DEFAULT_SPLIT_VIEW,
+  type DashboardLens,
+  type DraggedEntry,
+  type SplitViewState,
+  type ViewId,
+  type WorkspaceState,
+} from './workspace-state.ts'

@@ -1,0 +1,134 @@
+import {
+  activateInPane,
+  activeTabIdOf,
+  createTab,
+  findTab,
+  inPane,
+  replaceTab,
+  reorderTabsInPane,
+  retargetTab,
+  showFiles,
+  withoutSplit,
+  type OpenNoteOptions,
+} from './tab-changes.ts'
+import { insertTabRespectingPins, otherPane, pickActiveTabId, tabsOfPane, type PaneId } from './tab-list.ts'
+import { DEFAULT_SPLIT_VIEW, type SplitViewState, type WorkspaceChange, type WorkspaceState } from './workspace-state.ts'
+
+type Orientation = SplitViewState['orientation']
+
+export interface MoveTabOptions {
+  targetIndex?: number
+  orientation?: Orientation
+}
+
+export const closeSplitView = ({ tabs, splitView }: WorkspaceState): WorkspaceChange => ({
+  tabs: inPane(tabs, 'primary'),
+  splitView: withoutSplit(splitView),
+})
+
+/** A new split begins with the open note in both panes. */
+export function toggleSplitView(state: WorkspaceState, wanted?: Orientation): WorkspaceChange {
+  const { splitView } = state
+  if (splitView.enabled) {
+    if (!wanted || wanted === splitView.orientation) return closeSplitView(state)
+    return { splitView: { ...splitView, orientation: wanted } }
+  }
+  const tabs = inPane(state.tabs, 'primary')
+  const split = { ...DEFAULT_SPLIT_VIEW, orientation: wanted ?? 'horizontal' }
+  const path = findTab(state, state.activeTabId)?.path
+  if (!path) return { tabs, splitView: split }
+  const tab = createTab(path, 'secondary')
+  return {
+    tabs: [...tabs, tab],
+    splitView: { ...split, enabled: true, focusedPane: 'secondary', activeSecondaryTabId: tab.id },
+  }
+}
+
+/** The note that stays in the primary pane while the secondary one shows another. */
+function findAnchor(state: WorkspaceState) {
+  const withNotes = tabsOfPane(state.tabs, 'primary').filter(({ path }) => path)
+  const active = withNotes.find(({ id }) => id === state.activeTabId)
+  return active ?? withNotes.toSorted((one, other) => +other.lastAccess - +one.lastAccess)[0]
+}
+
+export function openNoteInPane(state: WorkspaceState, path: string, wanted: PaneId, options: OpenNoteOptions): WorkspaceChange {
+  const anchor = wanted === 'secondary' ? findAnchor(state) : undefined
+  const pane = anchor ? 'secondary' : 'primary'
+  // Without a note to stand beside there is nothing to split.
+  const gathers = wanted === 'secondary' && !anchor
+  const before: WorkspaceState = {
+    ...state,
+    tabs: gathers ? inPane(state.tabs, 'primary') : state.tabs,
+    activeTabId: anchor?.id ?? state.activeTabId,
+    splitView: gathers
+      ? withoutSplit(state.splitView)
+      : { ...state.splitView, enabled: Boolean(anchor) || state.splitView.enabled, focusedPane: pane },
+  }
+  const { activeTabId, splitView } = before
+  const shown = { ...showFiles, activeTabId, splitView }
+
+  const inThisPane = tabsOfPane(before.tabs, pane)
+  const known = options.allowDuplicateTabs ? undefined : inThisPane.find((tab) => tab.path === path)
+  const active = inThisPane.find(({ id }) => id === activeTabIdOf(before, pane))
+  if (known) {
+    const tabs = replaceTab(before.tabs, { ...known, lastAccess: new Date() })
+    return { ...shown, tabs, ...activateInPane(before, pane, known.id) }
+  }
+  if (!active) {
+    const tab = createTab(path, pane)
+    return { ...shown, tabs: [...before.tabs, tab], ...activateInPane(before, pane, tab.id) }
+  }
+  return { ...shown, tabs: active.path === path ? before.tabs : replaceTab(before.tabs, retargetTab(active, path)) }
+}
+
+export function moveTabToPane(state: WorkspaceState, id: string, pane: PaneId, options: MoveTabOptions): WorkspaceChange {
+  const { targetIndex, orientation = state.splitView.orientation } = options
+  const tab = findTab(state, id)
+  if (!tab) return null
+  const source = tabsOfPane(state.tabs, tab.pane)
+  const place = source.indexOf(tab)
+  if (tab.pane === pane) {
+    if (targetIndex === undefined) return null
+    return reorderTabsInPane(state, pane, place, Math.min(targetIndex, source.length - 1))
+  }
+
+  const left = source.toSpliced(place, 1)
+  const target = insertTabRespectingPins(tabsOfPane(state.tabs, pane), { ...tab, pane, lastAccess: new Date() }, targetIndex)
+  if (!left.length) {
+    const splitView = { ...withoutSplit(state.splitView), orientation }
+    return { ...showFiles, tabs: inPane(target, 'primary'), activeTabId: id, splitView }
+  }
+  const stays = pickActiveTabId(left, activeTabIdOf(state, tab.pane), place)
+  const [activeTabId, activeSecondaryTabId] = pane === 'primary' ? [id, stays] : [stays, id]
+  return {
+    ...showFiles,
+    tabs: pane === 'primary' ? [...target, ...left] : [...left, ...target],
+    activeTabId,
+    splitView: { ...state.splitView, enabled: true, orientation, focusedPane: pane, activeSecondaryTabId },
+  }
+}
+
+/** Each group of tabs changes sides and keeps its share of the space. */
+export function swapPanes(state: WorkspaceState): WorkspaceChange {
+  const { splitView, activeTabId } = state
+  if (!splitView.enabled) return null
+  return {
+    tabs: state.tabs.map((tab) => ({ ...tab, pane: otherPane(tab.pane) })),
+    activeTabId: splitView.activeSecondaryTabId,
+    splitView: {
+      ...splitView,
+      activeSecondaryTabId: activeTabId,
+      focusedPane: otherPane(splitView.focusedPane),
+      dividerPosition: 100 - splitView.dividerPosition,
+    },
+  }
+}
+
+export function closePane(state: WorkspaceState, pane: PaneId): WorkspaceChange {
+  if (!state.splitView.enabled) return null
+  const stays = otherPane(pane)
+  const pinned = inPane(tabsOfPane(state.tabs, pane).filter((tab) => tab.pinned), 'primary')
+  const tabs = pinned.reduce((all, tab) => insertTabRespectingPins(all, tab), inPane(tabsOfPane(state.tabs, stays), 'primary'))
+  const activeTabId = pickActiveTabId(tabs, activeTabIdOf(state, stays), 0)
+  return { tabs, activeTabId, splitView: withoutSplit(state.splitView), ...(activeTabId && { currentView: 'files' }) }
+}

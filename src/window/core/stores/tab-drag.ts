@@ -1,0 +1,47 @@
+import { findNote } from './note-list.ts'
+import type { PaneId } from './tab-list.ts'
+import type { WorkspaceState } from './workspace-state.ts'
+
+export const TAB_DRAG_TYPE = 'application/x-yorv-tab'
+export const FILE_DRAG_TYPE = 'application/x-yorv-file'
+
+export interface TabDrag {
+  tabId: string
+  pane: PaneId
+}
+
+export interface FileDrag {
+  path: string
+  isDirectory: boolean
+  name: string
+}
+
+export function setTabDragData(data: DataTransfer, drag: TabDrag): void {
+  data.setData(TAB_DRAG_TYPE, JSON.stringify(drag))
+  data.setData('text/plain', drag.tabId)
+  data.effectAllowed = 'move'
+}
+
+export const isTabDrag = (data: Pick<DataTransfer, 'types'>): boolean => data.types.includes(TAB_DRAG_TYPE)
+
+/** The note that was dropped to be opened; null for folders and for whatever the vault doesn't hold. */
+export function readDroppedNotePath(
+  data: Pick<DataTransfer, 'getData'>,
+  notes: WorkspaceState['notes'],
+  component: string,
+): string | null {
+  let path = ''
+  const file = data.getData(FILE_DRAG_TYPE)
+  if (file) {
+    try {
+      const drag = JSON.parse(file) as Partial<FileDrag> | null
+      if (drag?.isDirectory) return null
+      path = String(drag?.path ?? '')
+    } catch (error) {
+      console.error(`[${component}] failed to parse drag-drop file data`, error)
+    }
+  }
+  path ||= data.getData('text/plain')
+  const note = findNote(notes, path)
+  return note && !note.isDirectory ? note.path : null
+}
