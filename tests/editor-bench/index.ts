@@ -3,7 +3,7 @@ import type { EditorView } from '@codemirror/view'
 import { chromium, type Page } from 'playwright-core'
 import { createServer } from 'vite'
 
-/** A module below src/window/editor, the name of an export, and the arguments if that is a function. */
+/** A module below src/window/editor, the name of an export, and the arguments of a function or the value for a facet. */
 export type Part = [path: string, name: string, ...options: unknown[]]
 
 /** An editor in a real page: for everything that depends on layout, focus, selection or the pointer. */
@@ -23,7 +23,7 @@ export interface EditorBench {
 }
 
 /** One for a test file: start it in `beforeAll` and close it in `afterAll`. */
-export async function startEditorBench(): Promise<EditorBench> {
+export async function startEditorBench(browserOptions: string[] = []): Promise<EditorBench> {
   const server = await createServer({
     configFile: fileURLToPath(new URL('../../vite.config.ts', import.meta.url)),
     logLevel: 'error',
@@ -35,7 +35,8 @@ export async function startEditorBench(): Promise<EditorBench> {
   await server.listen()
   const address = server.httpServer?.address()
   const port = typeof address === 'object' && address ? address.port : 0
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  const args = ['--no-sandbox', ...browserOptions]
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args })
   const page = await browser.newPage({ viewport: { width: 900, height: 700 } })
   const errors: Error[] = []
   page.on('pageerror', (error) => errors.push(error))

@@ -1,4 +1,4 @@
-import { EditorState, type Extension } from '@codemirror/state'
+import { EditorState, Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { Part } from './index.ts'
 import '../../src/window/core/ui/theme/index.css'
@@ -9,14 +9,15 @@ declare global {
   }
 }
 
-const modules = import.meta.glob(['/src/window/editor/**/*.ts', '!**/*.test.ts'])
+const modules = import.meta.glob(['/src/window/editor/**/*.ts', '/tests/editor-bench/setups.ts', '!**/*.test.ts'])
 
 async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
-  const load = modules[`/src/window/editor/${path}`]
+  const load = modules[path] ?? modules[`/src/window/editor/${path}`]
   if (!load) throw new Error(`No module ${path} in the editor`)
   const made = ((await load()) as Record<string, unknown>)[name]
   if (made === undefined) throw new Error(`${path} exports no ${name}`)
-  return (typeof made === 'function' ? made(...options) : made) as Extension
+  if (typeof made === 'function') return made(...options) as Extension
+  return made instanceof Facet ? made.of(options[0]) : (made as Extension)
 }
 
 const calls: unknown[][] = []

@@ -26,11 +26,6 @@ export interface FoundSpans {
   reach: number
 }
 
-const frontMatter = /^\uFEFF?---\r?\n(?:[^]*?\n)??(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/
-
-/** The end of the front matter, 0 without one. */
-export const frontMatterEnd = (text: string) => (/^\uFEFF?---/.test(text) ? (frontMatter.exec(text)?.[0].length ?? 0) : 0)
-
 const protectedNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'URL', 'LinkTitle', 'Autolink', 'Image'])
 const singleTags = new Set(['br', 'hr', 'img'])
 const tagName = /[a-z][\w-]*/iy

@@ -2,6 +2,7 @@ import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
 import { StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import {
   findBlockNodes,
+  frontMatterEnd,
   getDocText,
   linkReferenceOf,
   markdownDialectParser,
@@ -15,7 +16,7 @@ import {
   type PlainSyntaxNode,
   type TextRange,
 } from '#editor/dialect/index.ts'
-import { findSpans, frontMatterEnd, type InlineSpan } from './find-spans.ts'
+import { findSpans, type InlineSpan } from './find-spans.ts'
 
 /** A part of the masked text, parsed; positions in the tree count from `from`. */
 export interface MaskedPart extends TextRange {

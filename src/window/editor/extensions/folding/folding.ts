@@ -1,0 +1,115 @@
+import { codeFolding, foldable, foldedRanges, foldEffect, foldService, unfoldEffect } from '@codemirror/language'
+import { EditorState, Facet, Prec, type Extension, type StateEffect, type Text } from '@codemirror/state'
+import { gutter, GutterMarker } from '@codemirror/view'
+import { documentParsed, parseAhead, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
+import { foldKindAt, foldRangeAt } from './fold-ranges.ts'
+import './folding.css'
+
+export interface FoldOptions {
+  foldHeading?: boolean
+  foldIndent?: boolean
+}
+
+const foldOptionsFacet = Facet.define<FoldOptions, FoldOptions>({ combine: ([first]) => first ?? {} })
+
+function isKindEnabled(doc: Text, position: number, options: FoldOptions): boolean {
+  const kind = foldKindAt(doc, position)
+  if (!kind) return true
+  return (kind === 'heading' ? options.foldHeading : options.foldIndent) !== false
+}
+
+export const isFoldKindEnabled = (state: EditorState, position: number, options = state.facet(foldOptionsFacet)) =>
+  isKindEnabled(state.doc, position, options)
+
+export class FoldGutterMarker extends GutterMarker {
+  readonly open: boolean
+  constructor(open: boolean) {
+    super()
+    this.open = open
+  }
+  override eq(other: FoldGutterMarker) {
+    return other.open === this.open
+  }
+  override toDOM() {
+    const marker = document.createElement('span')
+    marker.className = `cm-heading-fold-marker cm-heading-fold-${this.open ? 'open' : 'closed'}`
+    marker.textContent = this.open ? '▾' : '▸'
+    marker.title = this.open ? 'Collapse section' : 'Expand section'
+    return marker
+  }
+}
+
+const openMarker = new FoldGutterMarker(true)
+const closedMarker = new FoldGutterMarker(false)
+
+/** The folded range that begins on a line. */
+function foldedAt(state: EditorState, line: TextRange): TextRange | null {
+  let found: TextRange | null = null
+  foldedRanges(state).between(line.from, line.to, (from, to) => {
+    if (from >= line.from && from <= line.to) found ??= { from, to }
+  })
+  return found
+}
+
+const isFoldEffect = (effect: StateEffect<unknown>) =>
+  effect.is(foldEffect) || effect.is(unfoldEffect) || effect.is(documentParsed)
+
+const foldGutter = gutter({
+  class: 'cm-foldGutter',
+  lineMarker(view, { from }) {
+    const line = view.state.doc.lineAt(from)
+    if (foldedAt(view.state, line)) return closedMarker
+    if (!isFoldKindEnabled(view.state, from)) return null
+    const isFoldable = foldKindAt(view.state.doc, from) !== null || foldable(view.state, line.from, line.to) !== null
+    return isFoldable ? openMarker : null
+  },
+  lineMarkerChange: ({ docChanged, transactions }) =>
+    docChanged || transactions.some(({ reconfigured, effects }) => reconfigured || effects.some(isFoldEffect)),
+  domEventHandlers: {
+    click(view, { from }) {
+      const line = view.state.doc.lineAt(from)
+      const folded = foldedAt(view.state, line)
+      const range = folded ?? (isFoldKindEnabled(view.state, from) ? foldable(view.state, line.from, line.to) : null)
+      if (!range) return false
+      view.dispatch({ effects: (folded ? unfoldEffect : foldEffect).of(range) })
+      return true
+    },
+  },
+})
+
+/** Switching a kind of folding off opens whatever it had folded. */
+const openSwitchedOff = EditorState.transactionExtender.of((transaction) => {
+  if (!transaction.reconfigured) return null
+  const options = transaction.state.facet(foldOptionsFacet)
+  const effects: StateEffect<TextRange>[] = []
+  foldedRanges(transaction.startState).between(0, transaction.startState.doc.length, (from, to) => {
+    if (!isKindEnabled(transaction.startState.doc, from, options)) effects.push(unfoldEffect.of({ from, to }))
+  })
+  return effects.length ? { effects } : null
+})
+
+/** Commands that fold everything know nothing of the kinds. */
+const refuseSwitchedOff = EditorState.transactionFilter.of((transaction) => {
+  const refused = transaction.effects.filter(
+    (effect) =>
+      effect.is(foldEffect) && !isKindEnabled(transaction.newDoc, effect.value.from, transaction.startState.facet(foldOptionsFacet)),
+  )
+  if (!refused.length) return transaction
+  return [transaction, { effects: refused.map(({ value }) => unfoldEffect.of(value as TextRange)), sequential: true }]
+})
+
+/** Sections and list items fold from a gutter beside the text. */
+export const foldingExtension = (options: FoldOptions): Extension => [
+  syntaxTreeField,
+  parseAhead,
+  foldOptionsFacet.of(options),
+  openSwitchedOff,
+  Prec.highest(
+    foldService.of(({ doc }, lineStart) =>
+      foldKindAt(doc, lineStart) && isKindEnabled(doc, lineStart, options) ? foldRangeAt(doc, lineStart) : null,
+    ),
+  ),
+  codeFolding({ placeholderText: '…' }),
+  foldGutter,
+  refuseSwitchedOff,
+]

@@ -1,0 +1,30 @@
+import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
+import { languages } from '@codemirror/language-data'
+import type { Extension } from '@codemirror/state'
+import { drawSelection, keymap } from '@codemirror/view'
+import { markdownDialect } from '#editor/dialect/index.ts'
+import { foldingExtension } from '#editor/extensions/folding/folding.ts'
+import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
+import { livePreviewExtensions } from '#editor/extensions/live-preview-extensions.ts'
+
+const basics: Extension = [
+  history(),
+  drawSelection(),
+  syntaxHighlighting(defaultHighlightStyle),
+  keymap.of([...defaultKeymap, ...historyKeymap]),
+]
+
+/** An editor that knows Markdown and nothing more: what ours is measured against. */
+export const bareEditor = (): Extension => [basics, markdown({ base: markdownLanguage, codeLanguages: languages })]
+
+export const liveEditor = (): Extension => [
+  basics,
+  markdown({ base: markdownLanguage, extensions: markdownDialect, codeLanguages: languages }),
+  livePreviewExtensions(() => noteNames),
+  frontmatterCollapse,
+  foldingExtension({}),
+]
+
+const noteNames = new Set(['lorem', 'dolor sit'])
