@@ -1,18 +1,19 @@
 import { dirname } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { withRenameIntent } from '../blob-sync/index.ts'
 import type { Context } from '../start/context.ts'
 import type { FileApi } from '../vault/files/index.ts'
 
 const REPORTED_LATE = 1000
 
-type Given = Pick<Context, 'pendingRenames' | 'index' | 'protection'>
+type Given = Pick<Context, 'pendingRenames' | 'index' | 'protection' | 'getDb' | 'getVaultPath'>
 
 /**
  * Renames a file or folder with all that the index knows of it. The watcher hears of the old path a little later
  * and must not take it for a deletion.
  */
 export async function renameInVault(
-  { pendingRenames, index, protection }: Given,
+  { pendingRenames, index, protection, getDb, getVaultPath }: Given,
   files: FileApi,
   oldPath: string,
   newPath: string,
@@ -23,15 +24,15 @@ export async function renameInVault(
   try {
     const exists = await files.exists(to)
     if (exists && !(await files.isSameFile?.(from, to))) throw new Error('Rename target already exists.')
-    if (exists) {
+    const isFolder = async () => (await files.stat(from)).isDirectory
+    await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, async () => {
       // Only the letter case changes, and the target is the source.
-      await files.rename(from, to)
-    } else {
+      if (exists) return files.rename(from, to)
       await files.mkdir(dirname(to))
       await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
         throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
       })
-    }
+    })
     await index.moveNotePaths(from, to)
     protection.moveProtectedKeys(from, to)
     return { oldPath: from, newPath: to }

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import { createDesktop, type Keystore } from '#desktop'
 import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
+import { connectedVaultId, VAULT_CONNECTIONS_KEY } from '../blob-sync/index.ts'
 import { createChannels } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
 import { createEmbeddingClient, createIndexing, forkEmbeddingProcess } from '../indexing/index.ts'
@@ -110,7 +111,8 @@ export async function startProgram(launch: LaunchArguments) {
     embeddings: createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder(), 'models'))),
   })
   indexing.setSemanticSearchEnabled(settings.getSetting('ai.semanticSearch', true))
-  const db = wireDatabase(index.getDb(), pages, () => null)
+  const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
+  const db = wireDatabase(index.getDb(), pages, getRemoteVaultId)
 
   const desktop = await starting
   keystore = desktop.keystore

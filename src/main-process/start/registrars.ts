@@ -2,6 +2,7 @@ import { registerIndexingHandlers, registerPurgeTasksHandler } from '../indexing
 import { registerRuntimeBridge } from '../runtime/index.ts'
 import { registerWindowHandlers } from '../shell/window-channels.ts'
 import { registerContextMenuHandlers } from '../shell/context-menus.ts'
+import { registerVaultFileHandlers } from '../vault/channels/index.ts'
 import { registerFindInFilesHandlers } from '../vault/find/index.ts'
 import { registerFileWatcherHandlers } from '../vault/watcher/index.ts'
 import type { Context } from './context.ts'
@@ -15,6 +16,7 @@ export const registrars: ((context: Context) => void)[] = [
   registerIndexingHandlers,
   registerPurgeTasksHandler,
   registerRuntimeBridge,
+  registerVaultFileHandlers,
   registerWindowHandlers,
   registerContextMenuHandlers,
   registerStartHandlers,

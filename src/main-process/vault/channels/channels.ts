@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
 import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import {
   confirmDialogSchema,
   createFolderSchema,
@@ -57,7 +58,8 @@ export function registerVaultFileHandlers(context: Context) {
     ...context,
     files,
     sessions: protection,
-    recordProtectionReplacement() {},
+    recordProtectionReplacement: (replacement) =>
+      void recordProtectionReplacement(context.getDb, getVaultPath(), replacement),
     async moveIndexed(moves, locked) {
       for (const { from, to } of moves) await index.moveNotePaths(from, to, { keepText: !locked })
     },
@@ -131,7 +133,7 @@ export function registerVaultFileHandlers(context: Context) {
     if (!input.success) return reject('rename-file', input.error.message)
     assertInsideVault(oldPath)
     assertInsideVault(join(dirname(oldPath), newName))
-    const renamed = await NoteFileService.rename(context.getDb(), withIndex, oldPath, newName)
+    const renamed = await NoteFileService.rename(withIndex, oldPath, newName)
     if (renamed.success) {
       getMainPage()?.send('file-renamed', { oldPath: forwardSlashPath(oldPath), newPath: renamed.newPath })
     }
@@ -150,7 +152,7 @@ export function registerVaultFileHandlers(context: Context) {
         files,
         sessions: protection,
         getVaultPath,
-        move: (from, folder) => NoteFileService.move(context.getDb(), withIndex, from, folder),
+        move: (from, folder) => NoteFileService.move(withIndex, from, folder),
         moveIndexed: (from, to, locked) => index.moveNotePaths(from, to, { keepText: !locked }),
       },
       source,

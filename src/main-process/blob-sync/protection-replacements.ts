@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { SyncReplacement } from '#shared/channels/protected-files.ts'
+import type { Scope } from '../database/types.ts'
+import { changeStoredList } from './stored-list.ts'
+import { renameIntentStore } from './rename-intents.ts'
+
+/** Files that protection has replaced by sealed ones: sync must not ask the user about their deletion. */
+export interface ProtectionReplacementIntent extends SyncReplacement {
+  id: string
+  createdAt: number
+}
+
+const LIFETIME = 7 * 86_400_000
+
+const keyOf = (remoteVaultId: string) => `sync.protectionReplacementIntents.${remoteVaultId}`
+
+const normalized = (paths: readonly string[]) =>
+  [...new Set(paths.map((path) => `/${forwardSlashPath(path)}`.replace(/\/{2,}/g, '/')))].sort()
+
+function parse(stored: string | null): ProtectionReplacementIntent[] {
+  try {
+    const intents: unknown = JSON.parse(stored || '[]')
+    return Array.isArray(intents) ? intents.filter((intent) => intent?.createdAt > Date.now() - LIFETIME) : []
+  } catch {
+    return []
+  }
+}
+
+export const protectionReplacementIntents = {
+  async add(db: Scope, remoteVaultId: string, replacement: SyncReplacement): Promise<ProtectionReplacementIntent | null> {
+    const createdPaths = normalized(replacement.createdPaths)
+    const deletedPaths = normalized(replacement.deletedPaths)
+    if (createdPaths.length === 0 || deletedPaths.length === 0) return null
+    const intent = { id: randomUUID(), createdAt: Date.now(), createdPaths, deletedPaths }
+    await changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => [...intents, intent])
+    return intent
+  },
+
+  async list(db: Scope, remoteVaultId: string): Promise<ProtectionReplacementIntent[]> {
+    let live: ProtectionReplacementIntent[] = []
+    await changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => (live = intents))
+    return live
+  },
+
+  remove: (db: Scope, remoteVaultId: string, ids: readonly string[]): Promise<void> =>
+    changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => intents.filter(({ id }) => !ids.includes(id))),
+}
+
+/** Never fails: protecting a note matters more than what sync will ask about it. */
+export async function recordProtectionReplacement(
+  getDb: () => Scope,
+  vault: string | null,
+  replacement: SyncReplacement | undefined,
+): Promise<void> {
+  if (!vault || !replacement) return
+  try {
+    const db = getDb()
+    const remoteVaultId = await renameIntentStore.connectedVaultId(db, vault)
+    if (!remoteVaultId) return
+    const root = forwardSlashPath(vault).replace(/\/+$/, '')
+    const below = (path: string) => forwardSlashPath(path).slice(root.length)
+    await protectionReplacementIntents.add(db, remoteVaultId, {
+      createdPaths: replacement.createdPaths.map(below),
+      deletedPaths: replacement.deletedPaths.map(below),
+    })
+  } catch (error) {
+    console.warn('[protected-files] could not tell sync of replaced files:', error)
+  }
+}
