@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
-import { useId, useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
+import { useId, type CSSProperties, type ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from './button.tsx'
+import { ModalLayer } from './modal-layer.tsx'
 import './dialog.css'
 
 export interface DialogProps {
@@ -35,57 +35,21 @@ export const DialogCard = ({ title, onClose, footer, children, question, style, 
   </div>
 )
 
-const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
-
-/** The Tab key goes round inside, without a stop at the browser's own parts. */
-function goRound(event: KeyboardEvent<HTMLElement>) {
-  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)]
-  const edge = event.shiftKey ? all[0] : all.at(-1)
-  const inside = event.currentTarget.contains(document.activeElement)
-  if (inside && document.activeElement !== edge) return
-  event.preventDefault()
-  ;(event.shiftKey ? all.at(-1) : all[0])?.focus()
-}
-
 export function Dialog(props: DialogProps) {
   const { onClose, question } = props
-  const veil = useRef<HTMLDivElement>(null)
   const titleId = useId()
-
-  useLayoutEffect(() => {
-    const layer = veil.current
-    if (!layer) return
-    const before = document.activeElement as HTMLElement | null
-    // Everything underneath falls asleep, which keeps the focus inside; menus and messages stay awake.
-    const asleep = [...document.body.children].filter(
-      (part): part is HTMLElement =>
-        part instanceof HTMLElement && part !== layer && !part.inert && !part.hasAttribute('data-floating'),
-    )
-    for (const part of asleep) part.inert = true
-    const wanted = layer.querySelector<HTMLElement>('[data-first], .body :is(input, select, textarea, button), footer button')
-    ;(wanted ?? layer.querySelector<HTMLElement>('.dialog'))?.focus()
-    return () => {
-      for (const part of asleep) part.inert = false
-      before?.focus({ preventScroll: true })
-    }
-  }, [])
-
-  return createPortal(
-    <div
-      className="veil"
-      ref={veil}
-      onPointerDown={(event) => {
-        if (event.target === event.currentTarget && !question) onClose()
-      }}
+  return (
+    <ModalLayer
+      className={question ? 'veil priority' : 'veil'}
+      focusFirst="[data-first], .body :is(input, select, textarea, button), footer button"
+      onPress={(onLayer) => onLayer && !question && onClose()}
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.key === 'Escape') onClose()
-        if (event.key === 'Tab') goRound(event)
       }}
     >
       <DialogCard {...props} titleId={titleId} />
-    </div>,
-    document.body,
+    </ModalLayer>
   )
 }
 

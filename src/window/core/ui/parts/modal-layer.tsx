@@ -1,0 +1,79 @@
+import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type Ref } from 'react'
+import { createPortal } from 'react-dom'
+import './modal.css'
+
+const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
+
+/** The Tab key goes round inside, without a stop at the browser's own parts. */
+export function goRound(event: KeyboardEvent<HTMLElement>) {
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)].filter((stop) => stop.tabIndex >= 0 && stop.checkVisibility())
+  const edge = event.shiftKey ? all[0] : all.at(-1)
+  const inside = event.currentTarget.contains(document.activeElement)
+  if (inside && document.activeElement !== edge) return
+  event.preventDefault()
+  ;(event.shiftKey ? all.at(-1) : all[0])?.focus()
+}
+
+/** What was taken away stays for the moment in which it fades; nothing can be done with it any more. */
+function fadeOut(layer: HTMLElement) {
+  // Whoever is put back into the page has lost its place in the text.
+  const scrolled = [...layer.querySelectorAll('*')].filter((part) => part.scrollTop > 0).map((part) => [part, part.scrollTop] as const)
+  queueMicrotask(() => {
+    if (layer.isConnected || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    layer.inert = true
+    layer.ariaHidden = 'true'
+    layer.classList.add('leaving')
+    document.body.append(layer)
+    for (const [part, top] of scrolled) part.scrollTop = top
+    setTimeout(() => layer.remove(), 150)
+  })
+}
+
+export interface ModalLayerProps {
+  className: string
+  /** The focus goes to the first of these that is found, or else to the card. */
+  focusFirst?: string
+  onPress(onLayer: boolean): void
+  onKeyDown(event: KeyboardEvent<HTMLDivElement>): void
+  ref?: Ref<HTMLDivElement>
+  children: ReactNode
+}
+
+/** Covers the window, keeps the focus inside and gives it back at the end. */
+export function ModalLayer({ className, focusFirst = '[data-first]', onPress, onKeyDown, children }: ModalLayerProps) {
+  const element = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const layer = element.current
+    if (!layer) return
+    const before = document.activeElement as HTMLElement | null
+    // Everything underneath falls asleep, which keeps the focus inside; menus and messages stay awake.
+    const asleep = [...document.body.children].filter(
+      (part): part is HTMLElement =>
+        part instanceof HTMLElement && part !== layer && !part.inert && !part.hasAttribute('data-floating'),
+    )
+    for (const part of asleep) part.inert = true
+    const wanted = layer.querySelector<HTMLElement>(focusFirst)
+    ;(wanted ?? layer.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
+    return () => {
+      for (const part of asleep) part.inert = false
+      before?.focus({ preventScroll: true })
+      fadeOut(layer)
+    }
+    // The focus is set once, when the layer comes.
+    // eslint-disable-next-line react/exhaustive-deps
+  }, [])
+  return createPortal(
+    <div
+      className={className}
+      ref={element}
+      onPointerDown={(event) => onPress(event.target === event.currentTarget)}
+      onKeyDown={(event) => {
+        if (event.key === 'Tab') goRound(event)
+        onKeyDown(event)
+      }}
+    >
+      {children}
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,40 @@
+import { ArrowLeft } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { appStore } from '../../stores/app-store.ts'
+import { Icon, type IconShape } from './icon.tsx'
+import './view-header.css'
+
+export interface ViewHeaderProps {
+  title: string
+  icon: IconShape
+  /** A neutral grey unless given. */
+  iconColor?: string
+  backLabel?: string
+  /** Leads to the view before this one unless given. */
+  onBack?(): void
+  /** Stands at the end. */
+  children?: ReactNode
+}
+
+/** The head of every view that fills the main area. */
+export const ViewHeader = ({ title, icon, iconColor, backLabel = 'Back', onBack, children }: ViewHeaderProps) => (
+  <header className="view-header">
+    <div>
+      <button
+        type="button"
+        className="button plain"
+        aria-label={backLabel}
+        data-tip={backLabel}
+        onClick={onBack ?? (() => appStore.getState().returnToPrevious())}
+      >
+        <Icon of={ArrowLeft} turns />
+        <span className="back-label">{backLabel}</span>
+      </button>
+    </div>
+    <h1>
+      <Icon of={icon} style={{ color: iconColor }} />
+      <span className="cut">{title}</span>
+    </h1>
+    <div className="tools">{children}</div>
+  </header>
+)
