@@ -4,6 +4,7 @@ import { registerWindowHandlers } from '../shell/window-channels.ts'
 import { registerContextMenuHandlers } from '../shell/context-menus.ts'
 import { registerVaultFileHandlers } from '../vault/channels/index.ts'
 import { registerFindInFilesHandlers } from '../vault/find/index.ts'
+import { registerObsidianImportHandlers } from '../vault/notes/index.ts'
 import { registerFileWatcherHandlers } from '../vault/watcher/index.ts'
 import type { Context } from './context.ts'
 import { registerStartHandlers } from './start-channels.ts'
@@ -19,5 +20,6 @@ export const registrars: ((context: Context) => void)[] = [
   registerVaultFileHandlers,
   registerWindowHandlers,
   registerContextMenuHandlers,
+  registerObsidianImportHandlers,
   registerStartHandlers,
 ]

@@ -1,8 +1,50 @@
 import { event, request } from './define.ts'
 
+export interface ImportedPreferences {
+  theme: 'light' | 'dark' | null
+  /** From shortcut setting to key combination, such as "mod+shift+f". */
+  hotkeys: Record<string, string>
+}
+
+export interface ObsidianImportOptions {
+  sourcePath: string
+  /** The notes stay where they are, and their folder becomes the vault. */
+  useAsVault: boolean
+  importImages: boolean
+  importPdfs: boolean
+  importExcalidraw: boolean
+  importPreferences: boolean
+}
+
+export interface ObsidianImportCounts {
+  markdownCount: number
+  imageCount: number
+  pdfCount: number
+  excalidrawCount: number
+}
+
+export interface ObsidianImportResult extends ObsidianImportCounts {
+  success: boolean
+  preferencesImported: boolean
+  errors: string[]
+  preferences?: ImportedPreferences
+}
+
+export type ObsidianVaultChoice =
+  | { success: true; path: string; isObsidianVault: boolean; stats: ObsidianImportCounts }
+  | { success: false; canceled?: true; error?: string }
+
+export interface ObsidianImportProgress {
+  phase: 'markdown' | 'images' | 'pdfs' | 'excalidraw' | 'complete'
+  current: number
+  total: number
+  /** The file just handled; absent when a whole phase is reported. */
+  fileName?: string
+}
+
 /** Import of a vault from another notes program. */
 export const importChannels = {
-  obsidianImportSelectVault: request<(...args: any[]) => unknown>()('obsidian-import-select-vault'),
-  obsidianImportRun: request<(...args: any[]) => unknown>()('obsidian-import-run'),
-  onObsidianImportProgress: event<{ phase: string; current: number; total: number; fileName: string }>()('obsidian-import:progress'),
+  obsidianImportSelectVault: request<() => ObsidianVaultChoice>()('obsidian-import-select-vault'),
+  obsidianImportRun: request<(options: ObsidianImportOptions) => ObsidianImportResult>()('obsidian-import-run'),
+  onObsidianImportProgress: event<ObsidianImportProgress>()('obsidian-import:progress'),
 }

@@ -156,7 +156,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
       return found
     },
     copyFile: (from, to) =>
-      placeFile(to, { followLinks, replace: true }, (temporary) =>
+      placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) =>
         copyFile(from, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
       ),
     async scanDir(path, excludedNames = []) {

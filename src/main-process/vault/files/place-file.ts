@@ -24,6 +24,8 @@ export interface Placing {
   followLinks: boolean
   /** Otherwise an existing entry fails the call with EEXIST. */
   replace: boolean
+  /** The content stands elsewhere, too: unless it replaces other content, the disk may take its time. */
+  isCopy?: boolean
 }
 
 /** The new file is to be as accessible as the old one, as far as the disk knows owners and modes. */
@@ -55,7 +57,7 @@ async function flushToDisk(descriptor: number): Promise<void> {
  */
 export async function placeFile(
   path: string,
-  { followLinks, replace }: Placing,
+  { followLinks, replace, isCopy }: Placing,
   fill: (path: string, mode: number) => void | Promise<void>,
 ): Promise<void> {
   const target = replace && followLinks ? resolvePathAliases(path)[1] : path
@@ -69,12 +71,14 @@ export async function placeFile(
   const temporary = join(dirname(target), `.${randomUUID()}.yorv-save`)
   try {
     await fill(temporary, before?.isFile() ? before.mode & 0o777 : 0o666)
-    const descriptor = openSync(temporary, 'r')
-    try {
-      if (before?.isFile()) keepAccess(descriptor, before)
-      await flushToDisk(descriptor)
-    } finally {
-      closeSync(descriptor)
+    if (before || !isCopy) {
+      const descriptor = openSync(temporary, 'r')
+      try {
+        if (before?.isFile()) keepAccess(descriptor, before)
+        await flushToDisk(descriptor)
+      } finally {
+        closeSync(descriptor)
+      }
     }
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)

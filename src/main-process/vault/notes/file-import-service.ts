@@ -1,21 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import { forwardSlashPath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import { resolvePathAliases, type FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
+import { copyWithoutReplacing } from './copy-without-replacing.ts'
 import type { ServiceAnswer } from './service-answer.ts'
-
-/** The file appears in the vault only as a whole, and never in the place of another. */
-async function copyWithoutReplacing(files: FileApi, source: string, target: string): Promise<void> {
-  if (!files.renameNoReplace) return files.copyFile(source, target)
-  const temporary = `${pathDirName(target)}/.${randomUUID()}.yorv-import`
-  try {
-    await files.copyFile(source, temporary)
-    await files.renameNoReplace(temporary, target)
-  } catch (error) {
-    await files.deleteFile(temporary).catch(() => {})
-    throw error
-  }
-}
 
 async function copyTree(files: FileApi, source: string, target: string): Promise<void> {
   await files.mkdir(target)

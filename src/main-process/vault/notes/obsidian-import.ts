@@ -1,0 +1,135 @@
+import { basename, dirname, extname, join, relative } from 'node:path'
+import type {
+  ObsidianImportCounts,
+  ObsidianImportOptions,
+  ObsidianImportProgress,
+  ObsidianImportResult,
+} from '#shared/channels/import.ts'
+import { noteFileSuffix } from '#shared/paths/index.ts'
+import { createLocalFileSystem, resolvePathAliases, withLockedFileAccess } from '../files/index.ts'
+import { isPathInside } from '../is-path-inside.ts'
+import { copyWithoutReplacing } from './copy-without-replacing.ts'
+import {
+  isDrawing,
+  isImage,
+  isNote,
+  isObsidianVault,
+  isPdf,
+  listFilesRecursive,
+  readObsidianVaultSettings,
+} from './obsidian-vault.ts'
+
+/** Saves wait while a slice of the import holds the vault. */
+const LONGEST_SLICE = 100
+
+interface Kind {
+  phase: Exclude<ObsidianImportProgress['phase'], 'complete'>
+  count: keyof ObsidianImportCounts
+  noun: string
+  matches(path: string): boolean
+  wanted: boolean
+  /** Keeps its place below the vault; the others go into the attachments folder. */
+  hasPlace: boolean
+}
+
+const kindsOf = (options: ObsidianImportOptions): Kind[] => [
+  { phase: 'markdown', count: 'markdownCount', noun: '', matches: isNote, wanted: true, hasPlace: true },
+  { phase: 'images', count: 'imageCount', noun: 'image ', matches: isImage, wanted: options.importImages, hasPlace: false },
+  { phase: 'pdfs', count: 'pdfCount', noun: 'PDF ', matches: isPdf, wanted: options.importPdfs, hasPlace: false },
+  {
+    phase: 'excalidraw',
+    count: 'excalidrawCount',
+    noun: 'Excalidraw file ',
+    matches: isDrawing,
+    wanted: options.importExcalidraw,
+    hasPlace: true,
+  },
+]
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+const emptyImportResult = (...errors: string[]): ObsidianImportResult => ({
+  success: errors.length === 0,
+  markdownCount: 0,
+  imageCount: 0,
+  pdfCount: 0,
+  excalidrawCount: 0,
+  preferencesImported: false,
+  errors,
+})
+
+/** Called under the vault's lock, so the file access takes none. */
+const files = createLocalFileSystem()
+
+async function copyToFreeName(source: string, folder: string): Promise<void> {
+  await files.mkdir(folder)
+  const name = basename(source)
+  // The whole suffix: a drawing named "Plan.excalidraw-1.md" would be a note.
+  const extension = noteFileSuffix(name) || extname(name)
+  const stem = name.slice(0, name.length - extension.length)
+  let target = join(folder, name)
+  for (let count = 1; await files.exists(target); count += 1) target = join(folder, `${stem}-${count}${extension}`)
+  await copyWithoutReplacing(files, source, target)
+}
+
+/** Copies notes and what belongs to them from another program's vault, or prepares that vault to be this one's. */
+export async function importObsidianVault(
+  options: ObsidianImportOptions,
+  openVault: string | null,
+  report: (progress: ObsidianImportProgress) => void,
+): Promise<ObsidianImportResult> {
+  const { sourcePath: source, useAsVault } = options
+  const vault = useAsVault ? source : openVault
+  if (!vault) return emptyImportResult('No vault path set')
+  const result = emptyImportResult()
+
+  async function copyAll(paths: string[], copy: (path: string) => Promise<void>): Promise<void> {
+    let next = 0
+    while (next < paths.length) {
+      await withLockedFileAccess([source, vault!], async () => {
+        const end = performance.now() + LONGEST_SLICE
+        while (next < paths.length && performance.now() < end) await copy(paths[next++]!)
+      })
+    }
+  }
+
+  try {
+    if (!useAsVault && isPathInside(resolvePathAliases(vault)[1], resolvePathAliases(source)[1])) {
+      return emptyImportResult('A folder cannot be imported into itself.')
+    }
+    const found = await listFilesRecursive(source)
+    const total = found.length
+    let current = 0
+    for (const { phase, count, noun, matches, wanted, hasPlace } of kindsOf(options)) {
+      if (!wanted) continue
+      const paths = found.filter(matches)
+      if (useAsVault && hasPlace) {
+        result[count] = paths.length
+        current += paths.length
+        report({ phase, current, total })
+        continue
+      }
+      await copyAll(paths, async (path) => {
+        const fileName = basename(path)
+        try {
+          const folder = hasPlace ? join(vault, relative(source, dirname(path))) : join(vault, '.yorv', 'attachments')
+          await copyToFreeName(path, folder)
+          result[count] += 1
+        } catch (error) {
+          result.errors.push(`Failed to ${useAsVault ? 'organize' : 'copy'} ${noun}${fileName}: ${messageOf(error)}`)
+        }
+        current += 1
+        report({ phase, current, total, fileName })
+      })
+    }
+    if (options.importPreferences && isObsidianVault(source)) {
+      result.preferences = readObsidianVaultSettings(source)
+      result.preferencesImported = true
+    }
+    report({ phase: 'complete', current: total, total })
+  } catch (error) {
+    result.success = false
+    result.errors.push(`Import failed: ${messageOf(error)}`)
+  }
+  return result
+}

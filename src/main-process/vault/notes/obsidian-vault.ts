@@ -1,0 +1,81 @@
+import { existsSync, readdirSync, readFileSync, statSync, type Dirent } from 'node:fs'
+import { extname, join } from 'node:path'
+import type { ImportedPreferences } from '#shared/channels/import.ts'
+import { keepTurnShort } from '../files/index.ts'
+
+const SETTINGS_FOLDER = '.obsidian'
+const IMPORT_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.svg', '.webp', '.bmp']
+const IMPORT_PDF_EXTENSIONS = ['.pdf']
+
+const OBSIDIAN_HOTKEY_MAP: Record<string, string> = {
+  'editor:toggle-bold': 'shortcuts.toggleBold',
+  'editor:toggle-italics': 'shortcuts.toggleItalic',
+  'editor:toggle-strikethrough': 'shortcuts.toggleStrikethrough',
+  'app:go-back': 'shortcuts.goBack',
+  'app:go-forward': 'shortcuts.goForward',
+  'editor:open-search': 'shortcuts.search',
+  'file-explorer:new-file': 'shortcuts.newNote',
+  'app:toggle-left-sidebar': 'shortcuts.toggleSidebar',
+  'daily-notes': 'shortcuts.dailyNote',
+  'command-palette:open': 'shortcuts.commandPalette',
+  'switcher:open': 'shortcuts.quickSwitcher',
+}
+
+export const isObsidianVault = (folder: string) => existsSync(join(folder, SETTINGS_FOLDER))
+export const isImage = (path: string) => IMPORT_IMAGE_EXTENSIONS.includes(extname(path).toLowerCase())
+export const isPdf = (path: string) => IMPORT_PDF_EXTENSIONS.includes(extname(path).toLowerCase())
+export const isDrawing = (path: string) => /\.excalidraw(\.md)?$/i.test(path)
+export const isNote = (path: string) => path.endsWith('.md') && !isDrawing(path)
+
+function isReadableFile(entry: Dirent, path: string): boolean {
+  if (!entry.isSymbolicLink()) return entry.isFile()
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** All files below the folder. Hidden folders hold settings and deleted notes: they are not entered. */
+export async function listFilesRecursive(folder: string, found: string[] = []): Promise<string[]> {
+  await keepTurnShort()
+  let entries: Dirent[]
+  try {
+    entries = readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return found
+  }
+  for (const entry of entries) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) {
+      if (!entry.name.startsWith('.')) await listFilesRecursive(path, found)
+    } else if (isReadableFile(entry, path)) found.push(path)
+  }
+  return found
+}
+
+function readSettings(folder: string, name: string): Record<string, unknown> {
+  return JSON.parse(readFileSync(join(folder, SETTINGS_FOLDER, name), 'utf8'))
+}
+
+/** What can be taken over of the theme and the hotkeys. Missing or damaged files give nothing. */
+export function readObsidianVaultSettings(folder: string): ImportedPreferences {
+  const preferences: ImportedPreferences = { theme: null, hotkeys: {} }
+  try {
+    preferences.theme = readSettings(folder, 'app.json').theme === 'moonstone' ? 'light' : 'dark'
+  } catch {
+    // Most vaults never had a theme chosen.
+  }
+  try {
+    for (const [command, bindings] of Object.entries(readSettings(folder, 'hotkeys.json'))) {
+      const setting = Object.hasOwn(OBSIDIAN_HOTKEY_MAP, command) && OBSIDIAN_HOTKEY_MAP[command]
+      const [first] = setting ? (bindings as { modifiers: string[]; key: string }[]) : []
+      if (!setting || !first) continue
+      const modifiers = first.modifiers.map((name) => name.toLowerCase())
+      preferences.hotkeys[setting] = [...modifiers, first.key.toLowerCase()].join('+')
+    }
+  } catch {
+    // Those read so far are good.
+  }
+  return preferences
+}
