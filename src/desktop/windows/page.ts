@@ -46,6 +46,8 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   let loading = true
   let crashed = false
   let document = ''
+  let documentCame = () => {}
+  const firstDocument = new Promise<void>((resolve) => (documentCame = resolve))
   let leavingFor: string | null = null
   const send = (method: string, params?: Record<string, unknown>) =>
     session.send(method, params).catch(() => null as Answer)
@@ -55,6 +57,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   }
   const entered = (loader: string, failedUrl?: string) => {
     document = loader
+    documentCame()
     crashed = false
     // Without a user's act in this document Chromium closes or leaves it unasked.
     send('Runtime.evaluate', { expression: '0', userGesture: true })
@@ -162,6 +165,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
       send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
     },
     async evaluate(expression) {
+      await firstDocument
       return result(await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })).value
     },
     async act(expression) {

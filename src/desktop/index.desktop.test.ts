@@ -1,0 +1,76 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createDesktop, type Asset, type Desktop } from './index.ts'
+
+const profile = mkdtempSync(join(tmpdir(), 'yorv-desktop-'))
+const server = createServer((request, response) => {
+  response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>${request.headers.host}${request.url}</title>text`)
+})
+const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==', 'base64')
+const firstWindow = { path: '/first', width: 900, height: 600 }
+let desktop: Desktop
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  desktop = await createDesktop({
+    kind: 'headless', test: true, profile, firstWindow, log() {},
+    port: (server.address() as AddressInfo).port,
+    entry: ({ id, path }) => `${path}?${id}`,
+  })
+})
+afterAll(async () => {
+  await desktop?.close()
+  server.close()
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('without a screen windows behave as with one', async () => {
+  // Long after the page has loaded: its events still reach the one who asks for the window.
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  const window = desktop.openWindow(firstWindow)
+  const events: string[] = []
+  for (const name of ['finished-loading', 'ready-to-show', 'show', 'focus', 'blur', 'hide', 'closed'] as const) {
+    window.on(name, () => events.push(name))
+  }
+  await expect.poll(() => events.length, { timeout: 5000 }).toBe(2)
+  window.show()
+  window.setBounds({ width: 700, height: 500 })
+  const look = () => window.evaluate('[document.title, innerWidth, innerHeight]')
+  await expect.poll(look, { timeout: 5000 }).toEqual(['yorv.localhost/first?window-1', 700, 500])
+  const stop = window.on('close', (keep) => {
+    keep()
+    window.hide()
+  })
+  window.close()
+  stop()
+  window.close()
+  expect(events.slice(2)).toEqual(['show', 'focus', 'blur', 'hide', 'closed'])
+  const next = desktop.openWindow({ ...firstWindow, path: '/next' })
+  await expect.poll(() => next.evaluate('document.title'), { timeout: 5000 }).toBe('yorv.localhost/next?window-2')
+  expect(existsSync(join(profile, 'DevToolsActivePort'))).toBe(true)
+})
+
+test('the clipboard takes any text', async () => {
+  const text = 'Zeile eins\n“two” \\ `three` ${4} 🙂'
+  await desktop.clipboard.writeText(text)
+  expect(await desktop.clipboard.readText()).toBe(text)
+})
+
+test.each([
+  ['pages', {}, [595.92, 841.92]],
+  ['slides', { landscapeSlides: true }, [960, 540]],
+])('a PDF with %s shows pictures and runs no script', async (_name, options, size) => {
+  const asked: string[] = []
+  const asset = async (url: string): Promise<Asset> => {
+    asked.push(url)
+    return { status: 200, contentType: 'image/png', body: picture }
+  }
+  const html = `<img src="yorv-asset://vault/a.png"><script>new Image().src = 'yorv-asset://vault/script.png'</script><!--${'x'.repeat(3e6)}-->`
+  const pdf = Buffer.from(await desktop.pdf(html, { ...options, asset })).toString('latin1')
+  const box = /MediaBox\s*\[0 0 ([\d.]+) ([\d.]+)\]/.exec(pdf)!.slice(1).map((value) => Math.round(Number(value) * 100) / 100)
+  expect({ box, asked, pictures: pdf.includes('/Subtype /Image') }).toEqual({ box: size, asked: ['yorv-asset://vault/a.png'], pictures: true })
+})
