@@ -36,4 +36,7 @@ export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata, type 
 export { parseTimeBlockLine, scheduleBlockLines, type TimeBlock } from './schedule.ts'
 export { parseMinutesOfDay, parseTimeRangePrefix, type TaskTime } from './time-range.ts'
 export { fenceWalker } from './fences.ts'
+export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
+export { extractWikilinks, withoutNoteSuffix, type ExtractedWikilink } from './wikilinks.ts'
+export { findMentions, isSearchedForMentions, linkMention, UNLINKED_MENTION_SKIP_NAMES, type Mention } from './mentions.ts'
 export { isInsideBackticks, isStructuralLine } from './prose.ts'

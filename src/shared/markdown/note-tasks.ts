@@ -1,4 +1,5 @@
 import { fenceWalker } from './fences.ts'
+import { frontMatterLength } from './front-matter.ts'
 import { scheduleBlockLines } from './schedule.ts'
 import {
   extractTaskTags,
@@ -53,11 +54,6 @@ function areTasksOff(text: string): boolean {
   if (!text.startsWith('---')) return false
   const end = text.indexOf('\n---', 3)
   return end !== -1 && TASKS_OFF.test(text.slice(3, end))
-}
-
-function frontMatterLength(lines: readonly string[]): number {
-  if (lines[0]?.trim() !== '---') return 0
-  return lines.findIndex((line, index) => index > 0 && line.trim() === '---') + 1
 }
 
 /** The tasks of a note's text, in line order. */

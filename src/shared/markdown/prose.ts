@@ -2,8 +2,8 @@
 
 const TAG_START = /<\/?[a-z]/i
 const STAMP = /\bcreated:\d{4}-\d{2}-\d{2}T/
-// Looking back from the "]" keeps a line of a million "[" linear.
-const LINK_DEFINITION = /(?<=\[[^\]]+)\]:\s+\S/
+// Found from its closing end: searched for from each "[", a line of nothing else would take minutes.
+const LINK_DEFINITION = /\](?<=\[[^\]]+\]):\s+\S/
 
 function holdsHtmlTag(text: string): boolean {
   const start = text.search(TAG_START)

@@ -7,6 +7,13 @@ import { searchNotes, searchTitles } from './search-notes.ts'
  * whose second column is the path: an index there finds a row at once and is kept up to date by SQLite itself.
  */
 const PATH_INDEX = 'CREATE INDEX IF NOT EXISTS full_text_by_path ON notes_fts_content(c0)'
+/**
+ * Merging 16 pieces of the word index at a time, not 4, takes a third off a first indexing and keeps single turns
+ * short; SQLite remembers it with the table.
+ */
+const MERGE_RARELY = `
+  INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
+  INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`
 const ROWS_OF_PATH = 'rowid IN (SELECT id FROM notes_fts_content WHERE c0 = ?)'
 
 const ROWS_AT_ONCE = 20
@@ -22,6 +29,7 @@ export function createFullTextRepository(connection: Connection) {
   const statements = () => {
     if (!prepared) {
       connection.exec(PATH_INDEX)
+      connection.exec(MERGE_RARELY)
       prepared = {
         remove: connection.prepare(`DELETE FROM notes_fts WHERE ${ROWS_OF_PATH}`),
         insert: connection.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)'),

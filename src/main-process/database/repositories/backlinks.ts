@@ -1,0 +1,152 @@
+import { readFile } from 'node:fs/promises'
+import {
+  extractWikilinks,
+  findMentions,
+  isSearchedForMentions,
+  linkMention,
+  withoutNoteSuffix,
+} from '#shared/markdown'
+import { editNote } from '../../indexing/edit-note.ts'
+import type { Connection } from '../types.ts'
+import { prepareOnFirstUse } from './prepared.ts'
+
+/** Finds the note that a link's name means. */
+export type BacklinksPathResolver = (name: string) => string | null | undefined
+
+export interface BacklinkRow {
+  source_path: string
+  target_name: string
+  context: string | null
+  line_number: number | null
+}
+
+export interface UnlinkedMention {
+  source_path: string
+  target_name: string
+  context: string
+  line_number: number
+}
+
+export type MentionRewrite = { success: true; line: string } | { success: false; error: string }
+
+const MOST_MENTIONS = 100
+const COLUMNS = 'source_path, target_name, context, line_number'
+const IN_ORDER = 'ORDER BY source_path, line_number'
+
+export interface BacklinksOptions {
+  iterateNotes(): Iterable<{ path: string }>
+}
+
+export function createBacklinksRepository(connection: Connection, { iterateNotes }: BacklinksOptions) {
+  const sql = prepareOnFirstUse(connection)
+  let pathResolver: BacklinksPathResolver | null = null
+
+  /** Paths of the notes that hold the words of the name side by side; null when that cannot be told. */
+  function candidatesFor(name: string): ReadonlySet<unknown> | null {
+    const phrase = name.replace(/["*:()^+-]/g, ' ').split(/\s+/).filter(Boolean).join(' ')
+    if (!phrase) return null
+    try {
+      return new Set(sql('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(`"${phrase}"`))
+    } catch (error) {
+      console.error('[UnlinkedMentions] FTS pre-filter failed, falling back to full scan:', error)
+      return null
+    }
+  }
+
+  return {
+    setBacklinksPathResolver(resolver: BacklinksPathResolver): void {
+      pathResolver = resolver
+    },
+    getBacklinksPathResolver: () => pathResolver,
+
+    /** Replaces the links that the note's text holds. */
+    updateBacklinksForNote(sourcePath: string, text: string, resolver?: BacklinksPathResolver | null): void {
+      const links = extractWikilinks(text)
+      connection.transaction(() => {
+        sql('DELETE FROM backlinks WHERE source_path = ?').run(sourcePath)
+        const insert = sql(`INSERT OR REPLACE INTO backlinks
+          (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)`)
+        for (const { name, context, lineNumber } of links) {
+          insert.run(sourcePath, resolver?.(name) ?? null, name, context, lineNumber)
+        }
+      })()
+    },
+
+    /** Links to the note's path, then those that name it and are not among them. */
+    getBacklinksForNote(targetPath: string, noteName: string): BacklinkRow[] {
+      const byPath = sql(`SELECT ${COLUMNS} FROM backlinks WHERE target_path = ? ${IN_ORDER}`).all(
+        targetPath,
+      ) as BacklinkRow[]
+      const byName = sql(`SELECT ${COLUMNS} FROM backlinks WHERE LOWER(target_name) = LOWER(?) ${IN_ORDER}`).all(
+        withoutNoteSuffix(noteName),
+      ) as BacklinkRow[]
+      const place = (row: BacklinkRow) => `${row.line_number} ${row.source_path}`
+      const known = new Set(byPath.map(place))
+      return [...byPath, ...byName.filter((row) => !known.has(place(row)))]
+    },
+
+    getAllBacklinks: () =>
+      sql('SELECT source_path, target_path, target_name FROM backlinks ORDER BY source_path').all() as {
+        source_path: string
+        target_path: string | null
+        target_name: string
+      }[],
+
+    getBacklinkCount: (targetPath: string, noteName: string) =>
+      sql(`SELECT MAX(
+        (SELECT COUNT(*) FROM backlinks WHERE target_path = ?),
+        (SELECT COUNT(*) FROM backlinks WHERE LOWER(target_name) = LOWER(?)))`)
+        .pluck()
+        .get(targetPath, withoutNoteSuffix(noteName)) as number,
+
+    removeBacklinksForNote(sourcePath: string): void {
+      sql('DELETE FROM backlinks WHERE source_path = ?').run(sourcePath)
+    },
+
+    /** Sentences of other notes that name this one without linking to it. */
+    async findUnlinkedMentions(notePath: string, noteName: string): Promise<UnlinkedMention[]> {
+      if (!isSearchedForMentions(noteName)) return []
+      const name = withoutNoteSuffix(noteName)
+      const candidates = candidatesFor(name)
+      // Listed before the first file is read: an iterator left open would hold up every write.
+      const paths: string[] = []
+      for (const { path } of iterateNotes()) {
+        if (path !== notePath && /\.(?:md|markdown)$/.test(path) && (!candidates || candidates.has(path))) paths.push(path)
+      }
+      const found: UnlinkedMention[] = []
+      for (const path of paths) {
+        if (found.length >= MOST_MENTIONS) break
+        try {
+          for (const mention of findMentions(await readFile(path, 'utf8'), name, MOST_MENTIONS - found.length)) {
+            found.push({
+              source_path: path,
+              target_name: name,
+              context: mention.context,
+              line_number: mention.lineNumber,
+            })
+          }
+        } catch (error) {
+          console.error(`[UnlinkedMentions] Error reading ${path}:`, error)
+        }
+      }
+      return found
+    },
+
+    /** Makes a link of the first mention of the name on a line. */
+    async rewriteMentionAsWikilink(path: string, lineNumber: number, name: string): Promise<MentionRewrite> {
+      let result: MentionRewrite = { success: false, error: '' }
+      try {
+        await editNote(path, (text) => {
+          const linked = linkMention(text, lineNumber, name)
+          result = linked.success ? { success: true, line: linked.line } : linked
+          return linked.success ? linked.text : null
+        })
+        return result
+      } catch (error) {
+        return { success: false, error: error instanceof Error ? error.message : String(error) }
+      }
+    },
+  }
+}
+
+export type BacklinksRepository = ReturnType<typeof createBacklinksRepository>

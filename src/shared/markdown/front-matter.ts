@@ -1,0 +1,14 @@
+/** How many lines the front matter takes, both "---" included; 0 without a closing one. */
+export function frontMatterLength(lines: readonly string[]): number {
+  if (lines[0]?.trim() !== '---') return 0
+  return lines.findIndex((line, index) => index > 0 && line.trim() === '---') + 1
+}
+
+const CLOSING = /\n---[^\S\n]*(?:\n|$)/g
+
+/** The text below the front matter; all of it when there is none. */
+export function withoutFrontMatter(text: string): string {
+  if (!/^---[^\S\n]*\n/.test(text)) return text
+  CLOSING.lastIndex = text.indexOf('\n')
+  return CLOSING.test(text) ? text.slice(CLOSING.lastIndex) : text
+}
