@@ -1,0 +1,100 @@
+import { execFile } from 'node:child_process'
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { allocateBackupName, releaseBackupName, removeStalePartials, type BackupName } from './backup-names.ts'
+import { sharedVaultOperationRunner, type VaultOperationRunner } from './vault-operation-runner.ts'
+
+const INTERVAL = 7 * 86_400_000
+const KEPT = 2
+const LONGEST_RUN = 5 * 60_000
+const BACKUP_FOLDER = '.yorv/backups'
+
+export interface VaultBackupOptions {
+  getPreference(key: string): string | null
+  setPreference(key: string, value: string): void
+  runner?: VaultOperationRunner
+  now?: () => Date
+  createId?: () => string
+  archive?: (vaultPath: string, target: string) => Promise<unknown>
+  flushFolder?: (folder: string) => Promise<void>
+}
+
+const run = promisify(execFile)
+
+const packVault = (vaultPath: string, target: string) =>
+  run('tar', ['-czf', target, '--exclude', BACKUP_FOLDER, '-C', vaultPath, '.'], { timeout: LONGEST_RUN })
+
+async function flush(path: string): Promise<void> {
+  const handle = await open(path, 'r')
+  try {
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
+
+async function flushFolderToDisk(folder: string): Promise<void> {
+  try {
+    await flush(folder)
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code ?? ''
+    if (process.platform !== 'win32' || !['EACCES', 'EINVAL', 'EISDIR', 'EPERM'].includes(code)) throw error
+  }
+}
+
+function isDue(last: string | null, now: number): boolean {
+  const time = last ? Date.parse(last) : Number.NaN
+  // A time in the future: the clock went back, and might keep backups away for years.
+  return Number.isNaN(time) || time > now || now - time >= INTERVAL
+}
+
+async function removeOldArchives(folder: string): Promise<void> {
+  const archives = (await readdir(folder)).filter((name) => name.startsWith('vault-backup-') && name.endsWith('.tar.gz'))
+  for (const name of archives.sort().reverse().slice(KEPT)) await rm(join(folder, name), { force: true }).catch(() => {})
+}
+
+async function packInto(vaultPath: string, folder: string, name: BackupName, options: VaultBackupOptions): Promise<void> {
+  const { archive = packVault, flushFolder = flushFolderToDisk } = options
+  await archive(vaultPath, name.temporaryPath)
+  const handle = await open(name.temporaryPath, 'r')
+  try {
+    if ((await handle.stat()).size === 0) throw new Error('Backup archive is empty')
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+  await rename(name.temporaryPath, name.archivePath)
+  await flushFolder(folder)
+}
+
+/**
+ * Packs the vault into its own private folder, at most once in seven days, and keeps the newest two archives.
+ * For use after a sync run that went well: it resolves when done and never fails its caller.
+ */
+export async function createWeeklyVaultBackup(vaultPath: string, options: VaultBackupOptions): Promise<void> {
+  const { runner = sharedVaultOperationRunner, now = () => new Date(), createId = randomUUID } = options
+  try {
+    await runner.runExclusive(vaultPath, 'backup', async (key) => {
+      const folder = join(vaultPath, BACKUP_FOLDER)
+      await mkdir(folder, { recursive: true })
+      removeStalePartials(folder)
+      const start = now()
+      const preference = `backup.lastWeekly.vault.${createHash('sha256').update(key).digest('hex')}`
+      if (!isDue(options.getPreference(preference), start.getTime())) return
+      const name = allocateBackupName(folder, start.toISOString().replace(/[:.]/g, '-'), createId)
+      try {
+        await packInto(vaultPath, folder, name, options)
+        options.setPreference(preference, now().toISOString())
+        await removeOldArchives(folder)
+        console.log(`[backup] vault backup created: ${name.archiveName}`)
+      } finally {
+        await rm(name.temporaryPath, { force: true }).catch(() => {})
+        releaseBackupName(name)
+      }
+    })
+  } catch {
+    console.warn('[backup] vault backup failed')
+  }
+}

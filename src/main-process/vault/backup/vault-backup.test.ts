@@ -1,0 +1,75 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { allocateBackupName } from './backup-names.ts'
+import { createWeeklyVaultBackup, type VaultBackupOptions } from './create-weekly-vault-backup.ts'
+
+const HOUR = 3_600_000
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-backup-')))
+const vault = join(base, 'vault')
+const folder = join(vault, '.yorv/backups')
+
+let time: number
+let preferences: Map<string, string>
+let warned: ReturnType<typeof vi.spyOn>
+
+const backup = (path = vault, more: Partial<VaultBackupOptions> = {}) =>
+  createWeeklyVaultBackup(path, {
+    getPreference: (key) => preferences.get(key) ?? null,
+    setPreference: (key, value) => void preferences.set(key, value),
+    now: () => new Date(time),
+    ...more,
+  })
+
+beforeEach(() => {
+  rmSync(base, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(vault, 'a.md'), 'a')
+  symlinkSync('vault', join(base, 'link'))
+  time = Date.parse('2026-03-07T09:15:02.123Z')
+  preferences = new Map()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => vi.restoreAllMocks())
+afterAll(() => rmSync(base, { recursive: true, force: true }))
+
+test('packs the vault without its backups, once for two requests by different ways', async () => {
+  writeFileSync(join(folder, '.vault-backup-crashed.partial'), 'half')
+  await Promise.all([backup(), backup(join(base, 'link'))])
+  const names = readdirSync(folder)
+  expect(names).toEqual([expect.stringMatching(/^vault-backup-2026-03-07T09-15-02-123Z-[0-9a-f-]{36}\.tar\.gz$/)])
+  const packed = execFileSync('tar', ['-tzf', join(folder, names[0]!)], { encoding: 'utf8' }).trim().split('\n')
+  expect(packed.sort()).toEqual(['./', './.yorv/', './a.md'])
+})
+
+test('is due after seven days or when the clock went back, and keeps the newest two', async () => {
+  const count = async (hours: number) => {
+    time += hours * HOUR
+    await backup()
+    return readdirSync(folder).length
+  }
+  expect([await count(0), await count(7 * 24 - 1), await count(1), await count(7 * 24)]).toEqual([1, 1, 2, 2])
+  const newest = readdirSync(folder).sort().at(-1)
+  await count(-24)
+  expect([preferences.size, [...preferences.values()][0]]).toEqual([1, new Date(time).toISOString()])
+  expect(readdirSync(folder)).toContain(newest)
+})
+
+test.each([
+  ['an archive program that fails', { archive: () => Promise.reject(new Error('tar')) }],
+  ['an empty archive', { archive: async () => {} }],
+  ['an id with other characters', { createId: () => '../x' }],
+])('%s leaves nothing behind and does not fail the caller', async (_name, more) => {
+  await backup(vault, more)
+  expect([readdirSync(folder), preferences.size, warned.mock.calls]).toEqual([[], 0, [['[backup] vault backup failed']]])
+})
+
+test('gives up when 32 names are taken', () => {
+  writeFileSync(join(folder, 'vault-backup-now-1.tar.gz'), '')
+  const createId = vi.fn(() => '1')
+  expect(() => allocateBackupName(folder, 'now', createId)).toThrow('Could not allocate a unique backup name')
+  expect([createId.mock.calls.length, readdirSync(folder)]).toEqual([32, ['vault-backup-now-1.tar.gz']])
+})

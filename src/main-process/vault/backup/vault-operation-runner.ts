@@ -1,0 +1,42 @@
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+
+export type VaultOperation = 'backup' | 'recovery_cleanup'
+
+/** One key for a vault, by whatever link it was reached; the folder itself may be missing. */
+function canonicalKey(vaultPath: string): string {
+  const path = resolve(vaultPath)
+  try {
+    return forwardSlashPath(realpathSync.native(path))
+  } catch {
+    return forwardSlashPath(join(realpathSync.native(dirname(path)), basename(path)))
+  }
+}
+
+/** Runs the long operations on a whole vault one after another; different vaults don't wait for each other. */
+export class VaultOperationRunner {
+  private readonly tails = new Map<string, Promise<void>>()
+
+  async runExclusive<Result>(
+    vaultPath: string,
+    _operation: VaultOperation,
+    work: (key: string) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const key = canonicalKey(vaultPath)
+    const running = (this.tails.get(key) ?? Promise.resolve()).then(() => work(key))
+    const tail = running.then(
+      () => {},
+      () => {},
+    )
+    this.tails.set(key, tail)
+    try {
+      return await running
+    } finally {
+      if (this.tails.get(key) === tail) this.tails.delete(key)
+    }
+  }
+}
+
+/** Shared with sync, whose recovery must not clean up a vault that is being packed. */
+export const sharedVaultOperationRunner = new VaultOperationRunner()
