@@ -46,7 +46,7 @@ export const assistantChannels = {
     (question: string, scope?: unknown, history?: unknown[]) => unknown,
     (question: string, scope: unknown, history: unknown[]) => unknown
   >()('ask-brain-stream', (question, scope, history) => [question, scope ?? null, history ?? []]),
-  ollamaListModels: request<(...args: any[]) => unknown>()('ollama-list-models'),
+  ollamaListModels: request<(url: string) => { ok: boolean; models: string[]; error?: string }>()('ollama-list-models'),
   onAskBrainStreamChunk: event<unknown>()('ai:stream-chunk'),
   onAITelemetry: event<{ eventName: string; properties: Record<string, unknown> }>()('ai:telemetry'),
 }

@@ -1,25 +1,75 @@
 import { event, request } from './define.ts'
+import type { IpcResult } from './results.ts'
+
+export type WhisperTier = 'tiny' | 'base' | 'small' | 'medium'
+export type SuggestionTier = 'mini' | 'standard'
+
+export interface WhisperModelStatus {
+  success: boolean
+  /** The tiers whose model file is there. */
+  downloaded: WhisperTier[]
+  modelsDir: string
+  /** Whether the program that turns speech into text came with the application. */
+  binaryPresent: boolean
+}
+
+export interface HardwareSupportStatus {
+  available: boolean
+  backend: 'cuda' | 'vulkan' | null
+  state: 'downloading' | 'ready' | 'not-downloaded'
+  sizeBytes: number
+  error?: string
+}
+
+export interface LocalSuggestionModelStatus {
+  success: boolean
+  state: 'ready' | 'downloading' | 'not-downloaded'
+  selectedTier: SuggestionTier | null
+  downloadingTier: SuggestionTier | null
+  models: { tier: SuggestionTier; installed: boolean }[]
+  /** Absent where there is no hardware support. */
+  runtime?: HardwareSupportStatus
+  error?: string
+}
+
+export interface SuggestionDownloadProgress {
+  tier: SuggestionTier
+  /** The file that is fetched, or what happens instead. */
+  file: string
+  received: number
+  total: number
+  percent: number
+}
+
+export interface McpStatus {
+  state: 'disabled' | 'starting' | 'running' | 'error'
+  port: number
+  endpoint: string
+  /** Whether the system's keystore can seal the access token now. */
+  keychainAvailable: boolean
+  error?: string
+}
 
 /** Speech to text, local suggestions and the AI-tool server. */
 export const localModelsChannels = {
   whisperTranscribe: request<(...args: any[]) => unknown>()('whisper-transcribe'),
-  whisperModelStatus: request<(...args: any[]) => unknown>()('whisper-model-status'),
-  whisperModelDownload: request<(...args: any[]) => unknown>()('whisper-model-download'),
-  whisperModelDelete: request<(...args: any[]) => unknown>()('whisper-model-delete'),
-  localSuggestionModelStatus: request<(...args: any[]) => unknown>()('local-suggestion-model-status'),
-  localSuggestionModelDownload: request<(...args: any[]) => unknown>()('local-suggestion-model-download'),
-  localSuggestionModelSelect: request<(...args: any[]) => unknown>()('local-suggestion-model-select'),
-  localSuggestionModelCancel: request<(...args: any[]) => unknown>()('local-suggestion-model-cancel'),
-  localSuggestionModelDelete: request<(...args: any[]) => unknown>()('local-suggestion-model-delete'),
+  whisperModelStatus: request<() => WhisperModelStatus>()('whisper-model-status'),
+  whisperModelDownload: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-download'),
+  whisperModelDelete: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-delete'),
+  localSuggestionModelStatus: request<() => LocalSuggestionModelStatus>()('local-suggestion-model-status'),
+  localSuggestionModelDownload: request<(model: { tier: SuggestionTier }) => IpcResult>()('local-suggestion-model-download'),
+  localSuggestionModelSelect: request<(model: { tier: SuggestionTier }) => IpcResult>()('local-suggestion-model-select'),
+  localSuggestionModelCancel: request<() => IpcResult>()('local-suggestion-model-cancel'),
+  localSuggestionModelDelete: request<() => IpcResult>()('local-suggestion-model-delete'),
   localSuggestionModelWarmup: request<(...args: any[]) => unknown>()('local-suggestion-model-warmup'),
-  localSuggestionRuntimeDownload: request<(...args: any[]) => unknown>()('local-suggestion-runtime-download'),
+  localSuggestionRuntimeDownload: request<() => IpcResult>()('local-suggestion-runtime-download'),
   localSuggestionGenerate: request<(...args: any[]) => unknown>()('local-suggestion-generate'),
   localSuggestionGenerationCancel: request<(...args: any[]) => unknown>()('local-suggestion-generation-cancel'),
-  yorvMcpStatus: request<(...args: any[]) => unknown>()('yorv-mcp-status'),
-  yorvMcpCopyToken: request<(...args: any[]) => unknown>()('yorv-mcp-copy-token'),
-  yorvMcpRegenerateToken: request<(...args: any[]) => unknown>()('yorv-mcp-regenerate-token'),
-  onWhisperDownloadProgress: event<{ tier: string; received: number; total: number }>()('whisper:download-progress'),
-  onLocalSuggestionRuntimeProgress: event<unknown>()('local-suggestion:runtime-progress'),
-  onLocalSuggestionDownloadProgress: event<unknown>()('local-suggestion:download-progress'),
+  yorvMcpStatus: request<() => McpStatus>()('yorv-mcp-status'),
+  yorvMcpCopyToken: request<() => IpcResult>()('yorv-mcp-copy-token'),
+  yorvMcpRegenerateToken: request<() => IpcResult>()('yorv-mcp-regenerate-token'),
+  onWhisperDownloadProgress: event<{ tier: WhisperTier; received: number; total: number }>()('whisper:download-progress'),
+  onLocalSuggestionRuntimeProgress: event<{ percent: number; finished?: boolean }>()('local-suggestion:runtime-progress'),
+  onLocalSuggestionDownloadProgress: event<SuggestionDownloadProgress>()('local-suggestion:download-progress'),
   onLocalSuggestionPartial: event<{ requestId: string; suggestion: string; latencyMs: number }>()('local-suggestion:partial'),
 }
