@@ -1,5 +1,14 @@
 export { appStore, createAppStore, type AppState, type WorkspaceActions } from './app-store.ts'
 export {
+  createEditorPanelsStore,
+  editorPanelsStore,
+  type BacklinksPanelState,
+  type EditorFocusRequest,
+  type EditorPanelsStore,
+  type OutlineHeading,
+  type UnlinkedMention,
+} from './editor-panels-store.ts'
+export {
   clearEditorStates,
   forgetEditorState,
   registerEditorStateFields,
@@ -20,6 +29,15 @@ export {
   type TabDrag,
 } from './tab-drag.ts'
 export { otherPane, tabsOfPane, type PaneId, type WorkspaceTab } from './tab-list.ts'
+export {
+  createUiStore,
+  uiStore,
+  type SettingsRequest,
+  type Toast,
+  type ToastAction,
+  type UiState,
+  type UiStore,
+} from './ui-store.ts'
 export { isLifecycleView } from './view-changes.ts'
 export {
   clampDivider,
