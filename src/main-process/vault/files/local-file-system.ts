@@ -155,10 +155,13 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
       }
       return found
     },
-    copyFile: (from, to) =>
-      placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) =>
+    async copyFile(from, to) {
+      // Copying from a named pipe would never end.
+      if (!statSync(from).isFile()) throw new Error(`Not a regular file: ${from}`)
+      await placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) =>
         copyFile(from, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
-      ),
+      )
+    },
     async scanDir(path, excludedNames = []) {
       const found: FileInfo[] = []
       await scan(path, new Set(excludedNames), found)
