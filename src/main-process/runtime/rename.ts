@@ -33,7 +33,13 @@ export async function renameInVault(
         throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
       })
     })
-    await index.moveNotePaths(from, to)
+    try {
+      await index.moveNotePaths(from, to)
+    } catch (error) {
+      // A failure must find everything as it was.
+      await files.rename(to, from)
+      throw error
+    }
     protection.moveProtectedKeys(from, to)
     return { oldPath: from, newPath: to }
   } finally {

@@ -31,8 +31,12 @@ export function createNotesRepository(connection: Connection) {
   const setBucket = connection.prepare<[string | null, string]>('UPDATE notes SET bucket = ? WHERE path = ?')
   const setModified = connection.prepare<[number, string]>('UPDATE notes SET modified = ? WHERE path = ?')
 
-  const upsertNote = (note: NoteInput) =>
-    upsert.run(...upsertNoteParams(note, note.created && note.modified ? computeNoteBucket(note) : null))
+  function upsertNote(note: NoteInput) {
+    // Saving makes a new file, whose birth says nothing of the note's: a capture is known by its first.
+    const created = note.quick_capture ? (find.get(note.path)?.created ?? note.created) : note.created
+    const bucket = created && note.modified ? computeNoteBucket({ ...note, created }) : null
+    return upsert.run(...upsertNoteParams(note, bucket))
+  }
 
   const bulkUpsertNotes = connection.transaction((notes: NoteInput[]) => {
     for (const note of notes) upsertNote(note)
