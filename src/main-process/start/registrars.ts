@@ -1,3 +1,4 @@
+import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { registerIndexingHandlers, registerPurgeTasksHandler } from '../indexing/index.ts'
 import { registerRuntimeBridge } from '../runtime/index.ts'
 import { registerWindowHandlers } from '../shell/window-channels.ts'
@@ -20,6 +21,7 @@ export const registrars: ((context: Context) => void)[] = [
   registerVaultFileHandlers,
   registerWindowHandlers,
   registerContextMenuHandlers,
+  registerAttachmentHandlers,
   registerObsidianImportHandlers,
   registerStartHandlers,
 ]

@@ -1,23 +1,116 @@
 import { request } from './define.ts'
+import type { IpcResult } from './results.ts'
+
+/** A file that belongs to a note, kept as a copy of its own. */
+export interface NoteAttachment {
+  id: number
+  note_path: string
+  /** As the user knows it; the copy has a longer name. */
+  file_name: string
+  file_path: string
+  file_type: string
+  file_size: number
+  created_at: number
+}
+
+export type TranscriptStatus = 'pending' | 'running' | 'complete' | 'failed' | 'skipped'
+
+/** A voice recording with the state of its transcription. Times are milliseconds. */
+export interface AudioRecording {
+  id: string
+  note_path: string
+  file_path: string
+  duration_ms: number
+  size_bytes: number
+  mime_type: string
+  recorded_at: number
+  device_id: string | null
+  transcript_status: TranscriptStatus
+  transcript_provider: string | null
+  transcript_completed_at: number | null
+  transcript_error: string | null
+  transcript_attempt_count: number
+  /** When the transcription under way took the recording; after a while others may. */
+  transcript_started_at: number | null
+  transcript_updated_at: number | null
+  /** The draft of a running transcription. */
+  transcript_text: string | null
+}
+
+export interface VoiceRecordingSaveRequest {
+  audioBytes: Uint8Array
+  mimeType: string
+  durationMs: number
+  /** When the recording began. */
+  recordedAt: number
+  deviceId?: string
+  /** Folder of the vault for the voice note. */
+  destinationFolder?: string
+}
+
+export interface SavedVoiceNote {
+  notePath: string
+  audioFilePath: string
+  recordingId: string
+  durationLabel: string
+}
+
+/** What an AI service has found in a transcript. */
+export interface VoiceInsightsRecord {
+  recording_id: string
+  insights_version: number
+  note_path: string
+  summary: string | null
+  open_questions: string[]
+  decisions: string[]
+  topics: string[]
+  provider: string
+  model: string
+  created_at: number
+}
+
+type InsightsAnswer = IpcResult<{
+  insights?: VoiceInsightsRecord
+  actionItemCount?: number
+  skipped?: 'disabled' | 'not-transcribed' | 'local-privacy' | 'cached' | 'no-result'
+}>
+
+/** `relativePath` leads from the vault to the stored picture, with forward slashes. */
+type SavedImage = IpcResult<{ relativePath: string }>
+type ChosenImage = SavedImage | { success: false; cancelled: true }
 
 /** Attachments, images and voice recordings. */
 export const attachmentsChannels = {
-  saveImage: request<(...args: any[]) => unknown>()('save-image'),
-  chooseImage: request<(...args: any[]) => unknown>()('choose-image'),
-  chooseImageForNote: request<(...args: any[]) => unknown>()('choose-image-for-note'),
-  addAttachment: request<(...args: any[]) => unknown>()('add-attachment'),
-  addAttachmentFromBuffer: request<(...args: any[]) => unknown>()('add-attachment-from-buffer'),
-  openAttachment: request<(...args: any[]) => unknown>()('open-attachment'),
-  readAttachmentBytes: request<(...args: any[]) => unknown>()('read-attachment-bytes'),
-  chooseAttachment: request<(...args: any[]) => unknown>()('choose-attachment'),
-  voiceRecordingSave: request<(...args: any[]) => unknown>()('voice-recording-save'),
-  voiceListPendingTranscriptions: request<(...args: any[]) => unknown>()('voice-list-pending-transcriptions'),
-  voiceListRecordingsForNote: request<(...args: any[]) => unknown>()('voice-list-recordings-for-note'),
-  voiceClaimTranscription: request<(...args: any[]) => unknown>()('voice-claim-transcription'),
-  voiceSaveTranscriptDraft: request<(...args: any[]) => unknown>()('voice-save-transcript-draft'),
-  voiceUpdateTranscriptStatus: request<(...args: any[]) => unknown>()('voice-update-transcript-status'),
-  voiceReadAudioBytes: request<(...args: any[]) => unknown>()('voice-read-audio-bytes'),
-  voiceApplyTranscript: request<(...args: any[]) => unknown>()('voice-apply-transcript'),
-  voiceGenerateInsights: request<(...args: any[]) => unknown>()('voice-generate-insights'),
-  voiceGetInsights: request<(...args: any[]) => unknown>()('voice-get-insights'),
+  saveImage: request<(bytes: Uint8Array | ArrayBuffer, name: string, notePath?: string) => SavedImage>()('save-image'),
+  chooseImage: request<() => ChosenImage>()('choose-image'),
+  chooseImageForNote: request<(notePath?: string) => ChosenImage>()('choose-image-for-note'),
+  addAttachment: request<(notePath: string, sourceFilePath: string) => IpcResult<{ attachment: NoteAttachment }>>()(
+    'add-attachment',
+  ),
+  addAttachmentFromBuffer: request<
+    (notePath: string, bytes: Uint8Array | ArrayBuffer, fileName: string) => IpcResult<{ attachment: NoteAttachment }>
+  >()('add-attachment-from-buffer'),
+  openAttachment: request<(id: number) => IpcResult>()('open-attachment'),
+  readAttachmentBytes: request<(id: number) => IpcResult<{ bytes: Uint8Array; mimeType: string }>>()(
+    'read-attachment-bytes',
+  ),
+  chooseAttachment: request<() => IpcResult<{ filePath?: string; cancelled?: true }>>()('choose-attachment'),
+  voiceRecordingSave: request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()(
+    'voice-recording-save',
+  ),
+  voiceListPendingTranscriptions: request<(limit?: number) => AudioRecording[]>()('voice-list-pending-transcriptions'),
+  voiceListRecordingsForNote: request<(notePath: string) => AudioRecording[]>()('voice-list-recordings-for-note'),
+  voiceClaimTranscription: request<(claim: { id: string; provider: string }) => IpcResult>()('voice-claim-transcription'),
+  voiceSaveTranscriptDraft: request<(draft: { id: string; transcript: string; provider: string }) => IpcResult>()(
+    'voice-save-transcript-draft',
+  ),
+  voiceUpdateTranscriptStatus: request<
+    (change: { id: string; status: TranscriptStatus; provider: string | null; error: string | null }) => IpcResult
+  >()('voice-update-transcript-status'),
+  voiceReadAudioBytes: request<(audioFilePath: string) => IpcResult<{ bytes: Uint8Array }>>()('voice-read-audio-bytes'),
+  voiceApplyTranscript: request<
+    (transcript: { recordingId: string; transcript: string; provider: string }) => IpcResult
+  >()('voice-apply-transcript'),
+  voiceGenerateInsights: request<(recordingId: string) => InsightsAnswer>()('voice-generate-insights'),
+  voiceGetInsights: request<(notePath: string) => VoiceInsightsRecord | null>()('voice-get-insights'),
 }

@@ -1,16 +1,9 @@
+import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import type { Connection } from '../types.ts'
 
 export type AttachmentsRepository = ReturnType<typeof createAttachmentsRepository>
 
-export interface AttachmentRow {
-  id: number
-  note_path: string
-  file_name: string
-  file_path: string
-  file_type: string
-  file_size: number
-  created_at: number
-}
+export type AttachmentRow = NoteAttachment
 
 export function createAttachmentsRepository(connection: Connection) {
   const insert = connection.prepare<[Omit<AttachmentRow, 'id'>]>(`

@@ -1,29 +1,10 @@
+import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
 import type { Connection } from '../types.ts'
 
 export type AudioRecordingsRepository = ReturnType<typeof createAudioRecordingsRepository>
 
-export type TranscriptStatus = 'pending' | 'running' | 'complete' | 'failed' | 'skipped'
-
-export interface AudioRecordingRow {
-  id: string
-  note_path: string
-  file_path: string
-  duration_ms: number
-  size_bytes: number
-  mime_type: string
-  recorded_at: number
-  device_id: string | null
-  transcript_status: TranscriptStatus
-  transcript_provider: string | null
-  transcript_completed_at: number | null
-  transcript_error: string | null
-  transcript_attempt_count: number
-  /** When the transcription under way took the recording; after a while others may. */
-  transcript_started_at: number | null
-  transcript_updated_at: number | null
-  /** The draft of a running transcription. */
-  transcript_text: string | null
-}
+export type { TranscriptStatus }
+export type AudioRecordingRow = AudioRecording
 
 export type NewAudioRecording = Pick<
   AudioRecordingRow,

@@ -1,0 +1,12 @@
+/** An error as an answer, with a line in the log when it has a name there. */
+export async function answering<Answer>(
+  what: string | null,
+  work: () => Promise<Answer>,
+): Promise<Answer | { success: false; error: string }> {
+  try {
+    return await work()
+  } catch (error) {
+    if (what) console.error(`${what}:`, error)
+    return { success: false, error: error instanceof Error ? error.message : String(error) }
+  }
+}

@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { basename, parse } from 'node:path'
+import type { IpcResult } from '#shared/channels'
+import type { NoteAttachment } from '#shared/channels/attachments.ts'
+import { getFileType, getMimeType } from '#shared/paths/index.ts'
+import type { FileApi } from '../vault/files/index.ts'
+
+export interface AttachmentServicePorts {
+  files: Pick<FileApi, 'mkdir' | 'copyFile' | 'writeFileBytesNoReplace' | 'readFileBytes'>
+  attachments: {
+    attachmentsDir(): string
+    create(notePath: string, fileName: string, filePath: string, kind: string, size: number): Promise<NoteAttachment>
+    show(id: number): Promise<NoteAttachment | undefined>
+  }
+  /** Fails with the system's own words. */
+  openPath(path: string): Promise<void>
+  makeId(): string
+}
+
+type Added = { success: true; attachment: NoteAttachment }
+
+/** Two files of one name may belong to a note. */
+export function uniqueAttachmentName(path: string, id: string): string {
+  const { name, ext } = parse(path)
+  return `${name}-${id}${ext}`
+}
+
+export function createAttachmentService({ files, attachments, openPath, makeId }: AttachmentServicePorts) {
+  async function add(notePath: string, source: string, size: number, store: (path: string) => Promise<void>): Promise<Added> {
+    const folder = attachments.attachmentsDir()
+    const path = `${folder}/${uniqueAttachmentName(source, makeId())}`
+    await files.mkdir(folder)
+    await store(path)
+    const attachment = await attachments.create(notePath, basename(source), path, getFileType(source), size)
+    return { success: true, attachment }
+  }
+
+  async function withStored<Answer extends object>(
+    id: number,
+    use: (attachment: NoteAttachment) => Promise<Answer>,
+  ): Promise<IpcResult<Answer>> {
+    const attachment = await attachments.show(id)
+    if (!attachment) return { success: false, error: 'Attachment not found' }
+    if (!existsSync(attachment.file_path)) return { success: false, error: 'File not found on disk' }
+    return { success: true, ...(await use(attachment)) }
+  }
+
+  return {
+    async addFromPath({ notePath, sourceFilePath }: { notePath: string; sourceFilePath: string }): Promise<Added> {
+      const { size } = await stat(sourceFilePath)
+      return add(notePath, sourceFilePath, size, (path) => files.copyFile(sourceFilePath, path))
+    },
+    addFromBuffer: ({ notePath, buffer, fileName }: { notePath: string; buffer: Uint8Array; fileName: string }) =>
+      add(notePath, fileName, buffer.byteLength, (path) => files.writeFileBytesNoReplace(path, buffer)),
+    open: (id: number) =>
+      withStored(id, async ({ file_path }) => {
+        await openPath(file_path)
+        return {}
+      }),
+    readBytes: (id: number) =>
+      withStored(id, async ({ file_path, file_name }) => ({
+        bytes: await files.readFileBytes(file_path),
+        mimeType: getMimeType(file_name),
+      })),
+  }
+}

@@ -1,0 +1,149 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeDesktop } from '#desktop/fake/index.ts'
+import type { RequestName } from '#shared/channels'
+import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
+import { registerAttachmentHandlers } from './index.ts'
+
+let root: string
+let vault: string
+let index: IndexDatabase
+let settings: Record<string, unknown>
+let desktop: ReturnType<typeof fakeDesktop>
+let ask: (name: RequestName, ...args: unknown[]) => Promise<any>
+const text = (content: string) => new TextEncoder().encode(content)
+
+beforeEach(() => {
+  for (const kind of ['log', 'warn', 'error'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'attachments-')))
+  vault = `${root}/vault`
+  mkdirSync(`${vault}/Notes`, { recursive: true })
+  index = openIndexDatabase(`${root}/yorv.db`)
+  settings = {}
+  desktop = fakeDesktop()
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  registerAttachmentHandlers({
+    channels: { handle: (name: string, handler: never) => void handlers.set(name, handler), listen() {} },
+    desktop,
+    index,
+    indexing: { indexNoteContent() {} },
+    getVaultPath: () => vault,
+    getSetting: (key: string, fallback: unknown) => settings[key] ?? fallback,
+    assertInsideVault(path: string) {
+      if (!isPathInside(path, vault)) throw new Error('Access denied: path is outside the vault')
+    },
+  } as unknown as Context)
+  ask = async (name, ...args) => handlers.get(name)!({}, ...args)
+})
+afterEach(() => {
+  index.getDb().close()
+  rmSync(root, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+test('a file attached twice is kept twice, and opens until its copy is gone', async () => {
+  writeFileSync(`${root}/report`, 'words')
+  const { attachment } = await ask('add-attachment', `${vault}/Notes/a.md`, `${root}/report`)
+  const second = await ask('add-attachment-from-buffer', `${vault}/Notes/a.md`, text('more'), 'report.tar.gz')
+  expect(attachment).toMatchObject({ file_name: 'report', file_size: 5, file_path: expect.stringMatching(/\/report-[0-9a-f]{8}$/) })
+  expect(second.attachment.file_path).toMatch(/\/report\.tar-[0-9a-f]{8}\.gz$/)
+  expect(await ask('read-attachment-bytes', attachment.id)).toMatchObject({ success: true, bytes: Buffer.from('words') })
+  rmSync(attachment.file_path)
+  expect(await ask('open-attachment', attachment.id)).toEqual({ success: false, error: 'File not found on disk' })
+  expect(await ask('open-attachment', 99)).toEqual({ success: false, error: 'Attachment not found' })
+  expect(await ask('add-attachment', `${root}/a.md`, `${root}/report`)).toEqual({
+    success: false,
+    error: 'Access denied: path is outside the vault',
+  })
+})
+
+test.each([
+  [{}, 'attachments/My-Photo-1.png'],
+  [{ 'files.attachmentFolder': 'same' }, 'Notes/My-Photo-1.png'],
+  [{ 'files.attachmentFolder': 'subfolder', 'files.attachmentSubfolder': '' }, 'Notes/assets/My-Photo-1.png'],
+])('a picture goes where the settings %j say', async (chosen, relativePath) => {
+  settings = chosen
+  const save = (name: string) => ask('save-image', text(name), 'My Photo (1).PNG', `${vault}/Notes/a.md`)
+  expect(await save('one')).toEqual({ success: true, relativePath })
+})
+
+test('pictures dropped together do not overwrite each other', async () => {
+  const saved = await Promise.all(['one', 'two', 'three'].map((name) => ask('save-image', text(name), 'a.png')))
+  expect(saved.map(({ relativePath }) => readFileSync(`${vault}/${relativePath}`, 'utf8')).sort()).toEqual(['one', 'three', 'two'])
+})
+
+test('covers have a folder of their own, and a cancelled choice is no error', async () => {
+  settings = { 'files.attachmentFolder': 'same' }
+  writeFileSync(`${root}/cover.png`, 'picture')
+  desktop.answer(`${root}/cover.png`)
+  expect(await ask('choose-image')).toEqual({ success: true, relativePath: '.yorv/covers/cover.png' })
+  expect(await ask('choose-image')).toEqual({ success: false, cancelled: true })
+  expect(await ask('choose-attachment')).toEqual({ success: true, cancelled: true })
+})
+
+const recording = {
+  audioBytes: text('sound'),
+  mimeType: 'audio/webm;codecs=opus',
+  durationMs: 65_000.4,
+  recordedAt: new Date(2026, 0, 27, 9, 30, 15).getTime(),
+  destinationFolder: '/Meetings/Voice/',
+}
+
+test('a recording becomes a note, a file and a row, and its transcript goes into the note', async () => {
+  const first = await ask('voice-recording-save', recording)
+  const second = await ask('voice-recording-save', recording)
+  expect(first).toMatchObject({ success: true, notePath: `${vault}/Meetings/Voice/2026-01-27 093015 voice.md`, durationLabel: '1:05' })
+  expect(second.notePath).toBe(`${vault}/Meetings/Voice/2026-01-27 093015 voice (1).md`)
+  expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
+  expect(await ask('voice-list-pending-transcriptions')).toHaveLength(2)
+
+  const id = first.recordingId
+  expect(await ask('voice-claim-transcription', { id, provider: 'openai' })).toEqual({ success: true })
+  expect(await ask('voice-claim-transcription', { id, provider: 'openai' })).toEqual({
+    success: false,
+    error: 'Transcription is no longer pending.',
+  })
+  for (const transcript of ['old words', 'new words']) {
+    expect(await ask('voice-apply-transcript', { recordingId: id, transcript, provider: 'openai' })).toEqual({ success: true })
+  }
+  const marker = (end: string) => `<!-- yorv:voice-transcript:${id}:${end} -->`
+  expect(readFileSync(first.notePath, 'utf8')).toMatch(new RegExp(`\\]\\]\n\n${marker('start')}\nnew words\n${marker('end')}\n$`))
+  expect(await ask('voice-list-recordings-for-note', first.notePath)).toMatchObject([{ id, transcript_status: 'complete' }])
+  expect(await ask('voice-recording-save', { ...recording, destinationFolder: 'a/../b' })).toEqual({
+    success: false,
+    error: 'Voice destination folder is invalid.',
+  })
+})
+
+test('a save that a crash interrupted is finished, and a note from another device gets its row', async () => {
+  const saved = await ask('voice-recording-save', recording)
+  const note = readFileSync(saved.notePath, 'utf8')
+  const [row] = index.getAudioRecordingsForNote(saved.notePath)
+  index.deleteAudioRecording(row!.id)
+  expect(await ask('voice-list-recordings-for-note', saved.notePath)).toMatchObject([
+    { id: expect.stringMatching(/^voice-recovered-[0-9a-f]{8}$/), duration_ms: 65_000, device_id: 'synced', transcript_status: 'pending' },
+  ])
+
+  index.deleteNote(saved.notePath)
+  rmSync(saved.notePath)
+  const metadata = {
+    notePath: saved.notePath,
+    noteTitle: 'Title',
+    noteContent: note,
+    createdAt: 5,
+    audioFileName: 'a.webm',
+    audioFilePath: saved.audioFilePath,
+    recording: { ...row, id: 'again' },
+  }
+  const journals = `${vault}/.yorv/voice-recovery`
+  writeFileSync(`${journals}/again.json`, JSON.stringify({ version: 1, metadata }))
+  writeFileSync(`${journals}/lost.json`, JSON.stringify({ version: 1, metadata: { ...metadata, audioFilePath: `${vault}/no.webm` } }))
+  writeFileSync(`${journals}/broken.json`, '{')
+  expect(await ask('voice-list-pending-transcriptions')).toMatchObject([{ id: 'again' }])
+  expect(existsSync(saved.notePath)).toBe(true)
+  expect(readdirSync(journals).sort()).toEqual(['broken.json', 'lost.json'])
+})

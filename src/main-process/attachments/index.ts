@@ -1,0 +1,1 @@
+export { registerAttachmentHandlers } from './channels.ts'

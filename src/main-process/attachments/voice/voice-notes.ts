@@ -1,0 +1,258 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, statSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { relative } from 'node:path'
+import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
+import { editNote } from '../../indexing/edit-note.ts'
+import { readVoiceSidecar } from '../../indexing/voice-sidecar.ts'
+import type { Context } from '../../start/context.ts'
+import type { FileApi } from '../../vault/files/index.ts'
+import {
+  audioMimeForPath,
+  formatDurationLabel,
+  hasTranscriptContent,
+  nameVoiceNote,
+  normalizeVoiceFolder,
+  replaceVoiceTranscript,
+  writeVoiceNote,
+} from './voice-note.ts'
+
+/** All that a save needs to be finished after a crash. */
+export interface VoiceSaveJournal {
+  version: 1
+  metadata: {
+    notePath: string
+    noteTitle: string
+    noteContent: string
+    createdAt: number
+    audioFileName: string
+    audioFilePath: string
+    recording: {
+      id: string
+      note_path: string
+      file_path: string
+      duration_ms: number
+      mime_type: string
+      recorded_at: number
+      device_id: string | null
+    }
+  }
+}
+
+type Metadata = VoiceSaveJournal['metadata']
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+
+export function isVoiceSaveJournal(value: unknown): value is VoiceSaveJournal {
+  const { version, metadata } = (value ?? {}) as Partial<VoiceSaveJournal>
+  const { notePath, noteTitle, noteContent, audioFileName, audioFilePath, createdAt, recording } = metadata ?? ({} as Metadata)
+  return (
+    version === 1 &&
+    [notePath, noteTitle, noteContent, audioFileName, audioFilePath, recording?.id, recording?.mime_type].every(isText) &&
+    [createdAt, recording?.duration_ms].every(Number.isFinite)
+  )
+}
+
+/** A stable id, so that a voice note taken in twice is still one recording. */
+export function recoveredRecordingId(notePath: string, audioPath: string): string {
+  let hash = 2166136261
+  for (const character of `${notePath}\n${audioPath}`) {
+    hash = Math.imul(hash ^ character.charCodeAt(0), 16777619)
+  }
+  return `voice-recovered-${(hash >>> 0).toString(16).padStart(8, '0')}`
+}
+
+export interface VoiceNotesOptions
+  extends Pick<Context, 'getVaultPath' | 'assertInsideVault'>,
+    Partial<{ makeId(): string }> {
+  index: Pick<
+    IndexDatabase,
+    | 'getDb'
+    | 'getNote'
+    | 'upsertNote'
+    | 'touchNoteModified'
+    | 'addAttachment'
+    | 'getAttachmentsForNote'
+    | 'getAudioRecording'
+    | 'getAudioRecordingsForNote'
+    | 'insertAudioRecording'
+    | 'deleteAudioRecording'
+    | 'updateTranscriptStatus'
+  >
+  files: FileApi
+  attachmentsDir(): string
+  indexNoteContent(path: string, title: string): void
+}
+
+/** Keeps a recording's three parts in agreement: the audio file, its note and its row in the index. */
+export function createVoiceNotes(options: VoiceNotesOptions) {
+  const { index, files, attachmentsDir, getVaultPath, assertInsideVault, makeId = randomUUID } = options
+  const connection = index.getDb()
+  const inTurn = <Result>(work: () => Result) => getTransactionScope(connection).step(() => connection.transaction(work)())
+  /** One save at a time, and never beside a recovery, which would finish the save under way a second time. */
+  let last: Promise<unknown> = Promise.resolve()
+  function oneByOne<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = last.then(work)
+    last = result.catch(() => {})
+    return result
+  }
+
+  const journalFolder = (vault: string) => `${vault}/.yorv/voice-recovery`
+
+  function addAudioAttachment(notePath: string, name: string, path: string, size: number) {
+    if (index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === path)) return
+    index.addAttachment(notePath, name, path, 'audio', size)
+  }
+
+  async function commitVoiceNoteRecords(metadata: Metadata): Promise<void> {
+    const { notePath, noteTitle, createdAt, audioFileName, audioFilePath, recording } = metadata
+    const size = statSync(audioFilePath).size
+    await inTurn(() => {
+      if (!index.getNote(notePath)) {
+        index.upsertNote({ path: notePath, title: noteTitle, created: createdAt, modified: createdAt, quick_capture: 1 })
+      }
+      addAudioAttachment(notePath, audioFileName, audioFilePath, size)
+      // The watcher may have been quicker and taken the new note for one from another device.
+      for (const { id, file_path } of index.getAudioRecordingsForNote(notePath)) {
+        if (id !== recording.id && file_path === audioFilePath) index.deleteAudioRecording(id)
+      }
+      if (!index.getAudioRecording(recording.id)) index.insertAudioRecording({ ...recording, size_bytes: size })
+    })
+    options.indexNoteContent(notePath, noteTitle)
+  }
+
+  async function save(request: VoiceRecordingSaveRequest): Promise<{ success: true } & SavedVoiceNote> {
+    const { audioBytes, mimeType, recordedAt, deviceId = 'desktop' } = request
+    const vault = getVaultPath() && forwardSlashPath(getVaultPath()!)
+    if (!vault) throw new Error('No vault selected')
+    const folder = `${vault}/${normalizeVoiceFolder(request.destinationFolder)}`
+    const durationMs = Math.round(request.durationMs)
+    const recordingId = makeId()
+    const names = nameVoiceNote(recordedAt, mimeType, makeId().slice(0, 8))
+    const audioFilePath = `${forwardSlashPath(attachmentsDir())}/audio/${names.audio}`
+    assertInsideVault(audioFilePath)
+    assertInsideVault(folder)
+    await files.mkdir(folder)
+    let notePath = `${folder}/${names.note}.md`
+    for (let count = 1; existsSync(notePath); count++) notePath = `${folder}/${names.note} (${count}).md`
+
+    const audio = relative(vault, audioFilePath).replaceAll('\\', '/')
+    const metadata: Metadata = {
+      notePath,
+      noteTitle: names.title,
+      noteContent: writeVoiceNote({ title: names.title, audio, recordedAt, durationMs }),
+      createdAt: Date.now(),
+      audioFileName: names.audio,
+      audioFilePath,
+      recording: {
+        id: recordingId,
+        note_path: notePath,
+        file_path: audioFilePath,
+        duration_ms: durationMs,
+        mime_type: mimeType,
+        recorded_at: recordedAt,
+        device_id: deviceId,
+      },
+    }
+    const journal = `${journalFolder(vault)}/${recordingId}.json`
+    await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+    await files.writeFileBytes(audioFilePath, audioBytes)
+    await files.writeFile(notePath, metadata.noteContent)
+    await commitVoiceNoteRecords(metadata)
+    await files.deleteFile(journal).catch((error) => {
+      console.warn('[Voice] Voice save committed but recovery journal cleanup failed:', error)
+    })
+    return { success: true, notePath, audioFilePath, recordingId, durationLabel: formatDurationLabel(durationMs) }
+  }
+
+  /** True when the save was finished. */
+  async function replay(path: string): Promise<boolean> {
+    const journal: unknown = JSON.parse(await files.readFile(path))
+    if (!isVoiceSaveJournal(journal)) return false
+    const { notePath, noteContent, audioFilePath } = journal.metadata
+    assertInsideVault(audioFilePath)
+    assertInsideVault(notePath)
+    if (!existsSync(audioFilePath)) return false
+    if (!existsSync(notePath)) await files.writeFile(notePath, noteContent)
+    await commitVoiceNoteRecords(journal.metadata)
+    await files.deleteFile(path)
+    return true
+  }
+
+  async function recover(): Promise<number> {
+    const vault = getVaultPath()
+    const folder = vault && journalFolder(vault)
+    if (!folder || !existsSync(folder)) return 0
+    assertInsideVault(folder)
+    let count = 0
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (!entry.isFile() || !entry.name.endsWith('.json')) continue
+      const path = `${folder}/${entry.name}`
+      try {
+        if (await replay(path)) count++
+      } catch (error) {
+        console.error('[Voice] Could not recover pending voice save:', path, error)
+      }
+    }
+    return count
+  }
+
+  return {
+    save: (request: VoiceRecordingSaveRequest) => oneByOne(() => save(request)),
+    /** Finishes saves that a crash interrupted; answers how many. */
+    recover: () => oneByOne(recover),
+
+    /** Gives a voice note that came without its recording row, as from another device, a row of its own. */
+    async adopt(notePath: string): Promise<boolean> {
+      assertInsideVault(notePath)
+      const vault = getVaultPath()
+      if (!vault || index.getAudioRecordingsForNote(notePath).length > 0) return false
+      const text = await files.readFile(notePath)
+      const sidecar = readVoiceSidecar(text)
+      if (!sidecar) return false
+      const audio = `${forwardSlashPath(vault)}/${sidecar.audio.replace(/^\/+/, '')}`
+      assertInsideVault(audio)
+      const status = statSync(audio, { throwIfNoEntry: false })
+      if (!status?.isFile()) return false
+      const id = recoveredRecordingId(notePath, audio)
+      return inTurn(() => {
+        if (index.getAudioRecordingsForNote(notePath).length > 0) return false
+        addAudioAttachment(notePath, pathBaseName(audio), audio, status.size)
+        if (index.getAudioRecording(id)) return true
+        index.insertAudioRecording({
+          id,
+          note_path: notePath,
+          file_path: audio,
+          duration_ms: sidecar.durationMs,
+          size_bytes: status.size,
+          mime_type: audioMimeForPath(audio),
+          recorded_at: sidecar.recordedAt || Math.round(status.birthtimeMs),
+          device_id: 'synced',
+        })
+        if (hasTranscriptContent(text, withoutFrontMatter(text))) index.updateTranscriptStatus(id, 'complete', 'recovered')
+        return true
+      })
+    },
+
+    async applyTranscript(recordingId: string, transcript: string, provider: string) {
+      const recording = index.getAudioRecording(recordingId)
+      if (!recording) return { success: false, error: 'Recording not found' } as const
+      const notePath = recording.note_path
+      assertInsideVault(notePath)
+      await editNote(notePath, (text) => replaceVoiceTranscript(text, recordingId, transcript))
+      const finished = await inTurn(() => {
+        index.touchNoteModified(notePath)
+        if (!index.getAudioRecording(recordingId)) return false
+        index.updateTranscriptStatus(recordingId, 'complete', provider)
+        return true
+      })
+      options.indexNoteContent(notePath, index.getNote(notePath)?.title ?? noteBaseName(notePath))
+      return finished
+        ? ({ success: true } as const)
+        : ({ success: false, error: 'Recording disappeared before transcript completion.' } as const)
+    },
+  }
+}
