@@ -1,65 +1,49 @@
 import { create } from 'zustand'
-import { shell } from '#core/runtime/index.ts'
-import {
-  defaultSettings,
-  migrateStoredSettings,
-  validateSettingChange,
-  type AppThemeId,
-  type SettingKey,
-  type SettingsMap,
-} from '#shared/settings/index.ts'
-import { applyAppThemeColors, applySettingsToDocument } from './appearance.ts'
-import { rememberLook } from './first-look.ts'
+import { defaultSettings, SETTINGS_BY_KEY, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
+import { platformKind } from './migrate-settings.ts'
+import { createSettingsService, type SettingsService, type SettingsState } from './settings-service.ts'
 
-interface SettingsState {
-  settings: SettingsMap
-  modifiedKeys: ReadonlySet<SettingKey>
-  /** Until the file was read, nothing may be written over it. */
-  loaded: boolean
+export interface SettingsStore
+  extends SettingsState,
+    Pick<SettingsService, 'setSetting' | 'resetSetting' | 'exportSettings' | 'importSettings'> {
+  /** Neither checked nor saved. */
+  setSettingValue<Key extends SettingKey>(key: Key, value: SettingsMap[Key], modifiedKeys?: ReadonlySet<SettingKey>): void
+  reset(): void
+  getSetting<Key extends SettingKey>(key: Key): SettingsMap[Key]
+  loadSettings: SettingsService['load']
+  resetAllSettings: SettingsService['resetAll']
+  resetAISettings: SettingsService['resetAI']
 }
 
-export const useSettings = create<SettingsState>(() => ({ settings: defaultSettings(), modifiedKeys: new Set(), loaded: false }))
+const createState = () => ({
+  settings: defaultSettings(platformKind()),
+  isLoaded: false,
+  modifiedKeys: new Set<SettingKey>() as ReadonlySet<SettingKey>,
+})
 
-function apply(settings: SettingsMap) {
-  applySettingsToDocument(settings)
-  rememberLook()
-}
+/** This window's copy of the user's settings. */
+export const settingsStore = create<SettingsStore>((set, get) => ({
+  ...createState(),
+  replaceSettings: (settings, modifiedKeys, loaded) =>
+    set({ settings, modifiedKeys, ...(loaded !== undefined && { isLoaded: loaded }) }),
+  setLoaded: (isLoaded) => set({ isLoaded }),
+  setSettingValue: (key, value, modifiedKeys) =>
+    set(({ settings }) => ({ settings: { ...settings, [key]: value }, ...(modifiedKeys && { modifiedKeys }) })),
+  reset: () => set(createState()),
+  getSetting: <Key extends SettingKey>(key: Key) =>
+    get().settings[key] ?? (SETTINGS_BY_KEY.get(key)?.default as SettingsMap[Key]),
 
-export async function loadSettings() {
-  try {
-    const { settings, modifiedKeys } = migrateStoredSettings(await shell.loadSettings())
-    useSettings.setState({ settings, modifiedKeys, loaded: true })
-    apply(settings)
-  } catch (error) {
-    console.error('[Settings] load failed:', error)
-  }
-}
+  loadSettings: () => settingsService.load(),
+  setSetting: (key, value) => settingsService.setSetting(key, value),
+  resetSetting: (key) => settingsService.resetSetting(key),
+  resetAllSettings: () => settingsService.resetAll(),
+  resetAISettings: () => settingsService.resetAI(),
+  exportSettings: () => settingsService.exportSettings(),
+  importSettings: (text) => settingsService.importSettings(text),
+}))
 
-export async function setSetting<Key extends SettingKey>(key: Key, value: SettingsMap[Key]): Promise<boolean> {
-  const before = useSettings.getState()
-  const change = validateSettingChange(before.settings, before.modifiedKeys, key, value)
-  if (!change.ok) return false
-  const next =
-    key === 'appearance.appTheme' ? applyAppThemeColors(change.settings, change.modifiedKeys, value as AppThemeId) : change
-  useSettings.setState({ settings: next.settings, modifiedKeys: next.modifiedKeys })
-  apply(next.settings)
-  if (!before.loaded) return false
-  try {
-    return await shell.saveSettings(next.settings)
-  } catch (error) {
-    console.error('[Settings] save failed:', error)
-    return false
-  }
-}
+export const settingsService = createSettingsService(settingsStore)
 
-/** Follows the other windows and devices, and the desktop when it turns dark. */
-export function followSettings(): () => void {
-  const dark = window.matchMedia('(prefers-color-scheme: dark)')
-  const reapply = () => apply(useSettings.getState().settings)
-  dark.addEventListener('change', reapply)
-  const remove = shell.onSettingsSynced(() => void loadSettings())
-  return () => {
-    dark.removeEventListener('change', reapply)
-    remove()
-  }
-}
+// For screens that have not moved to the service yet.
+export const useSettings = settingsStore
+export const setSetting = settingsService.setSetting

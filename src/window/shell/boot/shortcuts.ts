@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { useSettings } from '#core/settings/settings-store.ts'
+import { settingsStore } from '#core/settings/index.ts'
 import { currentBindings, formatShortcut, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 
 const mac = navigator.platform.startsWith('Mac')
@@ -7,7 +7,7 @@ const byId = new Map(SHORTCUTS.map((shortcut) => [shortcut.id, shortcut]))
 
 /** The keys of a command as the user set them, as `Ctrl+N`. */
 export const useKeysOf = (id: ShortcutId): string =>
-  useSettings((state) => formatShortcut(currentBindings(byId.get(id)!, state.settings)[0], mac))
+  settingsStore((state) => formatShortcut(currentBindings(byId.get(id)!, state.settings)[0], mac))
 
 export type Commands = Partial<Record<ShortcutId, () => void>>
 
@@ -16,7 +16,7 @@ export function useShortcuts(commands: Commands) {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       if (event.isComposing || event.key === 'Control' || event.key === 'Shift') return
-      const { settings } = useSettings.getState()
+      const { settings } = settingsStore.getState()
       for (const [id, run] of Object.entries(commands)) {
         const bindings = currentBindings(byId.get(id as ShortcutId)!, settings)
         if (!bindings.some((binding) => binding && matchesShortcut(event, binding, mac))) continue

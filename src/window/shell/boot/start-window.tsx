@@ -3,7 +3,7 @@ import { fileViewFor } from '#core/registry/views.ts'
 import { shell } from '#core/runtime/index.ts'
 import { openEditors } from '#core/services/open-editors.ts'
 import { startVault } from '#core/services/vault-controller.ts'
-import { followSettings, loadSettings } from '#core/settings/settings-store.ts'
+import { followSettings, settingsService } from '#core/settings/index.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { keepWorkspace, useWorkspace } from '#core/stores/workspace-store.ts'
 import { App } from './app.tsx'
@@ -15,7 +15,7 @@ export function startWindow(root: HTMLElement) {
   // The editor is fetched while the frame is drawn.
   if (active) void fileViewFor(active)?.load()
   createRoot(root).render(<App />)
-  void loadSettings()
+  void settingsService.load()
   followSettings()
   keepWorkspace(() => useVault.getState().path)
   addEventListener('pagehide', () => void openEditors.flush())

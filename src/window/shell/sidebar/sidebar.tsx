@@ -2,12 +2,11 @@ import { ChevronsUpDown, Folder, FolderPlus, FoldVertical, Monitor, Moon, Palett
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { createFolder } from '#core/services/notes-controller.ts'
 import { chooseVault } from '#core/services/vault-controller.ts'
-import { setSetting, useSettings } from '#core/settings/settings-store.ts'
+import { useSetting, useThemeInfo } from '#core/settings/index.ts'
 import { useVault } from '#core/stores/vault-store.ts'
 import { useWorkspace } from '#core/stores/workspace-store.ts'
 import { Icon, IconButton, showMenu } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { getAppTheme } from '#shared/settings/index.ts'
 import { startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { useShell } from '../shell-store.ts'
@@ -26,11 +25,11 @@ const modes = {
 } as const
 
 function ThemeToggle() {
-  const mode = useSettings((state) => state.settings['appearance.theme'])
-  const theme = getAppTheme(useSettings((state) => state.settings['appearance.appTheme']))
+  const [mode, setMode] = useSetting('appearance.theme')
+  const { themeDefinition: theme } = useThemeInfo()
   const { icon, name, next } = modes[mode as keyof typeof modes] ?? modes.system
   if (theme.fixedColorMode) return <IconButton icon={Palette} label={`${theme.label} uses ${theme.fixedColorMode} mode`} />
-  return <IconButton icon={icon} label={`Color mode: ${name}`} onClick={() => void setSetting('appearance.theme', next)} />
+  return <IconButton icon={icon} label={`Color mode: ${name}`} onClick={() => setMode(next)} />
 }
 
 function Section() {

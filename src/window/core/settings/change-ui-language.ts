@@ -1,0 +1,7 @@
+import { shellController } from '../controllers/shell-controller.ts'
+import { setUiLanguage } from '../language/index.ts'
+
+/** Switches this window and the menus of the main process to the chosen language. */
+export async function changeUiLanguage(choice: string): Promise<void> {
+  shellController.changeLanguage(await setUiLanguage(choice))
+}

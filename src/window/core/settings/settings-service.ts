@@ -1,0 +1,214 @@
+import {
+  defaultSettings,
+  resetAiSettings,
+  SETTINGS_BY_KEY,
+  STORED_SECRET_PLACEHOLDER,
+  validateSettingChange,
+  type AppThemeId,
+  type SettingKey,
+  type SettingsMap,
+} from '#shared/settings/index.ts'
+import { setAnalyticsEnabled } from '../controllers/analytics/analytics-service.ts'
+import { bindPort } from '../controllers/bind-port.ts'
+import { loadPreference, persistPreference } from '../controllers/preferences.ts'
+import { taskLists } from '../controllers/task-lists.ts'
+import { applyAppThemeColors, applySettingsToDocument } from './appearance.ts'
+import { rememberLook } from './first-look.ts'
+import {
+  exportedText,
+  LEGACY_API_KEY_PREFERENCE,
+  migrateSettings,
+  parseImportedSettings,
+  platformKind,
+  type LegacyPreferences,
+} from './migrate-settings.ts'
+import {
+  getSettingsMaintenancePort,
+  getSettingsNativeOptionsPort,
+  getSettingsStoragePort,
+  settingsMaintenanceOperations,
+  settingsNativeOptionOperations,
+  settingsStorageOperations,
+  type SettingsStoragePort,
+} from './settings-ports.ts'
+import { trackSettingChange } from './track-setting-change.ts'
+
+export interface SettingsState {
+  settings: SettingsMap
+  /** The first load has ended, with or without success. */
+  isLoaded: boolean
+  /** Keys whose value differs from the default. */
+  modifiedKeys: ReadonlySet<SettingKey>
+  replaceSettings(settings: SettingsMap, modifiedKeys: ReadonlySet<SettingKey>, loaded?: boolean): void
+  setLoaded(loaded: boolean): void
+}
+
+export interface SettingsServiceOptions {
+  getStorage?(): SettingsStoragePort
+  preferences?: LegacyPreferences
+  applyToDocument?(settings: SettingsMap): void
+  setAnalyticsEnabled?(enabled: boolean): void
+}
+
+const ANALYTICS = 'privacy.analyticsEnabled'
+
+function showSettings(settings: SettingsMap) {
+  applySettingsToDocument(settings)
+  rememberLook()
+}
+
+let changeLanguage: ((choice: string) => unknown) | undefined
+
+/** A change of the language setting calls this one function. */
+export function setLanguageChangeHandler(handler: (choice: string) => unknown): void {
+  changeLanguage = handler
+}
+
+export function createSettingsService(store: { getState(): SettingsState }, options: SettingsServiceOptions = {}) {
+  const { getStorage = getSettingsStoragePort, applyToDocument = showSettings } = options
+  const preferences = options.preferences ?? { getPreference: loadPreference, setPreference: persistPreference }
+  const followAnalytics = options.setAnalyticsEnabled ?? setAnalyticsEnabled
+
+  /** Until the stored settings are here, a save would write defaults over them. */
+  let hasStoredSettings = false
+  /** Changes that wait for them. */
+  const waiting = new Map<SettingKey, unknown>()
+  let changeCount = 0
+  let loading: Promise<void> | null = null
+
+  const save = (settings: SettingsMap) => settingsStorageOperations.save(getStorage(), settings)
+  const persistSettings = (settings: SettingsMap): void =>
+    void save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
+
+  /** Whether a key has reached the settings file; where nothing can seal it, the main process does not store it. */
+  async function isSecretStored(key: SettingKey): Promise<boolean> {
+    return (await settingsStorageOperations.load(getStorage()))?.[key] === STORED_SECRET_PLACEHOLDER
+  }
+
+  async function saveWithLegacyKey(settings: SettingsMap): Promise<void> {
+    const isSafe = (await save(settings)) && (await isSecretStored('ai.gemini.apiKey'))
+    if (isSafe) await preferences.setPreference(LEGACY_API_KEY_PREFERENCE, '')
+  }
+
+  async function loadOnce(): Promise<void> {
+    const { replaceSettings, setLoaded, settings: before } = store.getState()
+    try {
+      let seen: number
+      let result
+      // What was changed meanwhile is in the file only now.
+      do {
+        seen = changeCount
+        result = await migrateSettings(await settingsStorageOperations.load(getStorage()), preferences)
+      } while (seen !== changeCount)
+
+      let { settings, modifiedKeys }: Pick<SettingsState, 'settings' | 'modifiedKeys'> = result
+      for (const [key, value] of waiting) ({ settings, modifiedKeys } = validateSettingChange(settings, modifiedKeys, key, value))
+      const needsPersist = result.needsPersist || waiting.size > 0
+      const isReload = hasStoredSettings
+      hasStoredSettings = true
+      waiting.clear()
+      replaceSettings(settings, modifiedKeys, true)
+      if (result.movedApiKey) await saveWithLegacyKey(settings)
+      else if (needsPersist) persistSettings(settings)
+      applyToDocument(settings)
+      if (isReload && settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
+    } catch (error) {
+      console.error('[Settings] Failed to load settings:', error)
+      setLoaded(true)
+    }
+  }
+
+  /** The whole map takes the place of the old one. */
+  function replaceAll(settings: SettingsMap, modifiedKeys: ReadonlySet<SettingKey>): void {
+    const before = store.getState().settings[ANALYTICS]
+    changeCount++
+    hasStoredSettings = true
+    waiting.clear()
+    store.getState().replaceSettings(settings, modifiedKeys)
+    persistSettings(settings)
+    applyToDocument(settings)
+    if (settings[ANALYTICS] !== before) followAnalytics(settings[ANALYTICS])
+  }
+
+  async function purgeExcludedTasks(): Promise<void> {
+    try {
+      // The main process has the new folders already: the save was sent before.
+      const purged = await settingsStorageOperations.purgeTasksForExcludedFolders(getStorage())
+      if (purged && purged.orphanedCount > 0) await taskLists.loadAll()
+    } catch (error) {
+      console.error('[Settings] purgeTasksForExcludedFolders failed:', error)
+    }
+  }
+
+  function applySettingSideEffects(key: SettingKey, value: unknown): void {
+    if (key === 'appearance.language') void changeLanguage?.(String(value))
+    if (key === 'files.taskExcludedFolders') void purgeExcludedTasks()
+  }
+
+  const service = {
+    load(): Promise<void> {
+      loading ??= loadOnce().finally(() => (loading = null))
+      return loading
+    },
+
+    get<Key extends SettingKey>(key: Key): SettingsMap[Key] {
+      return store.getState().settings[key] ?? (SETTINGS_BY_KEY.get(key)?.default as SettingsMap[Key])
+    },
+
+    setSetting<Key extends SettingKey>(key: Key, value: SettingsMap[Key]): void {
+      const { settings: previous, modifiedKeys, replaceSettings } = store.getState()
+      const change = validateSettingChange(previous, modifiedKeys, key, value)
+      if (!change.ok) {
+        if (change.error === 'unknown_key') console.warn(`[Settings] Unknown setting key: ${key}`)
+        else console.warn(`[Settings] Invalid value for ${key}:`, value)
+        return
+      }
+      const next =
+        key === 'appearance.appTheme' ? applyAppThemeColors(change.settings, change.modifiedKeys, value as AppThemeId) : change
+      replaceSettings(next.settings, next.modifiedKeys)
+      changeCount++
+      if (hasStoredSettings) persistSettings(next.settings)
+      else {
+        waiting.set(key, value)
+        void service.load()
+      }
+      applyToDocument(next.settings)
+      trackSettingChange(key, value, previous)
+      applySettingSideEffects(key, value)
+    },
+
+    resetSetting(key: SettingKey): void {
+      const definition = SETTINGS_BY_KEY.get(key)
+      if (definition) service.setSetting(key, definition.default as SettingsMap[SettingKey])
+    },
+    resetAll: (): void => replaceAll(defaultSettings(platformKind()), new Set()),
+
+    /** Fails when the settings or the data could not be reset. */
+    async resetAI(): Promise<void> {
+      if (!hasStoredSettings) await service.load()
+      if (!hasStoredSettings) throw new Error('The stored settings could not be read')
+      const { settings, modifiedKeys, replaceSettings } = store.getState()
+      const reset = resetAiSettings(settings, modifiedKeys, platformKind())
+      changeCount++
+      replaceSettings(reset.settings, reset.modifiedKeys)
+      await save(reset.settings)
+      if (!(await settingsStorageOperations.resetAIData(getStorage()))) throw new Error('Failed to clear AI database data')
+    },
+
+    exportSettings: (): string => exportedText(store.getState().settings),
+    importSettings(text: string): boolean {
+      const imported = parseImportedSettings(text)
+      if (!imported.ok) return false
+      replaceAll(imported.settings, imported.modifiedKeys)
+      return true
+    },
+
+    isSecretStored,
+    forceReindexSearch: () => settingsMaintenanceOperations.forceReindex(getSettingsMaintenancePort()),
+    ...bindPort(settingsNativeOptionOperations, getSettingsNativeOptionsPort),
+  }
+  const { forceReindex: _, ...maintenance } = bindPort(settingsMaintenanceOperations, getSettingsMaintenancePort)
+  return { ...service, ...maintenance }
+}
+
+export type SettingsService = ReturnType<typeof createSettingsService>
