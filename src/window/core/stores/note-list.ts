@@ -33,3 +33,42 @@ export function changeNote(notes: NoteRecord[], path: string, changes: Partial<O
   const at = notePlaces(notes).get(path)
   return at === undefined ? notes : withSamePlaces(notes, notes.with(at, { ...notes[at]!, ...changes }))
 }
+
+const IN_TREE = ['isDirectory', 'protected'] as const
+
+/**
+ * The records of a new listing with what only the old ones knew: a listing of files has neither texts nor the user's
+ * decisions about a note. Where nothing has changed, everything stays the same object, and no screen is drawn again.
+ */
+export function keepKnownFields(old: NoteRecord[], listed: readonly NoteRecord[]): NoteRecord[] {
+  const places = notePlaces(old)
+  let standsAlike = old.length === listed.length
+  let isSame = standsAlike
+  const merged = listed.map((record, at) => {
+    const place = places.get(record.path)
+    if (place !== at) standsAlike = false
+    const known = place === undefined ? undefined : old[place]
+    if (!known) return record
+    if (IN_TREE.some((field) => Boolean(known[field]) !== Boolean(record[field]))) {
+      standsAlike = false
+      return record
+    }
+    const next: NoteRecord = {
+      ...record,
+      name: known.name,
+      content: record.content || known.content,
+      quick_capture: record.quick_capture ?? known.quick_capture,
+      lifecycle_override: record.lifecycle_override === undefined ? known.lifecycle_override : record.lifecycle_override,
+    }
+    const isKnown =
+      +known.modified === +next.modified &&
+      known.content === next.content &&
+      Boolean(known.quick_capture) === Boolean(next.quick_capture) &&
+      (known.lifecycle_override ?? null) === (next.lifecycle_override ?? null)
+    if (isKnown) return known
+    isSame = false
+    return next
+  })
+  if (!standsAlike) return merged
+  return isSame ? old : withSamePlaces(old, merged)
+}
