@@ -1,0 +1,42 @@
+import { refreshBus } from '../services/refresh-bus.ts'
+import { settingsStore } from '../settings/settings-store.ts'
+import { appStore } from '../stores/app-store.ts'
+import { startFileWatchReaction, type FileWatchDependencies } from './file-watch-reaction.ts'
+import { noteMoveEvents } from './note-move-events.ts'
+import { notesController } from './notes-controller.ts'
+import { tagsController } from './tags-controller.ts'
+import { taskLists } from './task-lists.ts'
+import { uiController } from './ui-controller.ts'
+import { vaultFileEvents } from './vault-file-events.ts'
+
+const dependencies: FileWatchDependencies = {
+  events: vaultFileEvents,
+  notes: notesController,
+  getNotes: () => appStore.getState().notes,
+  isAutoActivating: () => settingsStore.getState().getSetting('files.inboxAutoActivate'),
+  refreshBus,
+  noteMoveEvents,
+  reloadTasks: () => void taskLists.loadAll().catch((error) => console.error('[fileWatcher] tasks failed:', error)),
+  refreshTags: tagsController.refreshSoon,
+  showError: (message) => uiController.showToast(message, 'error'),
+}
+
+/** Runs in the main window, and follows it from vault to vault. Answers what ends it. */
+export function fileWatcher(): () => void {
+  let stop: (() => void) | undefined
+  let watched: string | null = null
+
+  function follow({ vaultPath }: { vaultPath: string | null }) {
+    if (vaultPath === watched) return
+    watched = vaultPath
+    stop?.()
+    stop = vaultPath && vaultFileEvents.isAvailable() ? startFileWatchReaction(vaultPath, dependencies) : undefined
+  }
+
+  const remove = appStore.subscribe(follow)
+  follow(appStore.getState())
+  return () => {
+    remove()
+    stop?.()
+  }
+}

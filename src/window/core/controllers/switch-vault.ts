@@ -1,0 +1,65 @@
+/** The steps of a switch, in their order. */
+export interface SwitchVaultSteps<Entry> {
+  pathExists(path: string): Promise<boolean>
+  pruneMissingVault(path: string): void
+  showMissingVault(): void
+  beginSetup(): void
+  stopWatching(): Promise<unknown>
+  clearEditorStates(): void
+  clearSession(): Promise<unknown>
+  forceReindex(): Promise<unknown>
+  resetAppState(): void
+  resetEditorPanels(): void
+  resetTasks(): void
+  setVaultPath(path: string): Promise<unknown>
+  markOnboardingComplete(): void
+  scan(path: string): Promise<Entry[]>
+  replaceNotes(entries: Entry[]): void
+  onScanError(error: unknown): void
+  /** Goes back to the old vault when the index still holds it. */
+  resumeOldVault(): Promise<unknown>
+}
+
+export type SwitchVaultResult = { success: true } | { success: false; reason: 'missing' | 'busy' | 'unsaved' }
+
+/**
+ * Nothing of the old vault may reach the new one: its tabs, its index rows and its texts are gone before the new
+ * folder is read. `whileSaved` runs the steps with every text on the disk and no editor writing.
+ */
+export async function switchVault<Entry>(
+  path: string,
+  steps: SwitchVaultSteps<Entry>,
+  whileSaved: (work: () => Promise<void>) => Promise<boolean>,
+): Promise<SwitchVaultResult> {
+  if (!(await steps.pathExists(path))) {
+    steps.pruneMissingVault(path)
+    steps.showMissingVault()
+    return { success: false, reason: 'missing' }
+  }
+
+  const leftOldVault = await whileSaved(async () => {
+    steps.beginSetup()
+    try {
+      await steps.stopWatching()
+      steps.clearEditorStates()
+      await steps.clearSession()
+      await steps.forceReindex()
+    } catch (error) {
+      await steps.resumeOldVault()
+      throw error
+    }
+    steps.resetAppState()
+    steps.resetEditorPanels()
+    steps.resetTasks()
+    await steps.setVaultPath(path)
+    steps.markOnboardingComplete()
+  })
+  if (!leftOldVault) return { success: false, reason: 'unsaved' }
+
+  try {
+    steps.replaceNotes(await steps.scan(path))
+  } catch (error) {
+    steps.onScanError(error)
+  }
+  return { success: true }
+}
