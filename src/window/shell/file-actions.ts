@@ -1,22 +1,16 @@
 import { Copy, FilePlus, FolderOpen, FolderPlus, PanelsTopLeft, Pencil, Trash2 } from 'lucide-react'
-import { shell } from '#core/runtime/index.ts'
+import { copyToClipboard, shellController } from '#core/controllers/index.ts'
 import type { VaultFile } from '#core/services/file-index.ts'
-import { createFolder, deleteNote, openNote } from '#core/services/notes-controller.ts'
 import { say, type MenuEntry } from '#core/ui/index.ts'
-import { newNote } from './boot/commands.ts'
+import { createFolder, createNote, deleteNote, openNote } from './note-actions.ts'
 
 async function copyPath(path: string) {
-  try {
-    await shell.copyText(path)
-    say('success', 'File path copied')
-  } catch (error) {
-    console.error('[Shell] copy failed:', error)
-    say('error', 'Could not copy file path')
-  }
+  if (await copyToClipboard(path)) say('success', 'File path copied')
+  else say('error', 'Could not copy file path')
 }
 
 async function showInFolder(path: string) {
-  const shown = await shell.showInFolder(path).catch(() => false)
+  const shown = await shellController.showInFinder(path).catch(() => false)
   if (!shown) say('error', 'Could not show the file in its folder')
 }
 
@@ -24,7 +18,7 @@ async function showInFolder(path: string) {
 export function fileActions(file: VaultFile, rename: () => void, named?: (path: string) => void): MenuEntry[] {
   const { path, isDirectory } = file
   const inside: MenuEntry[] = [
-    { label: 'New Note', icon: FilePlus, run: () => void newNote(path) },
+    { label: 'New Note', icon: FilePlus, run: () => void createNote(path) },
     {
       label: 'New Folder',
       icon: FolderPlus,

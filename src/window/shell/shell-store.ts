@@ -1,6 +1,10 @@
 import { create } from 'zustand'
 
 interface ShellState {
+  /** Whether a vault is there is known only after the start. */
+  vault: 'starting' | 'known' | 'missing'
+  /** Folders whose content the tree shows. */
+  expanded: ReadonlySet<string>
   /** The note whose name is being written at the head of the page. */
   naming: string | null
   /** The file whose row in the tree has become a field. */
@@ -10,4 +14,20 @@ interface ShellState {
   searchAsked: number
 }
 
-export const useShell = create<ShellState>(() => ({ naming: null, renaming: null, searching: false, searchAsked: 0 }))
+export const useShell = create<ShellState>(() => ({
+  vault: 'starting',
+  expanded: new Set(),
+  naming: null,
+  renaming: null,
+  searching: false,
+  searchAsked: 0,
+}))
+
+export const setExpanded = (path: string, open: boolean) =>
+  useShell.setState((state) => {
+    if (state.expanded.has(path) === open) return state
+    const expanded = new Set(state.expanded)
+    if (open) expanded.add(path)
+    else expanded.delete(path)
+    return { expanded }
+  })

@@ -38,6 +38,8 @@ export {
   type UiState,
   type UiStore,
 } from './ui-store.ts'
+export { setUnsaved, unsavedNotes } from './unsaved-notes.ts'
+export { vaultTree } from './vault-tree.ts'
 export { isLifecycleView } from './view-changes.ts'
 export {
   clampDivider,

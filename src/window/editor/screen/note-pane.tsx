@@ -1,21 +1,26 @@
 import { FileX } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { closeNote, openLinkedNote } from '#core/services/notes-controller.ts'
-import { useWorkspace } from '#core/stores/workspace-store.ts'
+import { appStore, unsavedNotes } from '#core/stores/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import { countText } from '../session/count-text.ts'
 import { NoteView } from './note-view.ts'
+import { openLinkedNote } from './open-linked-note.ts'
 import './note.css'
 
 const numbers = new Intl.NumberFormat()
 const named = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
+
+function closeTabsOf(path: string) {
+  const { tabs, closeTab } = appStore.getState()
+  for (const tab of tabs) if (tab.path === path) closeTab(tab.id)
+}
 
 export default function NotePane({ path }: { path: string }) {
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<NoteView>(null)
   const [counts, setCounts] = useState<ReturnType<typeof countText> | null>(null)
   const [missing, setMissing] = useState<string | null>(null)
-  const unsaved = useWorkspace((state) => state.unsaved.has(path))
+  const unsaved = unsavedNotes(({ paths }) => paths.has(path))
 
   useEffect(() => {
     if (!host.current) return
@@ -53,7 +58,7 @@ export default function NotePane({ path }: { path: string }) {
         <div className="surface">
           <EmptyState icon={FileX} title="This note can't be read">
             It may have been moved or deleted outside Yorv
-            <Button onClick={() => void closeNote(path)}>Close tab</Button>
+            <Button onClick={() => closeTabsOf(path)}>Close tab</Button>
           </EmptyState>
         </div>
       )}

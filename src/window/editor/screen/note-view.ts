@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { followLinks } from '../extensions/follow-links.ts'
 import { lineEnds, noteExtensions } from '../extensions/note-extensions.ts'
 import { changeBetween } from '../session/change-between.ts'
-import { openNoteSession, type OpenNote } from '../session/sessions.ts'
+import { forgetClosedNotes, openNoteSession, type OpenNote } from '../session/sessions.ts'
 
 export interface NoteViewPorts {
   onText(text: () => string): void
@@ -53,7 +53,7 @@ export class NoteView {
     note.state = this.#view.state
     note.scrolled = this.#view.scrollDOM.scrollTop
     note.show = undefined
-    void note.session.flush()
+    void note.session.flush().then(forgetClosedNotes)
   }
 
   destroy() {

@@ -1,5 +1,3 @@
-import type { OpenEditor } from '#core/services/open-editors.ts'
-
 export interface NoteSessionPorts {
   read(path: string): Promise<string>
   write(path: string, text: string): Promise<void>
@@ -15,7 +13,7 @@ const saveDelay = 1000
 const retryDelay = 10_000
 
 /** The text of one open note on its way to the disk. It outlives the view, as long as something is unsaved. */
-export class NoteSession implements OpenEditor {
+export class NoteSession {
   path: string
   #ports: NoteSessionPorts
   #disk: string
@@ -49,6 +47,7 @@ export class NoteSession implements OpenEditor {
     this.#schedule(saveDelay)
   }
 
+  /** Saves what is pending; false when that failed, and the text is then kept. */
   async flush(): Promise<boolean> {
     clearTimeout(this.#timer)
     if (this.#running) {
@@ -95,11 +94,13 @@ export class NoteSession implements OpenEditor {
     return theirs
   }
 
+  /** While held, nothing is written: the file is on its way elsewhere. */
   hold(held: boolean) {
     this.#held = held
     if (!held && this.#unsaved) this.#schedule(saveDelay)
   }
 
+  /** The file now lives elsewhere. */
   follow(newPath: string) {
     if (this.#unsaved) this.#ports.onUnsaved(this.path, false)
     this.path = newPath

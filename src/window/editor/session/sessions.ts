@@ -1,9 +1,9 @@
 import type { EditorState } from '@codemirror/state'
-import { noteFiles } from '#core/services/notes-controller.ts'
-import { onNoteChanged } from '#core/services/vault-controller.ts'
+import { notesController, vaultFileEvents } from '#core/controllers/index.ts'
+import { openEditorRegistry, type OpenEditorEntry } from '#core/services/index.ts'
+import { isAtOrBelow } from '#core/models/index.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { openEditors } from '#core/services/open-editors.ts'
-import { setUnsaved, useWorkspace } from '#core/stores/workspace-store.ts'
+import { appStore, setUnsaved } from '#core/stores/index.ts'
 import { say } from '#core/ui/index.ts'
 import { NoteSession } from './note-session.ts'
 
@@ -12,6 +12,8 @@ export interface OpenNote {
   session: NoteSession
   state?: EditorState
   scrolled: number
+  /** Takes it out of the open editors. */
+  remove(): void
   /** Puts a text in the place of the shown one, as an edit of the user or not; set while a view shows the note. */
   show?(text: string, asEdit: boolean): void
 }
@@ -21,29 +23,60 @@ const open = new Set<OpenNote>()
 const find = (path: string) => [...open].find((note) => note.session.path === path)
 
 /** Notes without a tab are forgotten once their text is on the disk. */
-function forgetClosed() {
-  const tabs = useWorkspace.getState().tabs.open
+export function forgetClosedNotes() {
+  const { tabs } = appStore.getState()
   for (const note of open) {
     const { path, unsaved } = note.session
-    if (note.show || unsaved || tabs.includes(path)) continue
+    if (note.show || unsaved || tabs.some((tab) => tab.path === path)) continue
     open.delete(note)
-    openEditors.remove(path, note.session)
+    note.remove()
+  }
+}
+
+/** Fail instead of answering nothing, so that no text is lost unnoticed. */
+async function read(path: string): Promise<string> {
+  const text = await notesController.read(path)
+  if (text === null) throw new Error('The note could not be read')
+  return text
+}
+
+async function write(path: string, text: string): Promise<void> {
+  if (!(await notesController.write(path, text, { index: true }))) throw new Error('The note could not be written')
+}
+
+const asOpenEditor = (session: NoteSession): OpenEditorEntry => {
+  let held = false
+  return {
+    path: () => session.path,
+    lock: (locked) => session.hold((held = locked)),
+    async flush(accepts) {
+      if (!accepts(session.path)) return
+      // A held note refuses to save.
+      session.hold(false)
+      const saved = await session.flush()
+      session.hold(held)
+      if (!saved) throw new Error('The note could not be saved')
+    },
+    rename(oldPath, newPath) {
+      if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
+    },
   }
 }
 
 export async function openNoteSession(path: string): Promise<OpenNote> {
-  forgetClosed()
+  forgetClosedNotes()
   const known = find(path)
   if (known) return known
-  const text = await noteFiles.read(path)
+  const text = await read(path)
   // A quick double click asks twice.
   const meanwhile = find(path)
   if (meanwhile) return meanwhile
   const note: OpenNote = {
     scrolled: 0,
+    remove: () => {},
     session: new NoteSession(path, text, {
-      read: noteFiles.read,
-      write: noteFiles.write,
+      read,
+      write,
       onUnsaved: setUnsaved,
       onFailure(failed, error) {
         console.error('[Editor] save failed:', error)
@@ -61,7 +94,8 @@ export async function openNoteSession(path: string): Promise<OpenNote> {
     }),
   }
   open.add(note)
-  openEditors.register(path, note.session)
+  note.remove = openEditorRegistry.register(asOpenEditor(note.session))
+  followFiles()
   return note
 }
 
@@ -78,5 +112,12 @@ async function noteFileChanged(path: string) {
   }
 }
 
-// Notes wait in their tabs while something else is shown, and must not grow old there.
-onNoteChanged((path) => void noteFileChanged(path))
+let isFollowing = false
+
+/** Notes wait in their tabs while something else is shown, and must not grow old there. */
+function followFiles() {
+  if (isFollowing) return
+  isFollowing = true
+  // Many programs replace a file instead of writing into it.
+  for (const follow of [vaultFileEvents.onFileAdded, vaultFileEvents.onFileChanged]) follow(({ path }) => void noteFileChanged(path))
+}

@@ -1,9 +1,11 @@
 import { useEffect, type CSSProperties } from 'react'
 import { displayName } from '#core/services/note-titles.ts'
-import { useWorkspace } from '#core/stores/workspace-store.ts'
+import { uiStore, unsavedNotes } from '#core/stores/index.ts'
 import { UiRoot } from '#core/ui/index.ts'
+import { useActivePath } from '../active-note.ts'
 import { WindowButtons } from '../frame/window-frame.tsx'
 import { MainArea } from '../router/main-area.tsx'
+import { SettingsHost } from '../overlays/settings-host.tsx'
 import { TabBar } from '../router/tab-bar.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
 import { commands, pressTabKeys } from './commands.ts'
@@ -11,15 +13,15 @@ import { useShortcuts } from './shortcuts.ts'
 import '../frame/window-frame.css'
 
 function useTitle() {
-  const title = useWorkspace(({ tabs: { active }, unsaved }) =>
-    active ? `${unsaved.has(active) ? '• ' : ''}${displayName(active)} - Yorv` : 'Yorv',
-  )
+  const active = useActivePath()
+  const unsaved = unsavedNotes(({ paths }) => active !== null && paths.has(active))
+  const title = active ? `${unsaved ? '• ' : ''}${displayName(active)} - Yorv` : 'Yorv'
   useEffect(() => void (document.title = title), [title])
 }
 
 export function App() {
-  const open = useWorkspace((state) => state.sidebarOpen)
-  const width = useWorkspace((state) => state.sidebarWidth)
+  const open = !uiStore((state) => state.sidebarCollapsed)
+  const width = uiStore((state) => state.sidebarWidth)
   useTitle()
   useShortcuts(commands)
   useEffect(() => {
@@ -34,6 +36,7 @@ export function App() {
         <MainArea />
         <WindowButtons />
       </div>
+      <SettingsHost />
     </UiRoot>
   )
 }

@@ -16,6 +16,8 @@ export function useShortcuts(commands: Commands) {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       if (event.isComposing || event.key === 'Control' || event.key === 'Shift') return
+      // A dialog has the keys to itself.
+      if (event.target instanceof Element && event.target.closest('.veil')) return
       const { settings } = settingsStore.getState()
       for (const [id, run] of Object.entries(commands)) {
         const bindings = currentBindings(byId.get(id as ShortcutId)!, settings)

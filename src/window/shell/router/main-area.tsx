@@ -2,13 +2,14 @@ import { FileQuestion, FolderX } from 'lucide-react'
 import { Suspense } from 'react'
 import { fileViewFor } from '#core/registry/views.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { chooseVault, reloadVault } from '#core/services/vault-controller.ts'
-import { useVault } from '#core/stores/vault-store.ts'
-import { useWorkspace } from '#core/stores/workspace-store.ts'
+import { vaultController } from '#core/controllers/index.ts'
+import { appStore } from '#core/stores/index.ts'
 import { Button, EmptyState, Keys } from '#core/ui/index.ts'
 import { newNote, startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { Mark } from '../frame/mark.tsx'
+import { useActivePath } from '../active-note.ts'
+import { useShell } from '../shell-store.ts'
 import { PageHead } from './page-head.tsx'
 import './main-area.css'
 
@@ -17,7 +18,7 @@ const Welcome = () => (
     <Mark />
     <h1>Your notes, in a folder of your own</h1>
     <p>Choose a folder with Markdown files, or an empty one to begin. Yorv reads and writes them where they are.</p>
-    <Button kind="main" onClick={() => void chooseVault()}>
+    <Button kind="main" onClick={() => void vaultController.openNewVault()}>
       Choose Folder
     </Button>
   </div>
@@ -25,7 +26,7 @@ const Welcome = () => (
 
 function NothingOpen() {
   const entries = [
-    ['New Note', useKeysOf('shortcuts.newNote'), () => void newNote()],
+    ['New Note', useKeysOf('shortcuts.newNote'), newNote],
     ['Search', useKeysOf('shortcuts.findInFiles'), startSearch],
     ['Toggle Sidebar', useKeysOf('shortcuts.toggleSidebar'), toggleSidebar],
   ] as const
@@ -42,19 +43,20 @@ function NothingOpen() {
 }
 
 function Content({ path }: { path: string | null }) {
-  const status = useVault((state) => state.status)
-  if (status === 'none') return <div className="middle"><Welcome /></div>
-  if (status === 'failed')
+  const vault = useShell((state) => state.vault)
+  const hasVault = appStore((state) => state.vaultPath !== null)
+  if (vault !== 'starting' && !hasVault) return <div className="middle"><Welcome /></div>
+  if (vault === 'missing')
     return (
       <div className="middle">
         <EmptyState icon={FolderX} title="The folder can't be opened">
           It may have been moved, or its disk is not connected
-          <Button onClick={() => void reloadVault()}>Try again</Button>
-          <Button kind="plain" onClick={() => void chooseVault()}>Choose another folder</Button>
+          <Button onClick={() => location.reload()}>Try again</Button>
+          <Button kind="plain" onClick={() => void vaultController.openNewVault()}>Choose another folder</Button>
         </EmptyState>
       </div>
     )
-  if (!path) return <div className="middle">{status === 'ready' && <NothingOpen />}</div>
+  if (!path) return <div className="middle">{hasVault && <NothingOpen />}</div>
   const view = fileViewFor(path)
   if (!view)
     return (
@@ -78,7 +80,7 @@ function Content({ path }: { path: string | null }) {
 }
 
 export function MainArea() {
-  const active = useWorkspace((state) => state.tabs.active)
+  const active = useActivePath()
   return (
     <main className="page">
       <Content path={active} />

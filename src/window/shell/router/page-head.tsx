@@ -1,32 +1,28 @@
 import { ArrowLeft, ArrowRight, Ellipsis } from 'lucide-react'
-import { renameNote } from '#core/services/notes-controller.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { stepTarget } from '#core/stores/tabs.ts'
-import { useVault } from '#core/stores/vault-store.ts'
-import { useWorkspace } from '#core/stores/workspace-store.ts'
+import { appStore, findTab, vaultTree } from '#core/stores/index.ts'
 import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
-import { step } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { fileActions } from '../file-actions.ts'
 import { focusText } from '../focus-text.ts'
+import { renameNote } from '../note-actions.ts'
 import { useShell } from '../shell-store.ts'
 import './page-head.css'
 
 export function PageHead({ path }: { path: string }) {
-  const tabs = useWorkspace((state) => state.tabs)
-  const index = useVault((state) => state.index)
+  const tab = appStore((state) => findTab(state, state.activeTabId))
+  const file = vaultTree(({ index }) => index?.find(path))
+  const { navigateBack, navigateForward } = appStore.getState()
   const naming = useShell((state) => state.naming === path)
   const backKeys = useKeysOf('shortcuts.goBack')
   const forwardKeys = useKeysOf('shortcuts.goForward')
-  const exists = (other: string) => index?.find(other) !== undefined
   const rename = () => useShell.setState({ naming: path })
-  const file = index?.find(path)
 
   return (
     <div className="page-head">
       <div>
-        <IconButton icon={ArrowLeft} turns label="Go back" keys={backKeys} disabled={stepTarget(tabs, -1, exists) < 0} onClick={() => step(-1)} />
-        <IconButton icon={ArrowRight} turns label="Go forward" keys={forwardKeys} disabled={stepTarget(tabs, 1, exists) < 0} onClick={() => step(1)} />
+        <IconButton icon={ArrowLeft} turns label="Go back" keys={backKeys} disabled={!tab || tab.historyIndex < 1} onClick={navigateBack} />
+        <IconButton icon={ArrowRight} turns label="Go forward" keys={forwardKeys} disabled={!tab || tab.historyIndex > tab.history.length - 2} onClick={navigateForward} />
       </div>
       <div>
         {naming ? (

@@ -1,31 +1,34 @@
 import { Plus } from 'lucide-react'
 import type { MouseEvent } from 'react'
-import { fileActions } from '../file-actions.ts'
-import { closeNote, openNote } from '#core/services/notes-controller.ts'
+import { notesController } from '#core/controllers/index.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { closeTab } from '#core/stores/tabs.ts'
-import { useVault } from '#core/stores/vault-store.ts'
-import { setTabs, useWorkspace } from '#core/stores/workspace-store.ts'
+import { appStore, unsavedNotes, vaultTree, type WorkspaceTab } from '#core/stores/index.ts'
 import { IconButton, showMenu, Tab, TabList } from '#core/ui/index.ts'
 import { newNote } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
+import { fileActions } from '../file-actions.ts'
 import { useShell } from '../shell-store.ts'
 import './tab-bar.css'
 
-function showTabMenu(event: MouseEvent, path: string) {
+function chooseTab({ id, path }: WorkspaceTab) {
+  if (path) void notesController.confirmUserOpen(path, 'tab')
+  appStore.getState().setActiveTab(id)
+}
+
+function showTabMenu(event: MouseEvent, tab: WorkspaceTab) {
   event.preventDefault()
-  const { open } = useWorkspace.getState().tabs
-  const file = useVault.getState().index?.find(path)
-  const closeAll = (paths: string[]) => setTabs((tabs) => paths.reduce(closeTab, tabs))
+  const { tabs, closeTab, closeOtherTabs, closeAllTabs, togglePinTab } = appStore.getState()
+  const file = tab.path ? vaultTree.getState().index?.find(tab.path) : undefined
   const rename = () => {
-    openNote(path)
-    useShell.setState({ naming: path })
+    chooseTab(tab)
+    useShell.setState({ naming: tab.path })
   }
   void showMenu(
     [
-      { label: 'Close', keys: 'Ctrl+W', run: () => void closeNote(path) },
-      { label: 'Close Others', disabled: open.length < 2, run: () => closeAll(open.filter((other) => other !== path)) },
-      { label: 'Close All', run: () => closeAll(open) },
+      { label: tab.pinned ? 'Unpin Tab' : 'Pin Tab', run: () => togglePinTab(tab.id) },
+      { label: 'Close', keys: 'Ctrl+W', disabled: tab.pinned, run: () => closeTab(tab.id) },
+      { label: 'Close Others', disabled: tabs.length < 2, run: () => closeOtherTabs(tab.id) },
+      { label: 'Close All', run: () => closeAllTabs(tab.id) },
       ...(file ? ['line' as const, ...fileActions(file, rename).slice(2)] : []),
     ],
     event,
@@ -33,26 +36,27 @@ function showTabMenu(event: MouseEvent, path: string) {
 }
 
 export function TabBar() {
-  const { open, active } = useWorkspace((state) => state.tabs)
-  const unsaved = useWorkspace((state) => state.unsaved)
-  const hasVault = useVault((state) => state.path !== null)
+  const tabs = appStore((state) => state.tabs)
+  const activeTabId = appStore((state) => state.activeTabId)
+  const unsaved = unsavedNotes((state) => state.paths)
+  const hasVault = appStore((state) => state.vaultPath !== null)
   const newNoteKeys = useKeysOf('shortcuts.newNote')
   return (
     <div className="tab-bar" data-drag-region>
       <TabList label="Open notes">
-        {open.map((path) => (
+        {tabs.map((tab) => (
           <Tab
-            key={path}
-            name={displayName(path)}
-            chosen={path === active}
-            unsaved={unsaved.has(path)}
-            onChoose={() => openNote(path)}
-            onClose={() => void closeNote(path)}
-            onContextMenu={(event) => showTabMenu(event, path)}
+            key={tab.id}
+            name={tab.path ? displayName(tab.path) : 'New Tab'}
+            chosen={tab.id === activeTabId}
+            unsaved={tab.path !== null && unsaved.has(tab.path)}
+            onChoose={() => chooseTab(tab)}
+            onClose={() => appStore.getState().closeTab(tab.id)}
+            onContextMenu={(event) => showTabMenu(event, tab)}
           />
         ))}
       </TabList>
-      {hasVault && <IconButton icon={Plus} label="New Note" keys={newNoteKeys} onClick={() => void newNote()} />}
+      {hasVault && <IconButton icon={Plus} label="New Note" keys={newNoteKeys} onClick={newNote} />}
     </div>
   )
 }

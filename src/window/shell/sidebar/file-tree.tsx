@@ -2,20 +2,20 @@ import { FolderOpen } from 'lucide-react'
 import { useMemo, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import { treeLines, type TreeLine } from '#core/services/file-index.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { deleteNote, openNote, renameNote } from '#core/services/notes-controller.ts'
-import { useVault } from '#core/stores/vault-store.ts'
-import { setExpanded, useWorkspace } from '#core/stores/workspace-store.ts'
+import { vaultTree } from '#core/stores/index.ts'
 import { EmptyState, showMenu, TreeRow, VirtualList } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
+import { useActivePath } from '../active-note.ts'
 import { fileActions } from '../file-actions.ts'
 import { openToWrite } from '../focus-text.ts'
-import { useShell } from '../shell-store.ts'
+import { deleteNote, openNote, renameNote } from '../note-actions.ts'
+import { setExpanded, useShell } from '../shell-store.ts'
 import { fileKind } from './file-kinds.ts'
 
 export function FileTree() {
-  const { index, version } = useVault()
-  const expanded = useWorkspace((state) => state.expanded)
-  const active = useWorkspace((state) => state.tabs.active)
+  const { index, version } = vaultTree()
+  const expanded = useShell((state) => state.expanded)
+  const active = useActivePath()
   const renaming = useShell((state) => state.renaming)
   const [reached, setReached] = useState<string | null>(null)
   // The index stays the same object while its version grows.

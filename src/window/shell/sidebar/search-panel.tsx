@@ -1,12 +1,12 @@
 import { Search, SearchX, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { getRuntime } from '#core/runtime/index.ts'
-import { openNote } from '#core/services/notes-controller.ts'
 import { searchNotes, type SearchHit } from '#core/services/search-notes.ts'
-import { useVault } from '#core/stores/vault-store.ts'
+import { appStore, findNote } from '#core/stores/index.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { openToWrite } from '../focus-text.ts'
+import { openNote } from '../note-actions.ts'
 import { useShell } from '../shell-store.ts'
 
 const typingPause = 90
@@ -17,7 +17,7 @@ export function SearchPanel() {
   const [hits, setHits] = useState<SearchHit[] | null>(null)
   const [place, setPlace] = useState(0)
   const asked = useShell((state) => state.searchAsked)
-  const root = useVault((state) => state.path) ?? ''
+  const root = appStore((state) => state.vaultPath) ?? ''
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
 
@@ -29,7 +29,7 @@ export function SearchPanel() {
         const found = words.trim() ? await searchNotes(getRuntime().adapters.db, words).catch(failed) : null
         if (late) return
         // The index may still know notes that are gone.
-        setHits(found?.filter((hit) => useVault.getState().index?.find(hit.path)) ?? null)
+        setHits(found?.filter((hit) => findNote(appStore.getState().notes, hit.path)) ?? null)
         setPlace(0)
       },
       words.trim() ? typingPause : 0,
@@ -90,7 +90,7 @@ export function SearchPanel() {
             aria-selected={number === place}
             onClick={(event) => {
               setPlace(number)
-              openNote(hit.path, event.ctrlKey || event.metaKey)
+              openNote(hit.path, event.ctrlKey || event.metaKey, 'search')
             }}
           >
             <span>

@@ -1,21 +1,22 @@
-import { ChevronsUpDown, Folder, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Sun, UnfoldVertical } from 'lucide-react'
+import { ChevronsUpDown, Folder, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Settings, Sun, UnfoldVertical } from 'lucide-react'
 import type { KeyboardEvent, PointerEvent } from 'react'
-import { createFolder } from '#core/services/notes-controller.ts'
-import { chooseVault } from '#core/services/vault-controller.ts'
+import { vaultController } from '#core/controllers/index.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
-import { useVault } from '#core/stores/vault-store.ts'
-import { useWorkspace } from '#core/stores/workspace-store.ts'
-import { Icon, IconButton, showMenu } from '#core/ui/index.ts'
+import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
+import { Icon, IconButton, Keys, showMenu } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { prepareSettings } from '#settings/index.ts'
 import { startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
+import { openSettings } from '../overlays/settings-host.tsx'
+import { createFolder } from '../note-actions.ts'
 import { useShell } from '../shell-store.ts'
 import { FileTree } from './file-tree.tsx'
 import { SearchPanel } from './search-panel.tsx'
 import './sidebar.css'
 
 const narrowest = 220
-const widest = 520
+const widest = 480
 const files = new Intl.NumberFormat()
 
 const modes = {
@@ -33,26 +34,25 @@ function ThemeToggle() {
 }
 
 function Section() {
-  const index = useVault((state) => state.index)
-  const count = useVault((state) => (state.version, state.index?.fileCount))
-  const expandAll = () => useWorkspace.setState({ expanded: new Set(index?.folderPaths()) })
+  const count = vaultTree(({ index }) => index?.fileCount)
+  const expandAll = () => useShell.setState({ expanded: new Set(vaultTree.getState().index?.folderPaths()) })
   return (
     <div className="section">
       <b>Structure</b>
       {count !== undefined && <span className="number">{count === 1 ? '1 file' : `${files.format(count)} files`}</span>}
       <span className="near end">
         <IconButton icon={UnfoldVertical} label="Expand all folders" onClick={expandAll} />
-        <IconButton icon={FoldVertical} label="Collapse all folders" onClick={() => useWorkspace.setState({ expanded: new Set() })} />
+        <IconButton icon={FoldVertical} label="Collapse all folders" onClick={() => useShell.setState({ expanded: new Set() })} />
       </span>
     </div>
   )
 }
 
-const setWidth = (width: number) => useWorkspace.setState({ sidebarWidth: Math.max(narrowest, Math.min(widest, width)) })
+const setWidth = (width: number) => uiStore.getState().setSidebarWidth(width)
 
 /** Between the sidebar and the page: pulled, or moved with the arrow keys. */
 function Grip() {
-  const width = useWorkspace((state) => state.sidebarWidth)
+  const width = uiStore((state) => state.sidebarWidth)
   const sign = () => (document.documentElement.dir === 'rtl' ? -1 : 1)
   function pull(event: PointerEvent<HTMLDivElement>) {
     const grip = event.currentTarget
@@ -83,10 +83,11 @@ function Grip() {
 }
 
 export function Sidebar() {
-  const open = useWorkspace((state) => state.sidebarOpen)
-  const path = useVault((state) => state.path)
+  const open = !uiStore((state) => state.sidebarCollapsed)
+  const path = appStore((state) => state.vaultPath)
   const searching = useShell((state) => state.searching)
   const searchKeys = useKeysOf('shortcuts.findInFiles')
+  const settingsKeys = useKeysOf('shortcuts.settings')
   const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
 
   const search = path && <IconButton icon={Search} label="Search" keys={searchKeys} pressed={open && searching} onClick={startSearch} />
@@ -101,7 +102,7 @@ export function Sidebar() {
     )
   const newFolder = () => void createFolder().then((made) => made && useShell.setState({ renaming: made, searching: false }))
   const vaultMenu = (button: HTMLElement) =>
-    void showMenu([{ label: 'Open another folder…', icon: Folder, run: () => void chooseVault() }], button)
+    void showMenu([{ label: 'Open another folder…', icon: Folder, run: () => void vaultController.openNewVault() }], button)
   return (
     <aside className="sidebar near-here">
       <div className="tools" data-drag-region>
@@ -133,6 +134,11 @@ export function Sidebar() {
         )}
         <div className="last">
           <ThemeToggle />
+          <button type="button" className="row end to-settings" onPointerEnter={prepareSettings} onClick={() => openSettings()}>
+            <Icon of={Settings} />
+            <span className="hidden">Settings</span>
+            <Keys>{settingsKeys}</Keys>
+          </button>
         </div>
       </div>
       <Grip />

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { treeLines } from '../services/file-index.ts'
+import { noteRecords } from '../services/note-records.ts'
+import { createAppStore } from './app-store.ts'
+import { createVaultTree } from './vault-tree.ts'
+
+test('the tree follows the notes, and stands still while one is written', () => {
+  const store = createAppStore()
+  const state = store.getState
+  const tree = createVaultTree(store)
+  const drawn = () => treeLines(tree.getState().index!, new Set(['/v/f', '/v/g'])).map(({ file }) => file.path)
+  state().setVaultPath('/v')
+  const folder = { ...noteRecords.fromPath('/v/f'), isDirectory: true }
+  state().setNotes([folder, ...['/v/b.md', '/v/f/x.md', '/v/a.md'].map((path) => noteRecords.fromPath(path))])
+  expect(drawn()).toEqual(['/v/f', '/v/f/x.md', '/v/a.md', '/v/b.md'])
+  const { version } = tree.getState()
+  state().updateNoteContent('/v/a.md', 'words')
+  expect(tree.getState().version).toBe(version)
+  state().renameOpenNote('/v/f', '/v/g')
+  state().addNote(noteRecords.fromPath('/v/c.md'))
+  expect(drawn()).toEqual(['/v/g', '/v/g/x.md', '/v/a.md', '/v/b.md', '/v/c.md'])
+  state().setVaultPath('/w')
+  expect(tree.getState().index!.root).toBe('/w')
+})

@@ -1,0 +1,41 @@
+import { workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
+import type { appStore } from '#core/stores/index.ts'
+
+interface SessionSaveOptions {
+  store: Pick<typeof appStore, 'getState' | 'subscribe'>
+  preferences: Pick<VaultPreferencesAccessor, 'set'>
+  debounceMs?: number
+}
+
+const SAVED = ['tabs', 'activeTabId', 'dashboardLens', 'splitView'] as const
+
+/** Writes down the open tabs shortly after they have changed. */
+export function createSessionSaveScheduler({ store, preferences, debounceMs = 100 }: SessionSaveOptions) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let remove: (() => void) | undefined
+
+  const scheduler = {
+    saveNow(): void {
+      clearTimeout(timer)
+      workspaceSessionWriter
+        .save(preferences, store.getState())
+        .catch((error: unknown) => console.warn('[sessionAutosave] save failed:', error))
+    },
+    scheduleSave(): void {
+      clearTimeout(timer)
+      timer = setTimeout(scheduler.saveNow, debounceMs)
+    },
+    start(): () => void {
+      remove ??= store.subscribe((state, before) => {
+        if (SAVED.some((field) => state[field] !== before[field])) scheduler.scheduleSave()
+      })
+      return remove
+    },
+    stop(): void {
+      clearTimeout(timer)
+      remove?.()
+      remove = undefined
+    },
+  }
+  return scheduler
+}
