@@ -1,4 +1,4 @@
-import { ChevronsUpDown, Folder, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Settings, Sun, UnfoldVertical } from 'lucide-react'
+import { ChevronsUpDown, Folder, FolderOpen, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Settings, Sun, UnfoldVertical } from 'lucide-react'
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { vaultController } from '#core/controllers/index.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
@@ -102,7 +102,16 @@ export function Sidebar() {
     )
   const newFolder = () => void createFolder().then((made) => made && useShell.setState({ renaming: made, searching: false }))
   const vaultMenu = (button: HTMLElement) =>
-    void showMenu([{ label: 'Open another folder…', icon: Folder, run: () => void vaultController.openNewVault() }], button)
+    void showMenu(
+      [
+        ...appStore
+          .getState()
+          .recentVaults.filter((vault) => vault !== path)
+          .map((vault) => ({ label: pathBaseName(vault), icon: Folder, run: () => void vaultController.switchToVault(vault) })),
+        { label: 'Open another folder…', icon: FolderOpen, run: () => void vaultController.openNewVault() },
+      ],
+      button,
+    )
   return (
     <aside className="sidebar near-here">
       <div className="tools" data-drag-region>

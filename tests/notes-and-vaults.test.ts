@@ -1,0 +1,63 @@
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const tabs = () => yorv.page.getByRole('tab').allTextContents()
+
+test('tabs follow a renamed note over a restart, and a deleted one stays deleted while it is written', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'one\n', 'Boat.md': 'two\n' } })
+  const inTree = (name: string) => yorv.page.getByRole('treeitem', { name, exact: true })
+  await inTree('Plan').click()
+  await yorv.page.locator('.cm-content', { hasText: 'one' }).waitFor()
+  await inTree('Plan').click({ button: 'right' })
+  await yorv.page.getByRole('menuitem', { name: 'Rename' }).click()
+  await yorv.page.keyboard.press('Control+A')
+  await yorv.page.keyboard.type('Journey')
+  await yorv.page.keyboard.press('Enter')
+  await yorv.until('the new name', async () => existsSync(join(yorv.vault, 'Journey.md')))
+  await inTree('Boat').click({ modifiers: ['Control'] })
+  await yorv.page.locator('.cm-content', { hasText: 'two' }).waitFor()
+  await yorv.page.waitForTimeout(300)
+  await yorv.kill()
+
+  await yorv.launch()
+  await yorv.until('the tabs', async () => (await tabs()).join() === 'Journey,Boat')
+  await yorv.page.locator('.cm-content', { hasText: 'two' }).click()
+  await yorv.page.keyboard.type('last words ')
+  await inTree('Boat').click({ button: 'right' })
+  await yorv.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
+  await yorv.until('the closed tab', async () => (await tabs()).join() === 'Journey')
+  await yorv.page.waitForTimeout(1500)
+  expect(existsSync(join(yorv.vault, 'Boat.md'))).toBe(false)
+})
+
+test('another vault brings its own notes and nothing of the old one', async () => {
+  yorv = await Driver.start({ notes: { 'Old.md': 'heron\n' } })
+  const other = join(yorv.folder, 'second')
+  await mkdir(other)
+  await writeFile(join(other, 'New.md'), 'kingfisher\n')
+  const { page } = yorv
+  const query = (sql: string, params: string[] = []) =>
+    page.evaluate(([text, values]) => window.appBridge!.runtimeDbQuery(text, values), [sql, params] as const)
+  await query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [JSON.stringify([yorv.vault, other])])
+  await page.reload()
+
+  await page.getByRole('treeitem', { name: 'Old' }).click()
+  await page.locator('.cm-content', { hasText: 'heron' }).click()
+  await page.keyboard.type('late ')
+  await page.getByRole('button', { name: /^Switch vault/ }).click()
+  await page.getByRole('menuitem', { name: 'second' }).click()
+  await page.getByRole('treeitem', { name: 'New' }).waitFor()
+  expect([await tabs(), await page.getByRole('treeitem').allTextContents()]).toEqual([[], ['New']])
+  expect(await yorv.read('Old.md')).toContain('late ')
+  const indexed = () => query('SELECT title FROM notes_fts')
+  await yorv.until('the new index', async () => (await indexed()).length > 0)
+  await page.waitForTimeout(500)
+  expect(await indexed()).toEqual([{ title: 'New' }])
+})
