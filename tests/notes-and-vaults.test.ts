@@ -61,3 +61,37 @@ test('another vault brings its own notes and nothing of the old one', async () =
   await page.waitForTimeout(500)
   expect(await indexed()).toEqual([{ title: 'New' }])
 })
+
+test('a protected folder keeps the last words, and none of them can be read without the password', async () => {
+  yorv = await Driver.start({ notes: { 'Secret/Diary.md': 'heron\n', 'Other.md': '' } })
+  const { page } = yorv
+  const inTree = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  const choose = async (item: string, name: string) => {
+    await inTree(item).click({ button: 'right' })
+    await page.getByRole('menuitem', { name }).click()
+  }
+  const unlock = async () => {
+    await inTree('Secret').click()
+    await page.getByLabel('Password', { exact: true }).fill('correct horse')
+    await page.getByRole('button', { name: 'Unlock' }).click()
+    await inTree('Diary').click()
+  }
+  await choose('Secret', 'Protect with password...')
+  for (const [label, text] of Object.entries({ Password: 'correct horse', 'Confirm password': 'correct horse', 'Answer 1': 'a', 'Answer 2': 'b' })) {
+    await page.getByLabel(label, { exact: true }).fill(text)
+  }
+  await page.getByRole('button', { name: 'Protect', exact: true }).click()
+  await yorv.until('the encrypted note', async () => existsSync(join(yorv.vault, 'Secret/Diary.md.yorv-lock')))
+  expect(existsSync(join(yorv.vault, 'Secret/Diary.md'))).toBe(false)
+
+  await unlock()
+  await page.locator('.cm-content', { hasText: 'heron' }).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('kingfisher')
+  await choose('Secret', 'Lock protected folder')
+  expect(await tabs()).toEqual([])
+  await unlock()
+  await page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
+  const rows = await page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT title FROM notes_fts WHERE notes_fts MATCH 'heron OR kingfisher'", []))
+  expect(rows).toEqual([])
+})

@@ -1,4 +1,4 @@
 import { registerFileView } from '#core/registry/views.ts'
-import { isMarkdownNotePath } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 
-registerFileView({ id: 'note', opens: isMarkdownNotePath, load: () => import('./screen/note-pane.tsx') })
+registerFileView({ id: 'note', opens: (path) => isMarkdownNotePath(stripLockedSuffix(path)), load: () => import('./screen/note-pane.tsx') })

@@ -2,6 +2,7 @@ import { Copy, FilePlus, FolderOpen, FolderPlus, PanelsTopLeft, Pencil, Trash2 }
 import { copyToClipboard, shellController } from '#core/controllers/index.ts'
 import type { VaultFile } from '#core/services/file-index.ts'
 import { say, type MenuEntry } from '#core/ui/index.ts'
+import { protectionActions } from './protected-items/protected-item-layer.tsx'
 import { createFolder, createNote, deleteNote, openNote } from './note-actions.ts'
 
 async function copyPath(path: string) {
@@ -31,6 +32,7 @@ export function fileActions(file: VaultFile, rename: () => void, named?: (path: 
     { label: 'Rename', icon: Pencil, keys: 'F2', run: rename },
     { label: 'Copy path', icon: Copy, run: () => void copyPath(path) },
     { label: 'Show in folder', icon: FolderOpen, run: () => void showInFolder(path) },
+    ...protectionActions(path, isDirectory),
     'line',
     { label: 'Delete', icon: Trash2, danger: true, keys: 'Del', run: () => void deleteNote(path) },
   ]

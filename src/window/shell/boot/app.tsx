@@ -4,6 +4,7 @@ import { uiStore, unsavedNotes } from '#core/stores/index.ts'
 import { UiRoot } from '#core/ui/index.ts'
 import { useActivePath } from '../active-note.ts'
 import { WindowButtons } from '../frame/window-frame.tsx'
+import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
 import { MainArea } from '../router/main-area.tsx'
 import { SettingsHost } from '../overlays/settings-host.tsx'
 import { TabBar } from '../router/tab-bar.tsx'
@@ -36,6 +37,7 @@ export function App() {
         <MainArea />
         <WindowButtons />
       </div>
+      <ProtectedItemLayer />
       <SettingsHost />
     </UiRoot>
   )

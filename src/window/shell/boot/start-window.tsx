@@ -21,6 +21,7 @@ import { App } from './app.tsx'
 import { saveAll } from './commands.ts'
 import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'
+import { followShellEvents } from './shell-events.ts'
 
 /** Everything that asks for files of the vault does so in the one that the workspace shows. */
 function followVaultPath() {
@@ -66,6 +67,7 @@ export function startWindow(root: HTMLElement) {
   if (active) void fileViewFor(active)?.load()
   createRoot(root).render(<App />)
   showToasts()
+  followShellEvents()
   followSettings()
   keepWorkspace()
   addEventListener('pagehide', () => void saveAll())

@@ -9,6 +9,7 @@ import { useActivePath } from '../active-note.ts'
 import { fileActions } from '../file-actions.ts'
 import { openToWrite } from '../focus-text.ts'
 import { deleteNote, openNote, renameNote } from '../note-actions.ts'
+import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { fileKind } from './file-kinds.ts'
 
@@ -26,7 +27,8 @@ export function FileTree() {
 
   function press({ file }: TreeLine, event: MouseEvent) {
     setReached(file.path)
-    if (file.isDirectory) setExpanded(file.path, !expanded.has(file.path))
+    if (protectionOf(file.path) === 'locked') void askForProtection('access', file.path)
+    else if (file.isDirectory) setExpanded(file.path, !expanded.has(file.path))
     else openToWrite(file.path, event.ctrlKey || event.metaKey)
   }
   function openMenu({ file }: TreeLine, event: MouseEvent) {
@@ -53,7 +55,8 @@ export function FileTree() {
       if (line.file.isDirectory && expanded.has(line.file.path)) setExpanded(line.file.path, false)
       else if (line.depth > 0) setReached(pathDirName(line.file.path))
     } else if (event.key === 'Enter' || event.key === ' ') {
-      if (line.file.isDirectory) setExpanded(line.file.path, !expanded.has(line.file.path))
+      if (protectionOf(line.file.path) === 'locked') void askForProtection('access', line.file.path)
+      else if (line.file.isDirectory) setExpanded(line.file.path, !expanded.has(line.file.path))
       // The space bar only looks: the keyboard stays in the tree.
       else if (event.key === ' ') openNote(line.file.path)
       else openToWrite(line.file.path, event.ctrlKey)

@@ -1,0 +1,153 @@
+import { Lock, LockOpen } from 'lucide-react'
+import { useState, type FormEvent } from 'react'
+import { protectedFilesService } from '#core/controllers/index.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
+import {
+  canSubmit,
+  submitProtectedItem,
+  type ProtectedItemCallbacks,
+  type ProtectedItemInput,
+  type ProtectedItemTarget,
+} from './protected-item-request.ts'
+import './protected-item-dialog.css'
+
+const nameOf = (path: string) =>
+  (path.split(/[/\\]/).at(-1) || 'item').replace(/\.yorv-lock$/i, '').replace(/\.(?:md|markdown)$/i, '')
+
+function textsOf({ mode, isDirectory }: ProtectedItemTarget) {
+  const kind = isDirectory ? 'folder' : 'file'
+  if (mode === 'protect') {
+    const notice = isDirectory
+      ? 'Yorv will encrypt every file in this folder on disk. The folder stays where it is; its contents unlock with your password.'
+      : 'Yorv will replace this file with an encrypted container. Use a password you can remember.'
+    return { title: 'Protect with password', action: 'Protect', notice }
+  }
+  if (mode === 'remove') {
+    const notice = `Yorv will restore this ${kind} as plaintext on disk and remove the encryption.`
+    return { title: 'Remove password protection', action: 'Remove protection', notice }
+  }
+  return isDirectory
+    ? { title: 'Unlock protected folder', action: 'Unlock', notice: null }
+    : { title: 'Open protected item', action: 'Open', notice: null }
+}
+
+const METHODS = [
+  { value: 'password', label: 'Password' },
+  { value: 'recovery', label: 'Recovery' },
+] as const
+
+/** Asks for what protects, opens or frees a note or folder. It stays open until that has worked. */
+export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCallbacks & { onClose(): void }) {
+  const { mode, path, info, onClose } = props
+  const { title, action, notice } = textsOf(props)
+  const [error, setError] = useState<string | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const [input, setInput] = useState<ProtectedItemInput>({
+    method: 'password',
+    password: '',
+    confirmation: '',
+    questions: [
+      { question: 'What was your first school?', answer: '' },
+      { question: 'What city did you grow up in?', answer: '' },
+    ],
+    answers: info?.questions.map(() => '') ?? [],
+  })
+  const change = (changes: Partial<ProtectedItemInput>) => setInput((old) => ({ ...old, ...changes }))
+  const changeQuestion = (at: number, changes: Partial<ProtectedItemInput['questions'][number]>) =>
+    change({ questions: input.questions.with(at, { ...input.questions[at]!, ...changes }) })
+  const close = () => !isBusy && onClose()
+
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isBusy || !canSubmit(props, input)) return
+    setError(null)
+    setBusy(true)
+    try {
+      setError(await submitProtectedItem(props, input, props, protectedFilesService, trackEvent))
+    } catch (failure) {
+      console.error('[protectedFiles] request failed:', failure)
+      setError('Could not complete this action.')
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Dialog title={title} onClose={close}>
+      <form className="protected-item" onSubmit={(event) => void submit(event)}>
+        <p className="item-name">
+          <Icon of={mode === 'protect' ? Lock : LockOpen} />
+          <b className="cut">{nameOf(path)}</b>
+        </p>
+        {notice && <p>{notice}</p>}
+        {mode !== 'protect' && info?.hasRecovery && (
+          <Segments label="Method" value={input.method} choices={METHODS} onChange={(method) => change({ method })} />
+        )}
+        {input.method === 'password' ? (
+          <TextField
+            label="Password"
+            placeholder="Password"
+            type="password"
+            data-first
+            autoComplete={mode === 'protect' ? 'new-password' : 'current-password'}
+            value={input.password}
+            onChange={(password) => change({ password })}
+          />
+        ) : (
+          info?.questions.map((question, at) => (
+            <div key={question}>
+              <span className="question">{question}</span>
+              <TextField
+                label={question}
+                value={input.answers[at]!}
+                onChange={(answer) => change({ answers: input.answers.with(at, answer) })}
+              />
+            </div>
+          ))
+        )}
+        {mode === 'protect' && (
+          <>
+            <TextField
+              label="Confirm password"
+              placeholder="Confirm password"
+              type="password"
+              autoComplete="new-password"
+              value={input.confirmation}
+              onChange={(confirmation) => change({ confirmation })}
+            />
+            <fieldset>
+              <legend>Recovery questions</legend>
+              {input.questions.map(({ question, answer }, at) => (
+                <div key={at}>
+                  <TextField label={`Question ${at + 1}`} value={question} onChange={(text) => changeQuestion(at, { question: text })} />
+                  <TextField
+                    label={`Answer ${at + 1}`}
+                    placeholder="Answer"
+                    value={answer}
+                    onChange={(text) => changeQuestion(at, { answer: text })}
+                  />
+                </div>
+              ))}
+            </fieldset>
+          </>
+        )}
+        {error && (
+          <div role="alert">
+            <Callout kind="danger" title={error}>
+              {null}
+            </Callout>
+          </div>
+        )}
+        <div className="buttons">
+          <Button disabled={isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" kind="main" disabled={isBusy || !canSubmit(props, input)}>
+            {isBusy ? <Spinner /> : action}
+          </Button>
+        </div>
+      </form>
+    </Dialog>
+  )
+}

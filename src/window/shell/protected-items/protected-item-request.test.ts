@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import type { protectedFilesService } from '#core/controllers/index.ts'
+import { canSubmit, submitProtectedItem, type ProtectedItemInput, type ProtectedItemTarget } from './protected-item-request.ts'
+
+const input: ProtectedItemInput = {
+  method: 'password',
+  password: 'long enough',
+  confirmation: 'long enough',
+  questions: [{ question: 'Who?', answer: 'me' }],
+  answers: [],
+}
+const folder: ProtectedItemTarget = { mode: 'protect', path: '/v/Secret', isDirectory: true, info: null }
+
+test.each<[Partial<ProtectedItemTarget>, Partial<ProtectedItemInput>, boolean]>([
+  [{}, {}, true],
+  [{}, { password: 'short', confirmation: 'short' }, false],
+  [{}, { confirmation: 'long Enough' }, false],
+  [{}, { questions: [{ question: 'Who?', answer: '  ' }] }, false],
+  [{ mode: 'access' }, { password: 'x' }, true],
+  [{ mode: 'remove' }, { method: 'recovery' }, false],
+  [{ mode: 'remove' }, { method: 'recovery', answers: ['one', ' '] }, false],
+])('%j with %j can be sent: %s', (target, changes, expected) => {
+  expect(canSubmit({ ...folder, ...target }, { ...input, ...changes })).toBe(expected)
+})
+
+test('a success without an opened folder is told as a failure', async () => {
+  const log: unknown[] = []
+  let rootPath: string | undefined
+  const service = {
+    unlockWithPassword: async () => ({ success: true, rootPath, kind: 'folder', formatVersion: 1, converted: true }),
+  } as unknown as typeof protectedFilesService
+  const target: ProtectedItemTarget = { ...folder, mode: 'access', path: '/v/Secret/a.md.yorv-lock', isDirectory: false }
+  const callbacks = { onUnlocked: (...opened: unknown[]) => void log.push(opened) }
+  const submit = () => submitProtectedItem(target, input, callbacks, service, (name) => (log.push(name), true))
+  expect([await submit(), log]).toEqual(['Could not complete this action.', []])
+  rootPath = '/v/Secret'
+  expect([await submit(), log]).toEqual([null, ['protected_item_unlocked', 'protected_item_converted', ['/v/Secret', 'folder']]])
+})

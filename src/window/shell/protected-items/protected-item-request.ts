@@ -1,0 +1,79 @@
+import type { ProtectedItemInfo, protectedFilesService } from '#core/controllers/index.ts'
+import type { TrackEvent } from '#core/services/index.ts'
+
+export type ProtectedItemMode = 'protect' | 'access' | 'remove'
+export type ItemKind = 'file' | 'folder'
+
+export interface ProtectedItemTarget {
+  mode: ProtectedItemMode
+  path: string
+  isDirectory: boolean
+  /** Known of items that are protected already. */
+  info: ProtectedItemInfo | null
+}
+
+export interface ProtectedItemCallbacks {
+  onComplete?(path: string): void
+  onUnlocked?(rootPath: string, kind: ItemKind): void
+  onProtectionRemoved?(path: string): void
+}
+
+export interface ProtectedItemInput {
+  method: 'password' | 'recovery'
+  password: string
+  confirmation: string
+  questions: { question: string; answer: string }[]
+  /** To the questions of the item, in their order. */
+  answers: string[]
+}
+
+const SHORTEST_PASSWORD = 8
+const FAILED = 'Could not complete this action.'
+const isFilled = (text: string) => text.trim() !== ''
+
+export function canSubmit({ mode }: ProtectedItemTarget, input: ProtectedItemInput): boolean {
+  const { password, confirmation, questions, answers, method } = input
+  if (mode === 'protect') {
+    const areAnswered = questions.every(({ question, answer }) => isFilled(question) && isFilled(answer))
+    return [...password].length >= SHORTEST_PASSWORD && password === confirmation && areAnswered
+  }
+  return method === 'password' ? password !== '' : answers.length > 0 && answers.every(isFilled)
+}
+
+/** Answers what went wrong, or null. */
+export async function submitProtectedItem(
+  target: ProtectedItemTarget,
+  input: ProtectedItemInput,
+  callbacks: ProtectedItemCallbacks,
+  service: typeof protectedFilesService,
+  track: TrackEvent,
+): Promise<string | null> {
+  const { mode, path, isDirectory, info } = target
+  const { method, password, answers } = input
+  const kind = isDirectory ? 'folder' : 'file'
+  if (mode === 'protect') {
+    const result = await service.protect(path, password, input.questions)
+    if (!result.success) return result.error ?? FAILED
+    track('protected_item_created', { kind })
+    callbacks.onComplete?.(result.path)
+    return null
+  }
+  if (mode === 'remove') {
+    const result =
+      method === 'password'
+        ? await service.removeProtectionWithPassword(path, password)
+        : await service.removeProtectionWithRecovery(path, answers)
+    if (!result.success) return result.error ?? FAILED
+    track('protected_item_removed', { kind, format_version: info?.formatVersion ?? 2 })
+    callbacks.onProtectionRemoved?.(result.path)
+    return null
+  }
+  const result =
+    method === 'password' ? await service.unlockWithPassword(path, password) : await service.unlockWithRecovery(path, answers)
+  if (!result.success || !result.rootPath) return result.error ?? FAILED
+  const opened = result.kind ?? kind
+  track('protected_item_unlocked', { kind: opened, method, format_version: result.formatVersion ?? 2 })
+  if (result.converted) track('protected_item_converted', { kind: opened })
+  callbacks.onUnlocked?.(result.rootPath, opened)
+  return null
+}
