@@ -22,6 +22,7 @@ import { createAskBrainRepository } from './repositories/ask-brain.ts'
 import { createAttachmentsRepository } from './repositories/attachments.ts'
 import { createAudioRecordingsRepository } from './repositories/audio-recordings.ts'
 import { createAuditLogRepository } from './repositories/audit-log.ts'
+import { createBacklinksRepository } from './repositories/backlinks.ts'
 import { createCronSchedulesRepository } from './repositories/cron-schedules.ts'
 import { createEventLinksRepository } from './repositories/event-links.ts'
 import { createFullTextRepository } from './repositories/full-text.ts'
@@ -48,6 +49,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   const { setPrefStmt, ...preferences } = createPreferencesRepository(connection)
   const actionItems = createActionItemsRepository(connection, taskReader)
   const kanban = createKanbanRepository(connection)
+  const backlinks = createBacklinksRepository(connection, notes)
   const scratchpad = createScratchpadRepository(connection)
   const askBrain = createAskBrainRepository(connection)
   const aiQuota = createAIQuotaRepository(connection, setPrefStmt)
@@ -101,6 +103,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     ...preferences,
     ...actionItems,
     ...kanban,
+    ...backlinks,
     ...scratchpad,
     ...askBrain,
     ...aiQuota,

@@ -15,6 +15,8 @@ export function openConnection(file: string): Connection {
   connection.pragma('journal_mode = WAL')
   connection.pragma('synchronous = NORMAL')
   connection.pragma('foreign_keys = ON')
+  // Each savepoint notes down what it may have to restore: in a file, that takes longer than the writing itself.
+  connection.pragma('temp_store = MEMORY')
   startCheckpoints(connection)
 
   for (const table of TABLE_NAMES) connection.exec(createTable(table))

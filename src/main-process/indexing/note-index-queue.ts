@@ -11,6 +11,10 @@ interface Options {
 /** Notes that are locked and written together; more would hold up the windows, fewer cost more each. */
 const NOTES_AT_ONCE = 25
 
+/** More than anybody saves at once. */
+const FEW_NOTES = 8
+const GATHER_MS = 10
+
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
 interface Locked extends IndexEntry {
@@ -48,14 +52,24 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
+    let indexed = 0
     while (this.waiting.size > 0) {
       const batch = [...take(this.waiting, NOTES_AT_ONCE)]
+      indexed += batch.length
       // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
       await Promise.all(batch.map((entry) => this.indexUnderLock(entry)))
       await nextTurn()
+      if (indexed > FEW_NOTES) await this.gather()
     }
     this.draining = false
     this.onComplete?.()
+  }
+
+  /** A window asks for a whole vault note by note: written together, they take a fraction of the time. */
+  private async gather(): Promise<void> {
+    for (let waited = 0; waited < GATHER_MS && this.waiting.size < NOTES_AT_ONCE; waited++) {
+      await new Promise((resolve) => setTimeout(resolve, 1))
+    }
   }
 
   private async indexUnderLock(entry: IndexEntry): Promise<void> {

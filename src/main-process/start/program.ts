@@ -46,6 +46,8 @@ const isTest = Boolean(process.env.YORV_TEST_USER_DATA_PATH)
  * nothing on the way to the first window waits for the network or another program.
  */
 export async function startProgram(launch: LaunchArguments) {
+  // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('uncaughtException', (error) => console.error('[Main] Uncaught exception:', error))
   process.on('unhandledRejection', (reason, promise) =>
     console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason),

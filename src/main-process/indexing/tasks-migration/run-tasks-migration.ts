@@ -3,7 +3,7 @@ import { isAbsolute, join, relative } from 'node:path'
 import { isAlwaysAutoTrack } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
-import { createLocalFileSystem, keepTurnShort } from '../../vault/files/index.ts'
+import { createLocalFileSystem, keepTurnShort, withLockedFileAccess } from '../../vault/files/index.ts'
 import { newTaskId, parseEmbeddedTaskLine, serializeTaskLine } from './embedded-task-line.ts'
 import { ensureTasksFrontMatter } from './tasks-front-matter.ts'
 
@@ -86,8 +86,8 @@ function migrateLine(line: string, row: ActionItem): string | null {
 }
 
 /**
- * Gives the tasks of older vaults an id in their lines, once for an index. Whoever calls it holds the vault's lock.
- * Every line is written to a backup file before it changes.
+ * Gives the tasks of older vaults an id in their lines, once for an index. Every line is written to a backup file
+ * before it changes. Each note is locked for itself: with many, whoever saves one meanwhile would wait for minutes.
  */
 export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<MigrationResult> {
   const log = deps.log ?? ((message) => console.log(`[migrate-tasks-v2] ${message}`))
@@ -164,14 +164,15 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
 
   for (const [notePath, tasks] of groupByNote(candidates)) {
     await keepTurnShort()
-    await migrateNote(notePath, tasks)
+    await withLockedFileAccess([inVault(notePath)], () => migrateNote(notePath, tasks))
   }
   if (dailyNotesFolder && existsSync(inVault(dailyNotesFolder))) {
     try {
       for (const name of readdirSync(inVault(dailyNotesFolder))) {
         if (!name.endsWith('.md')) continue
         await keepTurnShort()
-        await markDailyNote(inVault(dailyNotesFolder), name)
+        const folder = inVault(dailyNotesFolder)
+        await withLockedFileAccess([join(folder, name)], () => markDailyNote(folder, name))
       }
     } catch (error) {
       log(`daily-notes folder scan failed: ${error}`)

@@ -118,14 +118,12 @@ export function createVaultWatcher({
   async function migrateTasks(vault: string, isCurrent: () => boolean): Promise<void> {
     try {
       const { runTasksV2Migration } = await import('../../indexing/tasks-migration/index.ts')
-      const { skipped, tasksMigrated, filesTouched, backupPath } = await withLockedFileAccess([vault], () => {
-        if (!isCurrent()) throw new Error('watcher_generation_ended')
-        return runTasksV2Migration({
-          ...index,
-          vaultPath: vault,
-          setPreference: (key, value) => index.setPreference(key, String(value)),
-          getDailyNotesFolder: () => getSetting('dailyNotes.folder', '') || null,
-        })
+      if (!isCurrent()) return
+      const { skipped, tasksMigrated, filesTouched, backupPath } = await runTasksV2Migration({
+        ...index,
+        vaultPath: vault,
+        setPreference: (key, value) => index.setPreference(key, String(value)),
+        getDailyNotesFolder: () => getSetting('dailyNotes.folder', '') || null,
       })
       if (!isCurrent() || skipped || tasksMigrated === 0) return
       console.log(`[migrate-tasks-v2] tagged ${tasksMigrated} tasks across ${filesTouched} files; backup at ${backupPath}`)
