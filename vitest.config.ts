@@ -3,7 +3,8 @@ import { aliases } from './scripts/aliases.js'
 
 const project = (name: string, include: string[], more: object = {}) => ({
   resolve: { alias: aliases },
-  test: { name, include, ...more },
+  // Keys take their time to derive, more so on a busy machine.
+  test: { name, include, testTimeout: 30_000, hookTimeout: 30_000, ...more },
 })
 
 export default defineConfig({
