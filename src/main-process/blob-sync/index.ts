@@ -1,3 +1,4 @@
+export { registerSyncService } from './channels.ts'
 export {
   protectionReplacementIntents,
   recordProtectionReplacement,

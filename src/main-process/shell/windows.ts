@@ -10,6 +10,8 @@ export interface WindowsDependencies {
   /** The main window was closed; without a tray to bring it back the program ends. */
   mainWindowClosed(): 'hide' | 'quit'
   reports: WindowReports
+  /** The user turned to one of the windows. */
+  onFocus(): void
   /** Notes what the main window does while it starts. */
   logLaunch(event: string, details?: Record<string, unknown>): void
   attachLaunchLog(window: DesktopWindow, label: string): void
@@ -76,6 +78,7 @@ export function createWindows({
   isQuitting,
   mainWindowClosed,
   reports,
+  onFocus,
   logLaunch,
   attachLaunchLog,
 }: WindowsDependencies) {
@@ -110,6 +113,7 @@ export function createWindows({
     main = window
     visibility.registerWindowVisibility(window, 'main')
     attachLaunchLog(window, 'main-window')
+    window.on('focus', onFocus)
 
     let shown = false
     const showOnce = (reason: string) => {
@@ -148,6 +152,7 @@ export function createWindows({
     const window = desktop.openWindow({ ...options, path: `/?mode=${mode}` })
     captures[name] = window
     visibility.registerWindowVisibility(window, kind)
+    window.on('focus', onFocus)
     window.on('blur', () => {
       if (showing[name] || !window.isVisible()) return
       window.hide()

@@ -1,8 +1,10 @@
 import type { Desktop } from '#desktop'
 import type { ChannelRegistry, Page, Pages } from '../channels/index.ts'
 import type { CallbackDb, IndexDatabase } from '../database/index.ts'
+import type { DigestService } from '../digest/index.ts'
 import type { Indexing } from '../indexing/index.ts'
-import type { GetSetting, MainTranslator, SettingsStore } from '../settings/index.ts'
+import type { GetSetting, MainTranslator, SettingsStore, SettingsSync } from '../settings/index.ts'
+import type { AttributionStore } from '../shell/attribution.ts'
 import type { LaunchLog } from '../shell/launch-log.ts'
 import type { MenuItem } from '../shell/menu-template.ts'
 import type { Windows } from '../shell/windows.ts'
@@ -47,6 +49,9 @@ export interface Context {
   protection: ProtectionSessions
   watcher: VaultWatcher
   launchLog: LaunchLog
+  digest: DigestService
+  attribution: AttributionStore
+  settingsSync: SettingsSync
   /** Shows a menu where the pointer last was in the page. */
   popupMenu(page: Page, items: MenuItem[]): void
   isQuitting(): boolean

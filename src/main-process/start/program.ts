@@ -13,15 +13,19 @@ import { createAssetHandler, type PageServer, startPageServer } from '../pages/i
 import { createMainTranslator, createSettingsStore } from '../settings/index.ts'
 import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
+import { createCrashReports } from '../shell/crash-reports.ts'
 import { createLaunchLog } from '../shell/launch-log.ts'
 import { createMarkdownOpenQueue, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
 import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
+import { createTelemetryId } from '../shell/usage-ping.ts'
+import { handOverToNewest } from '../shell/updates.ts'
 import { createWindows, MAIN_WINDOW } from '../shell/windows.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
 import { createVaultWatcher } from '../vault/watcher/index.ts'
+import { type BackgroundServices, createBackgroundServices } from './background-services.ts'
 import type { Context } from './context.ts'
 import { createDevelopmentPage } from './development-page.ts'
 import { wireDatabase } from './database-observers.ts'
@@ -29,10 +33,11 @@ import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
 import { quitSteps } from './quit-steps.ts'
 import { readySteps } from './ready-steps.ts'
 import { registrars } from './registrars.ts'
+import { serviceAddresses } from './service-addresses.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 
 /** All that the steps of start and end may need. */
-export interface Services extends Context {
+export interface Services extends Context, BackgroundServices {
   tray: ProgramTray
   spelling: Spelling
   server: PageServer
@@ -48,16 +53,32 @@ const isTest = Boolean(process.env.YORV_TEST_USER_DATA_PATH)
 export async function startProgram(launch: LaunchArguments) {
   // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
-  process.on('uncaughtException', (error) => console.error('[Main] Uncaught exception:', error))
-  process.on('unhandledRejection', (reason, promise) =>
-    console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason),
-  )
-
   const root = programFolder()
   const folder = dataFolder()
   mkdirSync(folder, { recursive: true })
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
   const packaged = !process.env.YORV_DEV
+  if (packaged && handOverToNewest(platformDataFolder())) process.exit()
+  const addresses = serviceAddresses()
+  const getTelemetryId = createTelemetryId(join(folder, '.telemetry-id'))
+  const crashReports = createCrashReports({
+    endpoint: addresses.crashReports,
+    getContext: () => ({
+      version,
+      environment: packaged ? 'production' : 'development',
+      os: process.platform,
+      architecture: process.arch,
+      telemetryId: packaged && settings.getSetting('privacy.telemetryEnabled', true) ? getTelemetryId() : undefined,
+    }),
+  })
+  process.on('uncaughtException', (error) => {
+    console.error('[Main] Uncaught exception:', error)
+    crashReports.captureUncaught(error, 'onuncaughtexception')
+  })
+  process.on('unhandledRejection', (reason, promise) => {
+    console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason)
+    crashReports.captureUncaught(reason, 'onunhandledrejection')
+  })
   const icon = join(root, 'assets/icons/icon.png')
 
   let quitting = false
@@ -131,11 +152,30 @@ export async function startProgram(launch: LaunchArguments) {
       void quit()
       return 'quit'
     },
-    reports: { setCrashWindowState() {}, reportDesktopError() {} },
+    reports: crashReports,
+    onFocus: () => background.usagePing.onActivity(),
     logLaunch: launchLog.logLaunchEvent,
     attachLaunchLog: launchLog.attachLaunchEventLog,
   })
+  const background = createBackgroundServices({
+    desktop,
+    windows,
+    pages,
+    index,
+    indexing,
+    settings,
+    translate,
+    version,
+    platformDataFolder: platformDataFolder(),
+    getVaultPath,
+    addresses,
+    getTelemetryId,
+    getRemoteVaultId,
+  })
   const context: Context = {
+    digest: background.digest,
+    attribution: background.attribution,
+    settingsSync: background.settingsSync,
     channels,
     pages,
     desktop,
@@ -172,7 +212,7 @@ export async function startProgram(launch: LaunchArguments) {
   }
 
   const tray = createProgramTray({ desktop, windows, translate, icon: join(root, 'assets/icons/tray.png') })
-  const services: Services = { ...context, tray, spelling, server, setLanguage }
+  const services: Services = { ...background, ...context, tray, spelling, server, setLanguage }
 
   const openQueue = createMarkdownOpenQueue({
     deliver(paths) {
@@ -182,7 +222,10 @@ export async function startProgram(launch: LaunchArguments) {
     },
     onOpenRequested: () => windows.showMainWindow(),
   })
-  const handleDeepLink = createDeepLinkHandler({ windows, handleAcquisitionHandoff: () => {} })
+  const handleDeepLink = createDeepLinkHandler({
+    windows,
+    handleAcquisitionHandoff: (code) => void background.attribution.redeemHandoff(code),
+  })
 
   /** What the command line of a launch asks for: a link, notes, or a folder of notes. */
   function openArguments({ cwd, argv }: LaunchArguments) {

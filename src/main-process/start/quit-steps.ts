@@ -2,6 +2,9 @@ import type { Services } from './program.ts'
 
 /** How the program ends, in this order. */
 export const quitSteps: [name: string, run: (services: Services) => unknown][] = [
+  ['task notifications', ({ notices }) => notices.stopTaskNotifications()],
+  ['automations', ({ scheduler }) => scheduler.stopCronScheduler()],
+  ['usage ping', ({ usagePing }) => usagePing.stop()],
   ['tray', ({ tray }) => tray.destroyTray()],
   ['quick capture', ({ windows }) => windows.destroyQuickCaptureWindow()],
   ['shortcuts', ({ desktop }) => desktop.unregisterShortcuts()],

@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import { createTaskBroadcasts } from '../indexing/index.ts'
+import { LINK_SCHEME } from '../shell/deep-links.ts'
 import type { Services } from './program.ts'
 
 const DAY = 24 * 60 * 60 * 1000
@@ -14,6 +16,8 @@ function cleanOrphanedTasks({ index }: Services, when = '') {
 
 /** What happens once there is a desktop, in this order. A step that fails is logged, and the next one runs. */
 export const readySteps: [name: string, run: (services: Services) => unknown][] = [
+  // Not awaited: a code that came with this launch may still be asked about.
+  ['attribution', ({ attribution }) => void attribution.closeHandoffWindow()],
   [
     'language',
     ({ getSetting, setLanguage }) => {
@@ -24,6 +28,16 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
   ['main window', ({ windows }) => windows.createMainWindow()],
   ['plaintext secrets', ({ settings }) => settings.migratePlaintextSecrets()],
   ['tray', ({ tray }) => tray.createTray()],
+  ['links', registerLinks],
+  [
+    'usage ping',
+    ({ desktop, usagePing }) => {
+      usagePing.start()
+      desktop.onResume(usagePing.onActivity)
+    },
+  ],
+  ['task notifications', ({ notices }) => void notices.startTaskNotifications()],
+  ['automations', ({ scheduler }) => scheduler.startCronScheduler()],
   [
     'orphaned tasks',
     (services) => {
@@ -46,6 +60,12 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
   ],
   ['global shortcuts', registerShortcuts],
 ]
+
+/** Tests must not become the user's program for links. */
+function registerLinks({ desktop, programFolder }: Services) {
+  if (process.env.YORV_TEST_USER_DATA_PATH || process.env.YORV_TEST_VAULT_PATH) return
+  void desktop.registerLinkScheme(LINK_SCHEME, [join(programFolder, 'yorv')])
+}
 
 async function registerShortcuts({ desktop, windows }: Services) {
   const mac = process.platform === 'darwin'

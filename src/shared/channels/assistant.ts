@@ -27,6 +27,20 @@ export interface EmbeddingStatus {
   progress: { done: number; total: number }
 }
 
+/** What a link's page says about itself; null where it says nothing. */
+export interface UrlMetadata {
+  title: string | null
+  description: string | null
+  /** Without "www.". */
+  domain: string | null
+  imageUrl: string | null
+  faviconUrl: string | null
+  mediaProvider: string | null
+  mediaId: string | null
+  /** "video", "image", "audio" or "pdf". */
+  mediaType: string | null
+}
+
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
@@ -36,7 +50,7 @@ export const assistantChannels = {
   getSimilarNotes: request<(path: string, limit?: number) => SimilarNote[]>()('get-similar-notes'),
   getEmbeddingStatus: request<() => EmbeddingStatus>()('get-embedding-status'),
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
-  lookupUrlMetadata: request<(...args: any[]) => unknown>()('lookup-url-metadata'),
+  lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
   getCachedNoteSummary: request<(...args: any[]) => unknown>()('get-cached-note-summary'),
   summarizeNote: request<(...args: any[]) => unknown>()('summarize-note'),
   formatNote: request<(...args: any[]) => unknown>()('format-note'),

@@ -3,23 +3,36 @@ import { event, message, request } from './define.ts'
 export interface UpdateState {
   status: 'unsupported' | 'checking' | 'available' | 'not-available' | 'downloaded' | 'error'
   error?: string
+  /** Of the update that was downloaded. */
   newVersion?: string
   lastCheckedAt?: number
+}
+
+/** What is known of how this installation began. */
+export interface AcquisitionContext {
+  installation_id: string
+  first_open_event_id: string
+  first_opened_at: string
+  first_open_emitted: boolean
+  handoff_window_closed: boolean
+  attribution: Record<string, unknown> | null
 }
 
 /** Clipboard, updates, links, notices and install attribution. */
 export const systemChannels = {
   clipboardReadText: request<() => string>()('clipboard-read-text'),
   clipboardWriteText: request<(text: string) => true>()('clipboard-write-text'),
-  getSquirrelRedirect: request<(...args: any[]) => unknown>()('get-squirrel-redirect'),
+  getSquirrelRedirect: request<() => { from: string; to: string; ts: number } | null>()('get-squirrel-redirect'),
   getUpdateState: request<() => UpdateState>()('updater:get-state'),
   checkForUpdates: request<() => UpdateState | null>()('updater:check'),
   installUpdate: request<() => unknown>()('updater:install'),
-  getAcquisitionContext: request<(...args: any[]) => unknown>()('get-acquisition-context'),
-  markAcquisitionFirstOpenEmitted: request<(...args: any[]) => unknown>()('mark-acquisition-first-open-emitted'),
+  getAcquisitionContext: request<() => AcquisitionContext>()('get-acquisition-context'),
+  markAcquisitionFirstOpenEmitted: request<(eventId: string) => boolean>()(
+    'mark-acquisition-first-open-emitted',
+  ),
   onDeepLink: event<unknown>()('yorv-deep-link'),
   onOpenMarkdownFiles: event<string[]>()('open-markdown-files'),
-  onNotificationNavigateToTask: event<{ taskId: number }>()('notification-navigate-to-task'),
+  onNotificationNavigateToTask: event<{ taskId: string }>()('notification-navigate-to-task'),
   onTriggerGSDMode: event()('trigger-gsd-mode'),
   onOpenDailyNoteFromTray: event()('open-daily-note-from-tray'),
   onUpdateStateChanged: event<UpdateState>()('updater:state-changed'),

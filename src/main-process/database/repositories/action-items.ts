@@ -58,6 +58,13 @@ const DASHBOARD_LIST = 5
 const OPEN = "checked = 0 AND status IN ('open', 'in_progress')"
 const LISTED = "SELECT *, CAST(julianday('now') - julianday(created_at) AS INTEGER) AS days_open FROM action_items"
 
+/** With the number of tasks as its parameter. */
+export const LIST_OPEN_TASKS = `${LISTED} WHERE ${OPEN} ORDER BY
+  CASE priority WHEN 'urgent' THEN 0 WHEN 'high' THEN 1 WHEN 'medium' THEN 2 WHEN 'low' THEN 3 ELSE 4 END,
+  created_at DESC LIMIT ?`
+/** Tasks due on the current UTC date count too. */
+export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${OPEN} AND due_date <= CURRENT_TIMESTAMP ORDER BY due_date`
+
 const DASHBOARD = `
   SELECT *, CASE
       WHEN sort_priority < 4 THEN 'needs_attention' WHEN sort_priority = 4 THEN 'in_progress' ELSE 'open'
@@ -252,13 +259,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     getActionItemsForNote: (notePath: string) =>
       list(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, notePath),
 
-    getOpenActionItems: (limit = 100) =>
-      list(
-        `${LISTED} WHERE ${OPEN} ORDER BY
-          CASE priority WHEN 'urgent' THEN 0 WHEN 'high' THEN 1 WHEN 'medium' THEN 2 WHEN 'low' THEN 3 ELSE 4 END,
-          created_at DESC LIMIT ?`,
-        limit,
-      ),
+    getOpenActionItems: (limit = 100) => list(LIST_OPEN_TASKS, limit),
 
     getCompletedActionItems: (limit = 50) =>
       list(
@@ -269,9 +270,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     getArchivedActionItems: (limit = 500) =>
       list(`${LISTED} WHERE status = 'archived' ORDER BY updated_at DESC LIMIT ?`, limit),
 
-    /** Tasks due on the current UTC date count too. */
-    getOverdueTasks: () =>
-      list(`${LISTED} WHERE ${OPEN} AND due_date <= CURRENT_TIMESTAMP ORDER BY due_date`),
+    getOverdueTasks: () => list(LIST_OVERDUE_TASKS),
 
     getDashboardActionItems(): DashboardActionItems {
       const rows = sql(DASHBOARD).all() as DashboardActionItem[]

@@ -1,0 +1,29 @@
+import type { Context } from '../start/context.ts'
+
+const OWN_KEYS = ['gemini', 'openai', 'anthropic']
+const SETUP_REQUIRED =
+  'Ask Brain needs AI setup. Add an API key for your provider in Settings > AI, or enable Yorv Managed AI.'
+const NOT_AVAILABLE = 'AI services are not available in this version.'
+
+/** Stands where the AI service will: no question and no note leaves the machine, and each caller learns why. */
+export function registerAiIpc({ channels, getSetting }: Pick<Context, 'channels' | 'getSetting'>): void {
+  function missing(): 'no-session' | 'no-ollama-model' | 'no-api-key' | 'ai-failed' {
+    if (getSetting('ai.useManagedAI')) return 'no-session'
+    const provider = getSetting('ai.provider')
+    if (provider === 'ollama') return getSetting('ai.ollama.model') ? 'ai-failed' : 'no-ollama-model'
+    return OWN_KEYS.includes(provider) && getSetting(`ai.${provider}.apiKey`, '') ? 'ai-failed' : 'no-api-key'
+  }
+
+  channels.handle('summarize-note', () => ({ summary: '', actionItems: [], keyDates: [], risks: [], error: missing() }))
+  channels.handle('format-note', () => ({ formatted: '', error: missing() }))
+  channels.handle('transform-selection', () => ({ transformed: '', error: missing() }))
+  channels.handle('get-cached-note-summary', () => null)
+  channels.handle('get-ai-quota-snapshot', () => null)
+  channels.handle('ollama-list-models', () => ({ ok: false, models: [], error: NOT_AVAILABLE }))
+  channels.handle('ask-brain-stream', (page) => {
+    const reason = missing()
+    const answer = reason === 'no-api-key' ? SETUP_REQUIRED : NOT_AVAILABLE
+    page.send('ai:stream-chunk', { error: answer })
+    return { answer, sources: [], ...(reason === 'ai-failed' ? { error: answer } : { blocked_reason: reason.replaceAll('-', '_') }) }
+  })
+}

@@ -1,0 +1,1 @@
+export { registerAiIpc } from './channels.ts'

@@ -1,0 +1,69 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SqlRow, SqlValue } from '#shared/channels'
+import { todayDateString } from '#shared/paths/index.ts'
+import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import { type ActionContext, createActionContext } from './action-context.ts'
+
+let root: string
+let vault: string
+let index: IndexDatabase
+let context: ActionContext
+let queued: string[]
+const today = todayDateString()
+
+beforeEach(() => {
+  for (const kind of ['log', 'warn'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
+  root = mkdtempSync(join(tmpdir(), 'actions-'))
+  vault = join(root, 'vault')
+  mkdirSync(vault)
+  index = openIndexDatabase(join(root, 'yorv.db'))
+  queued = []
+  context = createActionContext({
+    index,
+    getVaultPath: () => vault,
+    getSetting: (() => undefined) as never,
+    query: async (sql, params = []) => index.getDb().prepare<SqlValue[], SqlRow>(sql).all(...params),
+    indexNoteContent: (path) => void queued.push(path),
+    generateWeeklyDigest: () => Promise.reject(new Error('not asked for')),
+    sendNotification: async () => {},
+  })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  index.getDb().close()
+  rmSync(root, { recursive: true })
+})
+
+test("today's note is made from its template once and known to the index", async () => {
+  writeFileSync(join(vault, 'Template.md'), '{{date}} and {{date}}')
+  const options = { folder: '/Days/Work', dateFormat: 'YYYY-MM-DD', templateFile: 'Template.md' }
+  const path = `${vault}/Days/Work/${today}.md`
+  expect(await context.createDailyNote(vault, 0, options)).toEqual({ success: true, path, created: true })
+  expect(readFileSync(path, 'utf8')).toBe(`${today} and ${today}`)
+  expect([index.getNote(path)?.title, queued]).toEqual([today, [path]])
+  writeFileSync(path, 'my words')
+  expect(await context.createDailyNote(vault, 0, options)).toEqual({ success: true, path, created: false })
+  expect(readFileSync(path, 'utf8')).toBe('my words')
+})
+
+test('no readable note is written into a protected folder, and none outside the vault', async () => {
+  mkdirSync(join(vault, 'Secret', 'Days'), { recursive: true })
+  writeFileSync(join(vault, 'Secret', 'folder.yorv-keys'), '')
+  const create = (folder: string) => context.createDailyNote(vault, 0, { folder, dateFormat: 'YYYY-MM-DD' })
+  expect(await create('Secret/Days')).toEqual({ success: false, error: expect.stringContaining('password protected') })
+  expect(await create('../elsewhere')).toEqual({ success: false, error: expect.stringContaining('outside the vault') })
+})
+
+test('the first 20 notes without suggestions that can be read', async () => {
+  for (let count = 10; count < 40; count++) {
+    const path = join(vault, `${count}.md`)
+    index.upsertNote({ path, title: `${count}`, created: 1, modified: 1 })
+    if (count >= 15) writeFileSync(path, 'words')
+  }
+  index.upsertAutoTag(join(vault, '15.md'), 'tag', 'title', 1)
+  const notes = await context.getUntaggedNotes()
+  expect(notes.map(({ title }) => Number(title))).toEqual(Array.from({ length: 20 }, (_, at) => at + 16))
+})

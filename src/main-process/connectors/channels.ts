@@ -1,0 +1,42 @@
+import type { Context } from '../start/context.ts'
+
+const NO_CALENDAR = { success: false, error: 'The calendar is not available in this version.' } as const
+const NO_SEARCH = 'Search is unavailable right now'
+
+/** Stands where the calendar, the connectors and the catalogue will: none is connected. */
+export function registerConnectorIpc({ channels, desktop }: Pick<Context, 'channels' | 'desktop'>): void {
+  const noEvents = () => ({ connected: false, events: [] })
+  channels.handle('calendar-status', () => ({ connected: false, accountEmail: null, lastSyncAt: null }))
+  channels.handle('calendar-connect', () => NO_CALENDAR)
+  channels.handle('calendar-disconnect', () => ({ success: true }))
+  channels.handle('calendar-get-today-events', noEvents)
+  channels.handle('calendar-get-events-for-date', noEvents)
+  channels.handle('calendar-get-events-for-range', (_page, range) => ({
+    connected: false,
+    days: [],
+    fetchedAt: null,
+    fromCache: range?.source === 'cache',
+  }))
+  channels.handle('calendar-create-meeting-note', () => NO_CALENDAR)
+  channels.handle('calendar-get-event-link', () => null)
+  channels.handle('calendar-clear-event-link', () => NO_CALENDAR)
+
+  const unknown = (id: unknown) => ({ success: false, error: `Unknown connector: ${id}` })
+  channels.handle('connector:list', () => [])
+  channels.handle('connector:status', () => null)
+  channels.handle('connector:connect', (_page, id) => unknown(id))
+  channels.handle('connector:disconnect', (_page, id) => unknown(id))
+  channels.handle('connector:list-tools', () => [])
+  channels.handle('connector:call-tool', (_page, name) => ({ success: false, error: `Unknown tool: ${name}` }))
+  channels.handle('connector:set-credentials', (_page, id) => ({
+    success: false,
+    error: `Connector '${id}' does not accept client credentials.`,
+  }))
+  channels.handle('get-keychain-encryption-status', () => ({
+    available: desktop.keystore.available(),
+    platform: process.platform,
+  }))
+
+  channels.handle('collections-lookup', () => ({ results: [], error: NO_SEARCH }))
+  channels.handle('collections-download-cover', () => ({ success: false, error: NO_SEARCH }))
+}

@@ -1,0 +1,1 @@
+export { registerConnectorIpc } from './channels.ts'

@@ -1,0 +1,96 @@
+import type { VaultInsightReport, WeeklyDigestReport } from '#shared/channels/digest.ts'
+import type { Desktop } from '#desktop'
+import type { Windows } from '../shell/windows.ts'
+import type { IndexQuery } from './index-query.ts'
+import { generateVaultInsight } from './vault-insight.ts'
+import { generateWeeklyDigest } from './weekly-digest.ts'
+import { digestWeekKey, weekOf } from './weeks.ts'
+
+const LAST_WEEK_KEY = 'lastDigestWeekKey'
+const FRIDAY = 5
+const AFTERNOON = 15
+
+export interface DigestDependencies {
+  query: IndexQuery
+  desktop: Pick<Desktop, 'notify'>
+  windows: Pick<Windows, 'showMainWindow' | 'sendToMain'>
+  getPreference(key: string): string | null
+  setPreference(key: string, value: string): void
+}
+
+export type DigestService = ReturnType<typeof createDigestService>
+
+/** Makes a week's digest once, when somebody asks for it or on Friday afternoon. */
+export function createDigestService({ query, desktop, windows, getPreference, setPreference }: DigestDependencies) {
+  let cache: { weekKey: string; data: WeeklyDigestReport } | null = null
+  let running: Promise<WeeklyDigestReport> | null = null
+  let lastHandled = ''
+  let checking = false
+
+  /** One made on a Sunday tells of the week that ends there, not of the next. */
+  const cached = () =>
+    cache?.weekKey === digestWeekKey() && cache.data.weekStart === weekOf(new Date()).start ? cache.data : null
+
+  async function generate(): Promise<WeeklyDigestReport> {
+    const weekKey = digestWeekKey()
+    running ??= generateWeeklyDigest(query).finally(() => {
+      running = null
+    })
+    const data = await running
+    cache = { weekKey, data }
+    return data
+  }
+
+  async function announce({ activity }: WeeklyDigestReport): Promise<void> {
+    await desktop.notify({
+      title: 'Your Weekly Digest is ready',
+      body: `${activity.notesCreated} notes created, ${activity.notesEdited} edited this week`,
+      click: () => windows.showMainWindow('notification'),
+    })
+    windows.sendToMain('digest-ready')
+  }
+
+  return {
+    generateWeeklyDigest: generate,
+    getCachedWeeklyDigest: cached,
+
+    async weeklyDigest(): Promise<WeeklyDigestReport | null> {
+      try {
+        return cached() ?? (await generate())
+      } catch (error) {
+        console.error('[Digest] Error generating weekly digest:', error)
+        return null
+      }
+    },
+
+    async vaultInsight(): Promise<VaultInsightReport | null> {
+      try {
+        return await generateVaultInsight(query)
+      } catch (error) {
+        console.error('[VaultInsight] Error generating vault insight:', error)
+        return null
+      }
+    },
+
+    /** Called every minute; once a week there is something to do. */
+    async checkWeeklyDigest(): Promise<void> {
+      const now = new Date()
+      if (checking || now.getDay() !== FRIDAY || now.getHours() < AFTERNOON) return
+      const weekKey = digestWeekKey(now)
+      if (weekKey === lastHandled) return
+      checking = true
+      try {
+        if (getPreference(LAST_WEEK_KEY) !== weekKey) {
+          const report = await generate()
+          setPreference(LAST_WEEK_KEY, weekKey)
+          await announce(report)
+        }
+        lastHandled = weekKey
+      } catch (error) {
+        console.error('[Digest] Error auto-generating digest:', error)
+      } finally {
+        checking = false
+      }
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeDesktop } from '#desktop/fake/index.ts'
+import type { SqlRow, SqlValue } from '#shared/channels'
+import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import { createDigestService } from './digest-service.ts'
+import { generateVaultInsight } from './vault-insight.ts'
+import { generateWeeklyDigest } from './weekly-digest.ts'
+import { DAY, digestWeekKey } from './weeks.ts'
+
+let folder: string
+let index: IndexDatabase
+const query = async (sql: string, params: SqlValue[] = []) => index.getDb().prepare<SqlValue[], SqlRow>(sql).all(...params)
+
+/** A Wednesday; its week began on Monday the 12th. */
+const now = new Date(2026, 0, 14, 12)
+const at = (day: number, hour = 0, millisecond = 0) => new Date(2026, 0, day, hour, 0, 0, millisecond).getTime()
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'digest-'))
+  index = openIndexDatabase(join(folder, 'yorv.db'))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  index.getDb().close()
+  rmSync(folder, { recursive: true })
+})
+
+function note(name: string, created: number, modified = created, tags: string[] = [], capture = 0) {
+  const path = join(folder, name)
+  index.upsertNote({ path, title: name, created, modified, quick_capture: capture })
+  if (tags.length) index.updateTagsForNote(path, tags)
+  return path
+}
+
+test('a week counts from Monday morning, and tells what moved in it', async () => {
+  writeFileSync(note('first.md', at(12), at(13), ['garden', 'plan']), 'three little\nwords')
+  note('sunday.md', at(11, 23, 0) + 3_599_999, at(11, 23), ['garden', 'plan'])
+  note('old.md', at(1) - 20 * DAY, at(12, 5), ['garden'])
+  note('capture.md', at(14) - 8 * DAY, at(14) - 8 * DAY + 1500, [], 1)
+  note('expanded.md', at(14) - 8 * DAY, at(14) - 8 * DAY + 3000, [], 1)
+  note('month.md', at(12) - 27 * DAY, at(12) - 27 * DAY)
+  const report = await generateWeeklyDigest(query, now)
+  expect(report).toMatchObject({
+    weekStart: at(12),
+    weekEnd: at(19) - 1,
+    activity: {
+      notesCreated: 1,
+      notesEdited: 2,
+      wordsWritten: 3,
+      activeDays: 2,
+      notesCreatedDelta: -2,
+      notesEditedDelta: -1,
+    },
+    topicMomentum: [
+      { tag: 'garden', noteCount: 2, trend: 'rising', prevCount: 1 },
+      { tag: 'plan', noteCount: 1, trend: 'stable', prevCount: 1 },
+    ],
+    openLoops: [{ type: 'stale_capture', noteTitle: 'capture', daysOld: 8 }],
+    rediscoveries: [
+      { type: 'revived', noteTitle: 'old' },
+      { type: 'this_week_last_month', noteTitle: 'month' },
+    ],
+    signatureStat: { label: 'Deep Dive', value: 'garden', description: 'You went from 1 to 2 notes on this topic' },
+  })
+  const suggested = report.connections.filter(({ type }) => type === 'suggested_link')
+  expect(suggested).toMatchObject([{ noteTitle: 'first', relatedTitle: 'sunday', sharedTags: ['garden', 'plan'] }])
+})
+
+test('linked notes are not suggested to each other', async () => {
+  const [one, other] = [note('a.md', at(1), at(1), ['x', 'y']), note('b.md', at(1), at(1), ['x', 'y', 'z'])]
+  index.updateBacklinksForNote(other, '[[a]]', () => one)
+  expect((await generateVaultInsight(query, now)).connections).toEqual([])
+})
+
+test('an empty vault has a report, and six lonely notes are its news', async () => {
+  const vaultSize = { label: 'Vault Size', value: '0 notes' }
+  expect((await generateWeeklyDigest(query, now)).signatureStat).toMatchObject(vaultSize)
+  expect(await generateVaultInsight(query, now)).toMatchObject({
+    overview: { totalNotes: 0, oldestNoteDate: 0, newestNoteDate: 0, timeSpanWeeks: 0, avgNotesPerWeek: 0 },
+    signatureStat: vaultSize,
+  })
+  for (let count = 0; count < 6; count++) note(`${count}.md`, at(count + 1))
+  const { signatureStat, connections } = await generateVaultInsight(query, now)
+  expect(signatureStat).toMatchObject({ label: 'Orphan Notes', value: '6' })
+  expect(connections).toHaveLength(5)
+})
+
+test('the digest comes on Friday afternoon, once a week, also after a restart', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const desktop = fakeDesktop()
+  const sent: string[] = []
+  const start = () =>
+    createDigestService({
+      query,
+      desktop,
+      windows: { showMainWindow() {}, sendToMain: (event: string) => void sent.push(event) } as never,
+      ...index,
+    })
+  const service = start()
+  const checkAt = async (day: number, hour: number, from = service) => {
+    vi.setSystemTime(at(day, hour))
+    await from.checkWeeklyDigest()
+    return sent.length
+  }
+  expect(await checkAt(15, 16)).toBe(0)
+  expect(await checkAt(16, 14)).toBe(0)
+  expect(await checkAt(16, 15)).toBe(1)
+  expect(await checkAt(16, 16)).toBe(1)
+  expect(await checkAt(16, 17, start())).toBe(1)
+  expect(await checkAt(23, 15)).toBe(2)
+  expect(desktop.notifications.map(({ title }) => title)).toEqual(Array(2).fill('Your Weekly Digest is ready'))
+})
+
+test("Sunday's report is not taken for next week's", async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const service = createDigestService({ query, desktop: fakeDesktop(), windows: {} as never, ...index })
+  vi.setSystemTime(at(18, 12))
+  const sunday = await service.weeklyDigest()
+  expect(await service.weeklyDigest()).toBe(sunday)
+  vi.setSystemTime(at(19, 12))
+  expect(digestWeekKey()).toBe(digestWeekKey(new Date(at(18, 12))))
+  expect(service.getCachedWeeklyDigest()).toBeNull()
+  expect(await service.weeklyDigest()).toMatchObject({ weekStart: at(19) })
+})

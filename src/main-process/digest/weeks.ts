@@ -1,0 +1,24 @@
+export const DAY = 86_400_000
+export const WEEK = 7 * DAY
+
+export interface Week {
+  start: number
+  /** The last millisecond. */
+  end: number
+}
+
+/** The week from Monday to Sunday that holds the moment, or one so many weeks earlier. */
+export function weekOf(now: Date, weeksAgo = 0): Week {
+  const daysSinceMonday = (now.getDay() + 6) % 7
+  const monday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysSinceMonday - 7 * weeksAgo)
+  return { start: monday.getTime(), end: monday.getTime() + WEEK - 1 }
+}
+
+/** Names a week for the automatic digest; it runs from Sunday to Saturday and only has to stay the same within it. */
+export function digestWeekKey(now = new Date()): string {
+  const year = now.getFullYear()
+  const fourth = new Date(year, 0, 4)
+  const days = Math.floor((now.getTime() - fourth.getTime()) / DAY)
+  const week = Math.ceil((days + fourth.getDay() + 1) / 7)
+  return `${year}-W${String(week).padStart(2, '0')}`
+}

@@ -1,0 +1,1 @@
+export { registerLocalModelHandlers } from './channels.ts'

@@ -1,0 +1,2 @@
+export { planTaskReminders, type PlannedReminder } from './plan-task-reminders.ts'
+export { createNotices, type Notices } from './task-notifications.ts'

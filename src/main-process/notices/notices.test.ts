@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeDesktop } from '#desktop/fake/index.ts'
+import { createMainTranslator } from '../settings/index.ts'
+import { createNotices } from './index.ts'
+
+/** A Wednesday morning. */
+const morning = new Date(2026, 0, 14, 8, 29)
+const row = (id: string, text: string, more: object = {}) => ({
+  id,
+  text,
+  note_path: '/v/Tasks.md',
+  line_number: 1,
+  status: 'open',
+  due_date: null,
+  ...more,
+})
+
+let open: object[]
+let overdue: object[]
+let settings: Record<string, unknown>
+const desktop = fakeDesktop()
+const sent: unknown[] = []
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: morning })
+  desktop.notifications.length = 0
+  sent.length = 0
+  open = []
+  overdue = []
+  settings = {}
+})
+afterEach(() => void vi.useRealTimers())
+
+function start() {
+  const notices = createNotices({
+    desktop,
+    windows: { showMainWindow() {}, sendWhenReady: (...event: unknown[]) => void sent.push(event) },
+    query: async (sql) => (sql.includes('due_date <=') ? overdue : open) as never,
+    getSetting: ((key: string, fallback: unknown) => settings[key] ?? fallback) as never,
+    getVaultPath: () => '/v',
+    translate: createMainTranslator().translate,
+    checkWeeklyDigest: async () => {},
+  })
+  void notices.startTaskNotifications()
+  return notices
+}
+const shown = () => desktop.notifications.map(({ title, body }) => [title, body])
+
+test('tasks of today are announced once, and a single one opens', async () => {
+  open = [row('a', 'Pay rent 📅 2026-01-14'), row('late', 'Old 📅 2026-01-10'), row('next', 'Later 📅 2026-01-15')]
+  start()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(shown()).toEqual([['1 task due today', 'Pay rent']])
+  desktop.clickNotification('1 task due today')
+  expect(sent).toEqual([['notification-navigate-to-task', { taskId: 'a' }]])
+})
+
+test("a time in today's daily note is announced in good time, once", async () => {
+  settings = { 'advanced.dueTodayReminder': false }
+  open = [row('b', '09:00 Standup', { note_path: '/v/Daily Notes - Yorv/2026-01-14.md' })]
+  start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shown()).toEqual([])
+  await vi.advanceTimersByTimeAsync(180_000)
+  expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
+})
+
+test('what is due today is not overdue, whatever the date in Greenwich', async () => {
+  const list = [row('c', 'Call 📅 2026-01-13', { due_date: '2026-01-13' }), row('d', 'Write 📅 2026-01-14', { due_date: '2026-01-14' })]
+  overdue = list
+  start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shown()).toEqual([['Task overdue', 'Call']])
+})
+
+test('nothing is announced while notifications are off, and a reminder from then stays silent', async () => {
+  settings = { 'advanced.notificationsEnabled': false, 'advanced.dueTodayReminder': false }
+  open = [row('e', '09:00 Standup ⏳ 2026-01-14')]
+  start()
+  await vi.advanceTimersByTimeAsync(300_000)
+  settings['advanced.notificationsEnabled'] = true
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(shown()).toEqual([])
+})

@@ -1,0 +1,163 @@
+import type { Desktop } from '#desktop'
+import type { SqlRow, SqlValue } from '#shared/channels'
+import { cleanTaskText } from '#shared/markdown'
+import {
+  DEFAULT_DAILY_NOTE_FORMAT,
+  DEFAULT_DAILY_NOTES_FOLDER,
+  dailyNoteDateResolver,
+  localDateKey,
+} from '#shared/paths/index.ts'
+import { dueTaskInfos, type ListedActionItem, toTaskInfos } from '#shared/tasks'
+import { LIST_OPEN_TASKS, LIST_OVERDUE_TASKS } from '../database/repositories/action-items.ts'
+import type { GetSetting } from '../settings/index.ts'
+import type { Translate } from '../shell/tray.ts'
+import type { Windows } from '../shell/windows.ts'
+import { planTaskReminders } from './plan-task-reminders.ts'
+
+const INTERVAL = 60_000
+const MOST_TASKS = 1000
+
+export interface NoticeDependencies {
+  desktop: Pick<Desktop, 'notify'>
+  windows: Pick<Windows, 'showMainWindow' | 'sendWhenReady'>
+  /** Reads the index beside the connection that writes: this asks every minute. */
+  query(sql: string, params?: SqlValue[]): Promise<SqlRow[]>
+  getSetting: GetSetting
+  getVaultPath(): string | null
+  translate: Translate
+  checkWeeklyDigest(): Promise<void>
+}
+
+export type Notices = ReturnType<typeof createNotices>
+
+/** Reminds of tasks while the program runs: once a day of those due and overdue, and before those with a time. */
+export function createNotices({
+  desktop,
+  windows,
+  query,
+  getSetting,
+  getVaultPath,
+  translate,
+  checkWeeklyDigest,
+}: NoticeDependencies) {
+  const shown = new Set<string>()
+  let lastCheck = new Date()
+  let dueTodayDay = ''
+  let overdueDay = ''
+  let timer: NodeJS.Timeout | undefined
+  let checking = false
+
+  async function sendDesktopNotification(title: string, body: string, taskId?: string): Promise<void> {
+    await desktop.notify({
+      title,
+      body,
+      click() {
+        windows.showMainWindow('notification')
+        if (taskId) windows.sendWhenReady('notification-navigate-to-task', { taskId })
+      },
+    })
+  }
+
+  /** One task by its name, several by the first and their number. */
+  const summary = (titles: string[]) =>
+    titles.length === 1 ? titles[0]! : translate('notifications.andMore', { first: titles[0]!, count: titles.length - 1 })
+
+  async function listTasks(today: string) {
+    const tasks = (await query(LIST_OPEN_TASKS, [MOST_TASKS])) as unknown as ListedActionItem[]
+    return toTaskInfos(tasks, {
+      today,
+      globalFilter: getSetting('tasks.globalFilter', '').trim(),
+      dailyNoteDate: dailyNoteDateResolver(
+        getVaultPath(),
+        getSetting('dailyNotes.folder', DEFAULT_DAILY_NOTES_FOLDER),
+        getSetting('dailyNotes.dateFormat', DEFAULT_DAILY_NOTE_FORMAT),
+      ),
+    })
+  }
+  type Tasks = Awaited<ReturnType<typeof listTasks>>
+
+  async function announceDueToday(tasks: Tasks, today: string) {
+    const due = dueTaskInfos(tasks, today).filter(({ overdue, slipped }) => !overdue && !slipped)
+    if (due.length === 0) return
+    const title = translate('notifications.tasksDueToday', { count: due.length })
+    const only = due.length === 1 ? due[0]!.task.id : undefined
+    await sendDesktopNotification(title, summary(due.map((info) => info.title)), only)
+  }
+
+  async function remind(tasks: Tasks, since: Date, now: Date, leadMinutes: number) {
+    for (const { key, at, title, taskId } of planTaskReminders(tasks, since, { leadMinutes, days: 2 })) {
+      if (at > now || shown.has(key)) continue
+      shown.add(key)
+      const start = new Date(at.getTime() + leadMinutes * 60_000)
+      const time = start.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+      await sendDesktopNotification(translate('notifications.taskDueAt', { time }), title, taskId)
+    }
+  }
+
+  async function announceOverdue(today: string) {
+    const tasks = (await query(LIST_OVERDUE_TASKS)) as unknown as ListedActionItem[]
+    // The list goes by the date in Greenwich, where it may be tomorrow already.
+    const overdue = tasks.filter(({ due_date }) => due_date && due_date.slice(0, today.length) < today)
+    if (overdue.length === 0) return
+    const title =
+      overdue.length === 1
+        ? translate('notifications.taskOverdue')
+        : translate('notifications.tasksOverdue', { count: overdue.length })
+    const only = overdue.length === 1 ? overdue[0]!.id : undefined
+    await sendDesktopNotification(title, summary(overdue.map(({ text }) => cleanTaskText(text))), only)
+  }
+
+  async function attempt(failure: string, work: () => Promise<void>) {
+    try {
+      await work()
+    } catch (error) {
+      console.error(failure, error)
+    }
+  }
+
+  async function check(): Promise<void> {
+    const since = lastCheck
+    const now = new Date()
+    lastCheck = now
+    if (!getSetting('advanced.notificationsEnabled', true)) return
+    const today = localDateKey(now)
+    const leadMinutes = getSetting('advanced.advanceWarningMinutes', 30)
+    let listed: Promise<Tasks> | undefined
+    const tasks = () => (listed ??= listTasks(today))
+
+    if (getSetting('advanced.dueTodayReminder', true) && dueTodayDay !== today) {
+      dueTodayDay = today
+      await attempt('[Notifications] Error checking due today:', async () => announceDueToday(await tasks(), today))
+    }
+    if (leadMinutes > 0) {
+      await attempt('[Notifications] Error checking timed tasks:', async () =>
+        remind(await tasks(), since, now, leadMinutes),
+      )
+    }
+    if (getSetting('advanced.overdueReminder', true) && overdueDay !== today) {
+      overdueDay = today
+      await attempt('[Notifications] Error checking overdue:', () => announceOverdue(today))
+    }
+    await checkWeeklyDigest()
+  }
+
+  async function checkOnce() {
+    if (checking) return
+    checking = true
+    await check().finally(() => {
+      checking = false
+    })
+  }
+
+  return {
+    sendDesktopNotification,
+    startTaskNotifications() {
+      timer ??= setInterval(checkOnce, INTERVAL)
+      return checkOnce()
+    },
+    stopTaskNotifications() {
+      clearInterval(timer)
+      timer = undefined
+    },
+  }
+}

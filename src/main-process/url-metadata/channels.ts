@@ -1,0 +1,21 @@
+import type { Context } from '../start/context.ts'
+import { normalizeUrl } from './normalize-url.ts'
+import { assertPublicUrlTarget, fetchPublicUrl } from './public-fetch.ts'
+import { fetchUrlMetadata } from './url-metadata.ts'
+
+const LONGEST_URL = 2048
+
+export function registerUrlMetadataHandler({ channels }: Pick<Context, 'channels'>): void {
+  channels.handle('lookup-url-metadata', async (_page, given) => {
+    const url = typeof given === 'string' && given.length <= LONGEST_URL ? normalizeUrl(given) : null
+    if (!url) throw new Error('Invalid URL metadata request')
+    try {
+      await assertPublicUrlTarget(url)
+    } catch (error) {
+      // A refusal is told. A name that can't be asked for now is no reason to know nothing of the link.
+      if ((error as NodeJS.ErrnoException).code) return fetchUrlMetadata(url)
+      throw error
+    }
+    return fetchUrlMetadata(url, { fetchImpl: fetchPublicUrl })
+  })
+}

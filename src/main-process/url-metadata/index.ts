@@ -1,0 +1,1 @@
+export { registerUrlMetadataHandler } from './channels.ts'

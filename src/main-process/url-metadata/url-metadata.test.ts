@@ -1,0 +1,104 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { gzipSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import { normalizeUrl } from './normalize-url.ts'
+import { assertPublicUrlTarget, createPublicFetch, sendRequest, type Send } from './public-fetch.ts'
+import { fetchUrlMetadata } from './url-metadata.ts'
+
+const video = 'https://www.youtube.com/watch?v=abc'
+
+test.each([
+  ['HTTPS://Example.ORG:443/a?b=2&utm_source=x&a=1&FBCLID=3#top', 'https://example.org/a?a=1&b=2'],
+  ['https://youtu.be/abc?t=5', video],
+  ['https://m.youtube.com/watch?list=x&v=abc', video],
+  ['https://www.youtube.com/shorts/abc', video],
+  ['ftp://example.org/', null],
+  ['words', null],
+])('%s is %s', (given, normal) => {
+  expect(normalizeUrl(given)).toBe(normal)
+})
+
+const resolve = async (host: string) =>
+  (host === 'half.example' ? ['93.184.215.14', '10.0.0.1'] : ['93.184.215.14']).map((address) => ({ address, family: 4 }))
+
+test.each([
+  ['http://me@example.org/', 'not allowed'],
+  ['ftp://example.org/', 'not allowed'],
+  ['http://localhost/', 'not public'],
+  ['http://printer.local/', 'not public'],
+  ['http://127.1/', 'private address'],
+  ['http://100.64.3.1/', 'private address'],
+  ['http://169.254.1.1/', 'private address'],
+  ['http://[::1]/', 'private address'],
+  ['http://[fd00::1]/', 'private address'],
+  ['http://[febf::1]/', 'private address'],
+  ['http://[::ffff:127.0.0.1]/', 'private address'],
+  ['http://half.example/', 'private address'],
+])('%s is refused', async (url, reason) => {
+  await expect(assertPublicUrlTarget(url, resolve)).rejects.toThrow(reason)
+})
+
+const redirecting =
+  (to: (from: URL) => string | null): Send =>
+  async (url) => {
+    const location = to(url)
+    return location ? new Response(null, { status: 302, headers: { location } }) : new Response('here')
+  }
+
+test('three redirects are followed, a fourth and one to a private address are not', async () => {
+  const countdown = createPublicFetch(resolve, redirecting(({ pathname }) => (pathname === '/0' ? null : `/${Number(pathname.slice(1)) - 1}`)))
+  expect(await (await countdown('http://example.org/3')).text()).toBe('here')
+  await expect(countdown('http://example.org/4')).rejects.toThrow('redirect limit')
+  const inward = createPublicFetch(resolve, redirecting(() => 'http://192.168.1.1/'))
+  await expect(inward('http://example.org/')).rejects.toThrow('private address')
+  expect(await fetchUrlMetadata('http://example.org/', { fetchImpl: inward })).toMatchObject({ title: null, domain: 'example.org' })
+})
+
+test('a request goes to the checked address, whatever the name means by then', async () => {
+  const server = createServer(({ headers }, response) => {
+    response.setHeader('content-encoding', 'gzip').end(gzipSync(`for ${headers.host}`))
+  })
+  await new Promise<void>((ready) => void server.listen(0, '127.0.0.1', ready))
+  const { port } = server.address() as AddressInfo
+  const response = await sendRequest(new URL(`http://nowhere.invalid:${port}/`), { address: '127.0.0.1', family: 4 }, {})
+  expect(await response.text()).toBe(`for nowhere.invalid:${port}`)
+  server.close()
+})
+
+const page = (html: string, type = 'text/html') => ({
+  fetchImpl: async () => new Response(html, { headers: { 'content-type': type } }),
+})
+
+test('a page tells its title, picture and icon, as far as it is read', async () => {
+  const html = `
+    <title>Element</title>
+    <meta name="twitter:title" content="First &amp; best">
+    <meta property="og:title" content="Second">
+    <meta property='og:image' content='/a.png'>
+    <link rel="stylesheet" href="/x.css"><link rel="shortcut icon" href="i.ico">
+    ${' '.repeat(128_000)}<meta name="description" content="too late">`
+  expect(await fetchUrlMetadata('https://www.example.org/b/c', page(html))).toEqual({
+    title: 'First & best',
+    description: null,
+    domain: 'example.org',
+    imageUrl: 'https://www.example.org/a.png',
+    faviconUrl: 'https://www.example.org/b/i.ico',
+    mediaProvider: null,
+    mediaId: null,
+    mediaType: null,
+  })
+  expect(await fetchUrlMetadata('https://a.org/', page('<title>Only\n this</title>'))).toMatchObject({ title: 'Only this' })
+  expect(await fetchUrlMetadata('https://a.org/', page(html, 'image/png'))).toMatchObject({ title: null })
+})
+
+test('a broken page holds nobody up, pictures are not fetched, videos are known without a network', async () => {
+  const began = performance.now()
+  for (const broken of ['<meta '.repeat(20_000), `<meta ${'a'.repeat(120_000)}>`, `<title>${'<title '.repeat(17_000)}`]) {
+    await fetchUrlMetadata('https://a.org/', page(broken))
+  }
+  expect(performance.now() - began).toBeLessThan(1000)
+  const offline = { fetchImpl: () => Promise.reject(new Error('offline')) }
+  expect(await fetchUrlMetadata('https://a.org/b.PNG?x', offline)).toMatchObject({ mediaType: 'image', faviconUrl: 'https://a.org/favicon.ico' })
+  expect(await fetchUrlMetadata(video, offline)).toMatchObject({ mediaType: 'video', mediaId: 'abc', title: null })
+})
