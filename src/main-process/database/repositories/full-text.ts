@@ -1,64 +1,59 @@
-import type { Statement } from 'better-sqlite3'
+import { FULL_TEXT_PATH_IS } from '../full-text-rows.ts'
 import type { Connection } from '../types.ts'
+import { prepareOnFirstUse } from './prepared.ts'
 import { searchNotes, searchTitles } from './search-notes.ts'
 
 /**
- * The full-text table cannot be asked for a path without reading every row. Its rows are stored in an ordinary table,
- * whose second column is the path: an index there finds a row at once and is kept up to date by SQLite itself.
- */
-const PATH_INDEX = 'CREATE INDEX IF NOT EXISTS full_text_by_path ON notes_fts_content(c0)'
-/**
  * Merging 16 pieces of the word index at a time, not 4, takes a third off a first indexing and keeps single turns
- * short; SQLite remembers it with the table.
+ * short. SQLite remembers it with the table.
  */
-const MERGE_RARELY = `
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`
-const ROWS_OF_PATH = 'rowid IN (SELECT id FROM notes_fts_content WHERE c0 = ?)'
+function mergeRarely(connection: Connection): void {
+  try {
+    const known = connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck().get()
+    if (known === 16) return
+    connection.exec(`
+      INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
+      INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`)
+  } catch {
+    // Without the full-text table everything but searching still works.
+  }
+}
 
 const ROWS_AT_ONCE = 20
 
-interface FullTextStatements {
-  remove: Statement<[path: string]>
-  insert: Statement<[path: string, title: string, content: string]>
-}
-
 export function createFullTextRepository(connection: Connection) {
-  let prepared: FullTextStatements | undefined
-  // On first use: without the full-text table everything but searching still works.
-  const statements = () => {
-    if (!prepared) {
-      connection.exec(PATH_INDEX)
-      connection.exec(MERGE_RARELY)
-      prepared = {
-        remove: connection.prepare(`DELETE FROM notes_fts WHERE ${ROWS_OF_PATH}`),
-        insert: connection.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)'),
-      }
-    }
-    return prepared
-  }
+  mergeRarely(connection)
+  const sql = prepareOnFirstUse(connection)
+  const deleteFtsStmt = () => sql(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`)
 
   return {
     /** Removes the rows of a path; run it before `insertFtsStmt`, since nothing keeps a path unique. */
     get deleteFtsStmt() {
-      return statements().remove
+      return deleteFtsStmt()
     },
+    /** Takes path, title and content. */
     get insertFtsStmt() {
-      return statements().insert
+      return sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
     },
     removeFromIndex(path: string): void {
-      statements().remove.run(path)
+      deleteFtsStmt().run(path)
     },
     /**
-     * Path and text of every row. The walk may pause between two rows for as long as it likes: SQLite's own iterators
-     * would hold up every write meanwhile.
+     * Path and text of every row, or of about so many spread over the whole table. The walk may pause between two rows
+     * for as long as it likes: SQLite's own iterators would hold up every write meanwhile.
      */
-    *iterateFtsContent(): Generator<{ path: string; content: string }> {
-      const next = connection.prepare<[after: number], { rowid: number; path: string; content: string }>(
-        `SELECT rowid, path, content FROM notes_fts WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+    *iterateFtsContent(most = Infinity): Generator<{ path: string; content: string }> {
+      // Asked of the table in which SQLite keeps the texts: the full-text table reads from its start each time.
+      const last = sql('SELECT MAX(id) FROM notes_fts_content').pluck().get() as number | null
+      const step = Math.max(1, Math.floor((last ?? 0) / most))
+      const next = connection.prepare<[from: number, to: number], { id: number; path: string; content: string }>(
+        `SELECT id, c0 AS path, c2 AS content FROM notes_fts_content WHERE id BETWEEN ? AND ? ORDER BY id
+          LIMIT ${step === 1 ? ROWS_AT_ONCE : 1}`,
       )
-      for (let rows = next.all(0); rows.length > 0; rows = next.all(rows.at(-1)!.rowid)) {
+      let from = 0
+      for (let rows = next.all(from, last ?? 0); rows.length > 0; rows = next.all(from, last ?? 0)) {
         for (const { path, content } of rows) yield { path, content }
+        from = rows.at(-1)!.id + step
       }
     },
     searchContent: (query: string, limit?: number, folder?: string | null) =>

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { createAutoTagger } from './auto-tags.ts'
+import { computeFinalScores } from './auto-tags/suggestion.ts'
+import { suggestFromHeadings } from './auto-tags/text-suggesters.ts'
+import { createTagMatcher } from './auto-tags/tag-matcher.ts'
+
+/** A vault of notes with their tags. */
+function tagger(notes: [text: string, ...tags: string[]][] = [], vocabulary: string[] = []) {
+  return createAutoTagger({
+    getAllTags: () => vocabulary.map((name) => ({ name })),
+    getTagsForNote: (path) => notes[Number(path)]!.slice(1),
+    iterateFtsContent: () => notes.map(([content], index) => ({ path: String(index), content })),
+  })
+}
+
+const brief = (suggestions: { tag: string; source: string; confidence: number }[]) =>
+  suggestions.map(({ tag, source, confidence }) => [tag, source, Number(confidence.toFixed(2))])
+
+test('a title, headings and names suggest tags', () => {
+  const { suggestTags, runHeuristicTagging } = tagger()
+  expect(brief(suggestTags('', 'The Project Alpha Plan'))).toEqual([
+    ['project', 'heading', 0.7],
+    ['alpha', 'heading', 0.7],
+    ['plan', 'heading', 0.7],
+  ])
+  expect(brief(computeFinalScores(suggestFromHeadings('# Machine Learning\r\n#### Deeper\n#tag')))).toEqual([
+    ['machine', 'heading', 1],
+    ['learning', 'heading', 1],
+    ['machine-learning', 'heading', 0.91],
+  ])
+  expect(brief(runHeuristicTagging('---\ntitle: The Other\n---\nWe met Alice Smith in Zürich on Monday. Über Émile', ''))).toEqual([
+    ['alice-smith', 'entity', 0.7],
+    ['zürich', 'entity', 0.6],
+    ['émile', 'entity', 0.6],
+  ])
+})
+
+test('suggestions of one tag strengthen each other, and ten are kept', () => {
+  const many = Array.from({ length: 12 }, (_, index) => ({ tag: `t${index}`, source: 'entity' as const, confidence: 0.6 }))
+  const merged = computeFinalScores([
+    { tag: 'weak', source: 'tfidf', confidence: 0.3 },
+    ...many,
+    { tag: 'Both', source: 'propagation', confidence: 0.85 },
+    { tag: 'both', source: 'entity', confidence: 0.6 },
+  ])
+  expect(merged).toHaveLength(10)
+  expect(brief(merged.slice(0, 2))).toEqual([
+    ['both', 'propagation', 0.96],
+    ['t0', 'entity', 0.7],
+  ])
+})
+
+test('tags are found however their parts are joined', () => {
+  const find = createTagMatcher(['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work'])
+  expect([
+    find('Machine Learning, machinelearning and work'),
+    find('machine  learning or machine, learning'),
+    find('the WORK-PLAN'),
+    find('a bc'),
+    find('workplan networks'),
+    find('Cafés? Ein Café. C++ in two words'),
+  ]).toEqual([['machine-learning', 'work'], [], ['work/plan', 'work'], ['a-bc'], ['work/plan'], ['café', 'c++', 'two words']])
+})
+
+test('the vault tells which words are special and which tags go with them', async () => {
+  const plain = Array.from({ length: 20 }, (): [string] => ['weather report'])
+  const garden = Array.from({ length: 6 }, (): [string, string] => ['tulips compost weather', 'garden'])
+  const { initVaultIndex, runHeuristicTagging } = tagger([...plain, ...garden])
+  const note = 'tulips compost weather'
+  expect(runHeuristicTagging(note, '')).toEqual([])
+  await initVaultIndex()
+  expect(brief(runHeuristicTagging(note, ''))).toEqual([
+    ['tulips', 'tfidf', 0.85],
+    ['compost', 'tfidf', 0.85],
+    ['garden', 'cooccurrence', 0.8],
+  ])
+})
