@@ -109,6 +109,9 @@ export function createWindows({
   }
 
   function createMainWindow(): DesktopWindow {
+    // A link or a note that starts the program asks for the window before the start itself does.
+    const present = getMainWindow()
+    if (present) return present
     const window = desktop.openWindow(MAIN_WINDOW)
     main = window
     visibility.registerWindowVisibility(window, 'main')

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createTaskBroadcasts } from '../indexing/index.ts'
 import { LINK_SCHEME } from '../shell/deep-links.ts'
@@ -27,6 +28,10 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
   ],
   ['main window', ({ windows }) => windows.createMainWindow()],
   ['plaintext secrets', ({ settings }) => settings.migratePlaintextSecrets()],
+  [
+    'what earlier versions left',
+    ({ dataFolder }) => void rm(join(dataFolder, 'Service Worker'), { recursive: true, force: true }).catch(() => {}),
+  ],
   ['tray', ({ tray }) => tray.createTray()],
   ['links', registerLinks],
   [
