@@ -1,0 +1,72 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+afterAll(() => bench.close())
+
+const setup = { autoPairBrackets: true, useTabs: true, tabSize: 4 }
+const editor: Part[] = [
+  ['extensions/setup/base-setup.ts', 'baseEditorSetup', setup],
+  ['extensions/clipboard/clipboard.ts', 'clipboardExtension'],
+]
+
+async function paste(into: string, data: Record<string, string>, parts = editor) {
+  await bench.open(into, parts)
+  await bench.run((view, data) => {
+    const clipboardData = new DataTransfer()
+    for (const [type, text] of Object.entries(data!)) clipboardData.setData(type, text)
+    view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, data)
+  return bench.text()
+}
+
+test.each([
+  ['<h2>Soup <b>today</b></h2><p>Take <i>two </i>leeks,<br>water</p>', '## Soup **today**\n\nTake *two* leeks,  \nwater'],
+  ['snake_case *star* <mark>new</mark> <s>old</s> https://x.org/a_b', 'snake\\_case \\*star\\* ==new== ~~old~~ https://x.org/a_b'],
+  ['<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>', '3. a\n\n    - [x] b\n4. c'],
+  ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
+  ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],
+  ['<table><tr><td align=right>a|b<td>c<tr><td>1<br>2</table>', '| a\\|b | c |\n| ---: | --- |\n| 1<br>2 |  |'],
+  ['<a href="https://x.org/a b" title="T &quot;q&quot;">in</a>, <a href="java\nscript:alert(1)">out</a>', '[in](<https://x.org/a b> "T \\"q\\""), out'],
+  ['<b style="font-weight:normal"><p>A</p><p><span style="font-weight:700">B</span></p></b>', 'A\n\n**B**'],
+  ['<blockquote><p>a</p><p>b</p></blockquote><hr><script>x</script>', '> a\n> \n> b\n\n---'],
+])('the web page %j becomes Markdown', async (html, markdown) => {
+  expect(await paste('|', { 'text/html': html, 'text/plain': 'plain' })).toBe(`${markdown}|`)
+})
+
+test('plain text is pasted into code, with conversion off, and for a lone address', async () => {
+  const data = { 'text/html': '<b>a</b>', 'text/plain': 'a' }
+  const off: Part[] = [editor[0]!, [...editor[1]!, { autoConvertHtml: false }] as Part]
+  expect([
+    await paste('```\n|\n```', data),
+    await paste('|', data, off),
+    await paste('|', { ...data, 'text/markdown': '**m**' }, off),
+    await paste('|', { 'text/html': '<a href="https://x.org">X</a>', 'text/plain': 'https://x.org' }),
+  ]).toEqual(['```\na|\n```', 'a|', '**m**|', 'https://x.org|'])
+})
+
+test('without a selection whole lines are copied, cut and pasted above the cursor', async () => {
+  await bench.open('one\ntw|o\nthree', editor)
+  const { keyboard } = bench.page
+  await keyboard.press('Control+c')
+  await keyboard.press('Control+End')
+  await keyboard.press('Control+v')
+  expect(await bench.text()).toBe('one\ntwo\ntwo\nthree|')
+  await keyboard.press('Control+x')
+  expect(await bench.text()).toBe('one\ntwo\ntwo\n|')
+  await keyboard.press('Control+Home')
+  await keyboard.press('Control+x')
+  expect(await bench.text()).toBe('|two\ntwo\n')
+})
+
+test('other programs get a selection as HTML without what could run', async () => {
+  await bench.open('**a** [x](javascript:alert)', editor)
+  const html = await bench.run((view) => {
+    view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
+    const clipboardData = new DataTransfer()
+    view.contentDOM.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
+    return clipboardData.getData('text/html')
+  })
+  expect(html).toBe('<p><strong>a</strong> <a>x</a></p>\n')
+})

@@ -1,0 +1,133 @@
+import { EditorSelection, Prec, StateEffect, StateField, type ChangeSpec, type EditorState, type Extension } from '@codemirror/state'
+import { EditorView, keymap } from '@codemirror/view'
+import { isPositionInCode } from './code-position.ts'
+
+interface PendingPair {
+  position: number
+  marker: string
+}
+
+const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
+
+/** Closing markers that were written unasked: typing them again only moves on. */
+export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
+  create: () => [],
+  update(pairs, transaction) {
+    for (const effect of transaction.effects) if (effect.is(setPendingPairs)) return effect.value
+    if (!pairs.length || !transaction.docChanged) return pairs
+    const { changes, newDoc } = transaction
+    return pairs
+      .map(({ position, marker }) => ({ position: changes.mapPos(position, 1), marker }))
+      .filter(({ position, marker }) => newDoc.sliceString(position, position + 1) === marker)
+  },
+})
+
+const isWordSign = (text: string) => /[\p{L}\p{N}]$/u.test(text)
+
+/** Typed over a selection, these go around it: twice for a highlight, a strikethrough or a comment, once for math. */
+const wrapSelection = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view
+  const { main, ranges } = state.selection
+  if (!/^[=~$%]$/.test(text) || state.readOnly || view.compositionStarted) return false
+  if (from !== main.from || to !== main.to || ranges.some((range) => range.empty)) return false
+  const changes = state.changeByRange((range) => ({
+    changes: [{ from: range.from, insert: text }, { from: range.to, insert: text }],
+    range: EditorSelection.range(range.anchor + 1, range.head + 1),
+  }))
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input.type' })
+  return true
+})
+
+function isAlone(state: EditorState, position: number, marker: string): boolean {
+  // Two units, for letters beyond the first plane
+  const before = state.sliceDoc(Math.max(0, position - 2), position)
+  const after = state.sliceDoc(position, position + 2)
+  if (after.startsWith(marker) || before.endsWith('\\') || /^[\p{L}\p{N}]/u.test(after)) return true
+  return marker === '_' && isWordSign(before)
+}
+
+const pairMarkers = EditorView.inputHandler.of((view, from, to, marker) => {
+  const { state } = view
+  const { main, ranges } = state.selection
+  if (!/^[*_`]$/.test(marker) || state.readOnly || view.compositionStarted) return false
+  if (from !== main.from || to !== main.to) return false
+  const textBefore = (position: number) => state.sliceDoc(state.doc.lineAt(position).from, position)
+  if (marker === '`' && ranges.some((range) => textBefore(range.from) === '``')) return false
+  const pending = state.field(pendingAutoPairField)
+  const isPending = (position: number) => pending.some((pair) => pair.position === position && pair.marker === marker)
+  if (ranges.some((range) => !isPending(range.from) && isPositionInCode(view, range.from))) return false
+
+  const changes: ChangeSpec[] = []
+  const selected = []
+  const added: PendingPair[] = []
+  const passed = new Set<number>()
+  let shift = 0
+  for (const range of ranges) {
+    const start = range.from + shift + 1
+    if (range.empty && isPending(range.from)) {
+      passed.add(range.from)
+      selected.push(EditorSelection.cursor(start))
+    } else if (range.empty && isAlone(state, range.from, marker)) {
+      changes.push({ from: range.from, insert: marker })
+      selected.push(EditorSelection.cursor(start))
+      shift++
+    } else {
+      changes.push({ from: range.from, insert: marker }, { from: range.to, insert: marker })
+      selected.push(EditorSelection.range(range.anchor + shift + 1, range.head + shift + 1))
+      added.push({ position: range.to + shift + 1, marker })
+      shift += 2
+    }
+  }
+  const changeSet = state.changes(changes)
+  const kept = pending
+    .filter((pair) => !(pair.marker === marker && passed.has(pair.position)))
+    .map((pair) => ({ ...pair, position: changeSet.mapPos(pair.position, 1) }))
+  view.dispatch({
+    changes: changeSet,
+    selection: EditorSelection.create(selected, state.selection.mainIndex),
+    effects: setPendingPairs.of([...kept, ...added]),
+    scrollIntoView: true,
+    userEvent: 'input.type',
+  })
+  return true
+})
+
+/** Emphasis never begins with a blank: "* milk" and "2 * 3" want a single star. */
+const dropPairBeforeBlank = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view
+  if (text !== ' ' || from !== to || view.compositionStarted || state.selection.ranges.length > 1) return false
+  const pair = state.field(pendingAutoPairField).find(({ position }) => position === from)
+  if (!pair || pair.marker === '`' || state.sliceDoc(from - 1, from) !== pair.marker) return false
+  view.dispatch({
+    changes: { from, to: from + 1, insert: text },
+    selection: { anchor: from + 1 },
+    scrollIntoView: true,
+    userEvent: 'input.type',
+  })
+  return true
+})
+
+function deleteEmptyPair(view: EditorView): boolean {
+  const { state } = view
+  const isEmptyPair = (position: number) => /^(\*\*|__|``)$/.test(state.sliceDoc(Math.max(0, position - 1), position + 1))
+  if (state.readOnly || !state.selection.ranges.every((range) => range.empty && isEmptyPair(range.head))) return false
+  const changes = state.changeByRange(({ head }) => ({
+    changes: { from: head - 1, to: head + 1 },
+    range: EditorSelection.cursor(head - 1),
+  }))
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'delete.backward' })
+  return true
+}
+
+/** Formatting markers come in pairs while typing. */
+export const markdownAutoPairExtension = (enabled = true): Extension => [
+  wrapSelection,
+  enabled
+    ? [
+        pendingAutoPairField,
+        pairMarkers,
+        dropPairBeforeBlank,
+        Prec.high(keymap.of([{ key: 'Backspace', run: deleteEmptyPair }])),
+      ]
+    : [],
+]

@@ -1,0 +1,87 @@
+import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
+import {
+  bracketMatching,
+  defaultHighlightStyle,
+  foldKeymap,
+  indentOnInput,
+  indentUnit,
+  syntaxHighlighting,
+} from '@codemirror/language'
+import { searchKeymap } from '@codemirror/search'
+import { EditorState, Prec, type Extension } from '@codemirror/state'
+import {
+  crosshairCursor,
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+  rectangularSelection,
+  type KeyBinding,
+} from '@codemirror/view'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { lineDirectionPlugin } from './line-direction.ts'
+import { markdownLanguageSupport } from './markdown-language.ts'
+
+export interface BaseEditorOptions {
+  autoPairBrackets: boolean
+  showLineNumbers: boolean
+  useTabs: boolean
+  tabSize: number
+  rightToLeft: boolean
+}
+
+/**
+ * Stock bindings come before the editor's own, which want these keys for formatting, moving lines and the find panel.
+ * Deleting a line must not share a key with opening the boards.
+ */
+const takenKeys = new Set(
+  'Mod-i Mod-/ Shift-Mod-k Alt-ArrowUp Shift-Alt-ArrowUp Alt-ArrowDown Shift-Alt-ArrowDown Mod-f Mod-g F3 Mod-d'.split(' '),
+)
+const withoutTakenKeys = (bindings: readonly KeyBinding[]) => bindings.filter(({ key }) => !key || !takenKeys.has(key))
+
+export const indentUnitFor = (useTabs: boolean, tabSize: number): Extension =>
+  Prec.high(indentUnit.of(useTabs ? '\t' : ' '.repeat(tabSize)))
+
+/** On Linux the middle button pastes. */
+const startsRectangle = ({ altKey, shiftKey, button }: MouseEvent) =>
+  (button === 0 && altKey && shiftKey) || (button === 1 && findAppBridge()?.getPlatform?.() !== 'linux')
+
+/** What every text editor has, and the language of the notes. */
+export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
+  options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
+  highlightSpecialChars(),
+  history(),
+  // The style sheet lets the cursor blink.
+  drawSelection({ cursorBlinkRate: 0 }),
+  dropCursor(),
+  EditorState.allowMultipleSelections.of(true),
+  EditorView.clickAddsSelectionRange.of(({ altKey, ctrlKey, metaKey }) => altKey && !ctrlKey && !metaKey),
+  EditorView.perLineTextDirection.of(true),
+  lineDirectionPlugin,
+  options.rightToLeft
+    ? [EditorView.editorAttributes.of({ dir: 'rtl' }), EditorView.theme({ '&': { direction: 'rtl' } })]
+    : [],
+  indentOnInput(),
+  syntaxHighlighting(defaultHighlightStyle, { fallback: true }),
+  bracketMatching(),
+  options.autoPairBrackets ? closeBrackets() : [],
+  rectangularSelection({ eventFilter: startsRectangle }),
+  crosshairCursor(),
+  highlightActiveLine(),
+  keymap.of([
+    ...closeBracketsKeymap,
+    ...withoutTakenKeys(defaultKeymap),
+    ...withoutTakenKeys(searchKeymap),
+    ...historyKeymap,
+    ...foldKeymap,
+  ]),
+  markdownLanguageSupport(),
+  EditorState.tabSize.of(options.tabSize),
+  indentUnitFor(options.useTabs, options.tabSize),
+  Prec.lowest(keymap.of([indentWithTab])),
+]

@@ -1,0 +1,72 @@
+import { EditorState } from '@codemirror/state'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { computeIndentGuides } from './indent-guides.ts'
+import { detectLineDirection } from './line-direction.ts'
+
+test.each([
+  ['- [ ] مرحبا world', 'rtl'],
+  ['> 1. hello مرحبا', 'ltr'],
+  ['- [x] שלום', 'rtl'],
+  ['٣ + 4 = 7', 'auto'],
+  ['\u200f(1)', 'rtl'],
+])('%j runs %s', (text, direction) => expect(detectLineDirection(text)).toBe(direction))
+
+test('the guide of the item with the cursor is active', () => {
+  const text = '- [ ] task\n    more\n\n>   - quoted\n\t\tcode'
+  const guides = (cursor: string) => {
+    const state = EditorState.create({ doc: text, selection: { anchor: text.indexOf(cursor) } })
+    return computeIndentGuides(state, [5, 1, 2, 3, 4, 4]).map(({ from, to, active, spacing }) => [from, to, active, spacing])
+  }
+  const others = [[23, 25, false, true], [34, 35, false, false], [35, 36, false, false]]
+  expect(guides('task')).toEqual([[11, 15, true, false], ...others])
+  expect(guides('quoted')).toEqual([[11, 15, false, false], ...others])
+})
+
+describe('typing', () => {
+  let bench: EditorBench
+  beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+  afterAll(() => bench.close())
+
+  const editor: Part[] = [
+    ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }],
+    ['extensions/setup/auto-pair.ts', 'markdownAutoPairExtension', true],
+    ['extensions/formatting/index.ts', 'fencedCodeAutoClose'],
+  ]
+
+  test.each([
+    ['|', '*a*b', '*a*b|'],
+    ['|', '**bold**', '**bold**|'],
+    ['|word', '*', '*|word'],
+    ['word|', '_', 'word_|'],
+    ['word |', '_', 'word _|_'],
+    ['|', '* milk', '* milk|'],
+    ['|', '2 * 3', '2 * 3|'],
+    ['|', '`a` `', '`a` `|`'],
+    ['|', '```js', '```js|\n```'],
+    ['```\n|\n```', '2*', '```\n2*|\n```'],
+    ['\\|', '*', '\\*|'],
+    ['|', '(a', '(a|)'],
+  ])('in %j the keys %j make %j', async (text, keys, result) => {
+    await bench.open(text, editor)
+    await bench.page.keyboard.type(keys)
+    expect(await bench.text()).toBe(result)
+  })
+
+  test('backspace takes an empty pair, and signs go around a selection', async () => {
+    const { keyboard } = bench.page
+    await bench.open('|', editor)
+    await keyboard.type('*')
+    await keyboard.press('Backspace')
+    await keyboard.type('word')
+    await keyboard.press('Control+a')
+    await keyboard.type('==*')
+    expect(await bench.text()).toBe('==*<word>*==')
+  })
+
+  test('each line tells its direction, an empty one that of the line before', async () => {
+    await bench.open('---\na: b\n---\nab\n- مرحبا\n\n', editor)
+    const lines = await bench.run((view) => [...view.contentDOM.children].map((line) => line.getAttribute('dir')))
+    expect(lines).toEqual([null, null, null, 'ltr', 'rtl', 'rtl', 'rtl'])
+  })
+})
