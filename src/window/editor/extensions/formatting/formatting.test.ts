@@ -1,0 +1,77 @@
+import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { expect, test } from 'vitest'
+import {
+  insertHorizontalRule,
+  insertMarkdownLink,
+  setHeadingLevel,
+  toggleInlineMarker,
+  toggleLinePrefix,
+  wrapSelectionInCodeFence,
+  wrapSelectionInWikilink,
+  type InlineMarker,
+} from './index.ts'
+
+/** "‹" and "›" stand around a selection; "|" is a cursor. */
+function run(marked: string, command: (view: EditorView) => boolean, readOnly = false): string {
+  const ranges = []
+  let doc = ''
+  let open: number | null = null
+  for (const sign of marked) {
+    if (sign === '|') ranges.push(EditorSelection.cursor(doc.length))
+    else if (sign === '‹') open = doc.length
+    else if (sign === '›') ranges.push(EditorSelection.range(open!, doc.length))
+    else doc += sign
+  }
+  const extensions = [EditorState.allowMultipleSelections.of(true), EditorState.readOnly.of(readOnly)]
+  let state = EditorState.create({ doc, selection: EditorSelection.create(ranges), extensions })
+  const view = {
+    get state() {
+      return state
+    },
+    dispatch: (...specs: TransactionSpec[]) => void (state = state.update(...specs).state),
+  }
+  expect(command(view as EditorView)).toBe(!readOnly)
+  let text = state.sliceDoc()
+  for (const { from, to, empty } of state.selection.ranges.toReversed()) {
+    text = empty ? `${text.slice(0, from)}|${text.slice(from)}` : `${text.slice(0, from)}‹${text.slice(from, to)}›${text.slice(to)}`
+  }
+  return text
+}
+
+test.each<[InlineMarker, string, string]>([
+  ['**', 'a wo|rd b', 'a **wo|rd** b'],
+  ['**', 'a **wo|rd** b', 'a wo|rd b'],
+  ['**', '‹word ›b', '**‹word›** b'],
+  ['**', '‹**word**›', '‹word›'],
+  ['**', '***wo|rd***', '*wo|rd*'],
+  ['*', '***‹word›***', '**‹word›**'],
+  ['**', '_wo|rd_', '***wo|rd***'],
+  ['_', '**‹word›**', '***‹word›***'],
+  ['*', '**‹word›**', '*‹word›*'],
+  ['~~', '**‹word›**', '~~**‹word›**~~'],
+  ['**', '‹ plain\n\n**bold**›', ' **‹plain**\n\nbold›'],
+  ['**', 'w|or|d and o|ther', '**w|or|d** and **o|ther**'],
+  ['`', 'a | b', 'a `|` b'],
+  ['%%', 'a %%|%% b', 'a | b'],
+  ['==', '‹one› ‹two›', '==‹one›== ==‹two›=='],
+])('%s turns %j into %j', (marker, before, after) => {
+  expect(run(before, (view) => toggleInlineMarker(view, marker))).toBe(after)
+})
+
+test.each<[string, (view: EditorView) => boolean, string, string]>([
+  ['another level', (view) => setHeadingLevel(view, 2), '# one|', '## one|'],
+  ['the same level', (view) => setHeadingLevel(view, 2), '## one|', 'one|'],
+  ['no level', (view) => setHeadingLevel(view, 0), '#  one|', ' one|'],
+  ['bullets', (view) => toggleLinePrefix(view, '- '), '‹a\n- b\nc\n›d', '- ‹a\nb\n- c\n›d'],
+  ['a bullet for a new line', (view) => toggleLinePrefix(view, '- '), '|', '- |'],
+  ['a fence', wrapSelectionInCodeFence, 'a‹b›', 'a```\n‹b›\n```'],
+  ['an empty fence', wrapSelectionInCodeFence, '|', '```\n|\n```'],
+  ['a note link', wrapSelectionInWikilink, '‹Plan›', '[[Plan|]]'],
+  ['a link', insertMarkdownLink, '‹a› |', '[a](|) [|]()'],
+  ['a rule behind text', insertHorizontalRule, 'a|b\nc', 'ab\n\n---\n\n|\nc'],
+  ['a rule under text, which must not become a heading', insertHorizontalRule, 'ab\n|', 'ab\n\n---\n\n|'],
+])('%s', (_, command, before, after) => {
+  expect(run(before, command)).toBe(after)
+  expect(run(before, command, true)).toBe(before)
+})

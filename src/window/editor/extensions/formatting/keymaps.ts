@@ -1,0 +1,32 @@
+import { moveLineDown, moveLineUp } from '@codemirror/commands'
+import { keymap, type KeyBinding } from '@codemirror/view'
+import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
+import { insertMarkdownLink } from './link-commands.ts'
+import { toggleInlineMarker, type InlineMarker } from './toggle-inline-marker.ts'
+
+const marker = (key: string, mark: InlineMarker): KeyBinding => ({ key, run: (view) => toggleInlineMarker(view, mark) })
+const prefix = (key: string, text: string): KeyBinding => ({ key, run: (view) => toggleLinePrefix(view, text) })
+const heading = (level: number): KeyBinding => ({ key: `Mod-${level}`, run: (view) => setHeadingLevel(view, level) })
+
+export const formatKeymap = keymap.of([
+  marker('Mod-b', '**'),
+  marker('Mod-i', '*'),
+  marker('Mod-Shift-x', '~~'),
+  marker('Mod-e', '`'),
+  marker('Mod-/', '%%'),
+  marker('Mod-Shift-h', '=='),
+  prefix('Mod-Shift-q', '> '),
+  { key: 'Mod-k', run: insertMarkdownLink },
+  { key: 'Mod-Shift--', run: insertHorizontalRule },
+  ...[1, 2, 3, 4].map(heading),
+  prefix('Mod-Shift-7', '1. '),
+  prefix('Mod-Shift-8', '- '),
+  prefix('Mod-Shift-9', '- [ ] '),
+])
+
+/** Takes the editor's names of the keys, "" for the usual ones. */
+export const moveLineKeymap = (up: string, down: string) =>
+  keymap.of([
+    { key: up || 'Alt-ArrowUp', run: moveLineUp, shift: moveLineUp },
+    { key: down || 'Alt-ArrowDown', run: moveLineDown, shift: moveLineDown },
+  ])

@@ -1,0 +1,59 @@
+import { EditorSelection, type ChangeSpec, type EditorState, type Line } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { selectedLineNumbers } from './selected-lines.ts'
+
+function changeLines(view: EditorView, change: (line: Line) => ChangeSpec): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const changes = state.changes(selectedLineNumbers(state).map((number) => change(state.doc.line(number))))
+  // A cursor at the start of a line goes on behind the new prefix.
+  view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.format' })
+  return true
+}
+
+/** 0 for no heading; the level that a line has already takes it away. */
+export function setHeadingLevel(view: EditorView, level: number): boolean {
+  const marks = '#'.repeat(Math.min(6, Math.max(0, level)))
+  const prefix = marks && `${marks} `
+  return changeLines(view, ({ from, text }) => {
+    const old = /^#{1,6}\s/.exec(text)?.[0] ?? ''
+    return { from, to: from + old.length, insert: old === prefix ? '' : prefix }
+  })
+}
+
+export const toggleLinePrefix = (view: EditorView, prefix: string): boolean =>
+  changeLines(view, ({ from, text }) =>
+    text.startsWith(prefix) ? { from, to: from + prefix.length } : { from, insert: prefix },
+  )
+
+export function wrapSelectionInCodeFence(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const { from, to } = state.selection.main
+  const start = from + 4
+  view.dispatch({
+    changes: [{ from, insert: state.toText('```\n') }, { from: to, insert: state.toText('\n```') }],
+    selection: { anchor: start, head: start + to - from },
+    scrollIntoView: true,
+  })
+  return true
+}
+
+/** Text right above would turn into a heading. */
+function textBeforeRule({ doc }: EditorState, line: Line): string {
+  if (line.text) return '\n\n'
+  return line.number > 1 && doc.line(line.number - 1).text.trim() ? '\n' : ''
+}
+
+export function insertHorizontalRule(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const line = state.doc.lineAt(state.selection.main.head)
+  const insert = `${textBeforeRule(state, line)}---\n\n`
+  view.dispatch({
+    changes: { from: line.to, insert: state.toText(insert) },
+    selection: EditorSelection.cursor(line.to + insert.length),
+    scrollIntoView: true,
+  })
+  return true
+}

@@ -1,0 +1,137 @@
+import { EditorSelection, Text, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+
+export type InlineMarker = '**' | '*' | '_' | '~~' | '==' | '%%' | '`'
+
+interface Stretch {
+  from: number
+  to: number
+}
+
+/** The word at a position. Underscores around it are its emphasis, although they count as letters. */
+function wordAt(state: EditorState, position: number): Stretch | null {
+  const word = state.wordAt(position)
+  if (!word) return null
+  return /^_[^_].*[^_]_$|^_[^_]_$/u.test(state.sliceDoc(word.from, word.to))
+    ? { from: word.from + 1, to: word.to - 1 }
+    : { from: word.from, to: word.to }
+}
+
+const standsAround = (state: EditorState, { from, to }: Stretch, mark: string) =>
+  from >= mark.length && state.sliceDoc(from - mark.length, from) === mark && state.sliceDoc(to, to + mark.length) === mark
+
+const isWrapped = (text: string, marker: string) =>
+  text.length >= 2 * marker.length && text.startsWith(marker) && text.endsWith(marker)
+
+/** Which marks around the text go, and which come in their place. */
+function remark(state: EditorState, target: Stretch, marker: InlineMarker): { old: string; next: string } {
+  const around = (mark: string) => standsAround(state, target, mark)
+  const isEmphasis = marker === '*' || marker === '_'
+  // Of bold italic only the one goes.
+  if ((marker === '**' || isEmphasis) && around('***')) return { old: '***', next: isEmphasis ? '**' : '*' }
+  if (around(marker)) return { old: marker, next: '' }
+  if (marker === '**' && around('_')) return { old: '_', next: '***' }
+  if (marker === '_' && around('**')) return { old: '**', next: '***' }
+  const inner = marker === '~~' && ['***', '**', '_'].find(around)
+  return inner ? { old: inner, next: marker + inner } : { old: '', next: marker }
+}
+
+interface Edit {
+  changes: ChangeSpec
+  range: SelectionRange
+}
+
+const directed = ({ anchor, head }: SelectionRange, from: number, to: number) =>
+  anchor <= head ? EditorSelection.range(from, to) : EditorSelection.range(to, from)
+
+function toggleLines(state: EditorState, range: SelectionRange, marker: string): Edit {
+  const size = marker.length
+  let position = range.from
+  let first: number | null = null
+  let last = 0
+  const lines = state.sliceDoc(range.from, range.to).split(state.lineBreak).map((line) => {
+    const content = line.trim()
+    if (!content) {
+      position += line.length + 1
+      return line
+    }
+    const wraps = !isWrapped(content, marker)
+    const next = wraps ? marker + content + marker : content.slice(size, -size)
+    const start = line.indexOf(content)
+    const inside = wraps ? size : 0
+    first ??= position + start + inside
+    last = position + start + next.length - inside
+    const changed = line.slice(0, start) + next + line.slice(start + content.length)
+    position += changed.length + 1
+    return changed
+  })
+  if (first === null) return { changes: [], range }
+  return {
+    changes: { from: range.from, to: range.to, insert: Text.of(lines) },
+    range: directed(range, first, last),
+  }
+}
+
+function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMarker): Edit {
+  const selected = state.sliceDoc(range.from, range.to)
+  if (state.doc.lineAt(range.from).to < range.to) return toggleLines(state, range, marker)
+
+  let target: Stretch = { from: range.from, to: range.to }
+  if (range.empty) {
+    const word = wordAt(state, range.from)
+    const isShared = word && state.selection.ranges.some((other) => other !== range && other.from <= word.to && other.to >= word.from)
+    if (word && !isShared) target = word
+  } else {
+    const start = selected.length - selected.trimStart().length
+    const text = selected.trim()
+    target = text ? { from: range.from + start, to: range.from + start + text.length } : { from: range.from, to: range.from }
+  }
+
+  const text = state.sliceDoc(target.from, target.to)
+  const size = marker.length
+  const unwraps = isWrapped(text, marker)
+  const { old, next } = unwraps ? { old: '', next: '' } : remark(state, target, marker)
+  const inner = unwraps ? { from: target.from + size, to: target.to - size } : target
+  const from = target.from - old.length + next.length
+  const length = inner.to - inner.from
+  const offset = Math.min(Math.max(range.from - inner.from, 0), length)
+  return {
+    changes: [
+      { from: target.from - old.length, to: inner.from, insert: next },
+      { from: inner.to, to: target.to + old.length, insert: [...next].toReversed().join('') },
+    ],
+    range: range.empty ? EditorSelection.cursor(from + offset) : directed(range, from, from + length),
+  }
+}
+
+/** Several cursors in one word must not wrap it several times. */
+function sharedWords(state: EditorState): Stretch[] | null {
+  const words = new Map<number, Stretch>()
+  for (const range of state.selection.ranges) {
+    const word = range.empty ? wordAt(state, range.from) : null
+    if (!word) return null
+    words.set(word.from, word)
+  }
+  return words.size < state.selection.ranges.length ? [...words.values()] : null
+}
+
+/** Puts marks around each selection or the word at each cursor, or takes them away. */
+export function toggleInlineMarker(view: EditorView, marker: InlineMarker): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const words = sharedWords(state)
+  if (words) {
+    const size = marker.length
+    const changes = state.changes(
+      words.flatMap((word): ChangeSpec[] =>
+        standsAround(state, word, marker)
+          ? [{ from: word.from - size, to: word.from }, { from: word.to, to: word.to + size }]
+          : [{ from: word.from, insert: marker }, { from: word.to, insert: marker }],
+      ),
+    )
+    view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.format' })
+  } else {
+    view.dispatch(state.changeByRange((range) => toggleRange(state, range, marker)), { userEvent: 'input.format' })
+  }
+  return true
+}
