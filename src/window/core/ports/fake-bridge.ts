@@ -156,6 +156,8 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     ],
     pathExists: async (path) => path === vaultPath || allFolders().has(path),
     openExternal: async () => true,
+    listSystemFonts: async () => ({ ok: true, fonts: ['DejaVu Sans', 'Liberation Mono', 'Liberation Serif'] }),
+    listVaultFolders: async (root) => ({ success: true, folders: [...allFolders()].map((path) => path.slice(root.length + 1)) }),
     loadSettings: async () => settings,
     saveSettings: async (next) => (Object.assign(settings, next), true),
     clipboardWriteText: async () => true as const,

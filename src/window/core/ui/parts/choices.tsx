@@ -86,10 +86,12 @@ interface SliderProps {
   max: number
   step?: number
   onChange(value: number): void
+  /** The pointer or the key was let go. */
+  onDone?(): void
   disabled?: boolean
 }
 
-export const Slider = ({ label, value, min, max, onChange, ...rest }: SliderProps) => (
+export const Slider = ({ label, value, min, max, onChange, onDone, ...rest }: SliderProps) => (
   <input
     type="range"
     className="slider"
@@ -99,6 +101,9 @@ export const Slider = ({ label, value, min, max, onChange, ...rest }: SliderProp
     max={max}
     style={{ '--part': `${((value - min) / (max - min)) * 100}%` } as CSSProperties}
     onChange={(event) => onChange(event.target.valueAsNumber)}
+    onMouseUp={onDone}
+    onTouchEnd={onDone}
+    onKeyUp={onDone}
     {...rest}
   />
 )

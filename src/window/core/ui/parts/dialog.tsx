@@ -13,6 +13,8 @@ export interface DialogProps {
   children?: ReactNode
   /** A question that wants an answer: no close button, and a click beside it does nothing. */
   question?: boolean
+  /** A click beside the question means no. */
+  clickAway?: boolean
   style?: CSSProperties
 }
 
@@ -36,13 +38,13 @@ export const DialogCard = ({ title, onClose, footer, children, question, style, 
 )
 
 export function Dialog(props: DialogProps) {
-  const { onClose, question } = props
+  const { onClose, question, clickAway = !question } = props
   const titleId = useId()
   return (
     <ModalLayer
       className={question ? 'veil priority' : 'veil'}
       focusFirst="[data-first], .body :is(input, select, textarea, button), footer button"
-      onPress={(onLayer) => onLayer && !question && onClose()}
+      onPress={(onLayer) => onLayer && clickAway && onClose()}
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.key === 'Escape') onClose()
@@ -60,6 +62,8 @@ export interface Question {
   action: string
   danger?: boolean
   cancel?: string
+  /** A click beside it means no. */
+  clickAway?: boolean
 }
 
 interface OpenQuestion {
@@ -68,6 +72,7 @@ interface OpenQuestion {
   buttons: { label: string; kind: 'plain' | 'main' | 'danger' }[]
   /** The button that Escape stands for. */
   escape: number
+  clickAway?: boolean
   answer(button: number): void
 }
 
@@ -87,16 +92,16 @@ export const askWith = (question: Omit<OpenQuestion, 'answer'>): Promise<number>
   })
 
 /** Asks before something that can't be taken back. */
-export async function ask({ title, text, action, danger, cancel = 'Cancel' }: Question): Promise<boolean> {
+export async function ask({ title, text, action, danger, cancel = 'Cancel', clickAway }: Question): Promise<boolean> {
   const buttons = [{ label: cancel, kind: 'plain' } as const, { label: action, kind: danger ? 'danger' : 'main' } as const]
-  return (await askWith({ title, text, buttons, escape: 0 })) === 1
+  return (await askWith({ title, text, buttons, escape: 0, clickAway })) === 1
 }
 
 /** Stands once beside the program's root and draws the question that waits longest. */
 export function QuestionLayer() {
   const question = useQuestions((state) => state.open[0])
   if (!question) return null
-  const { title, text, buttons, escape, answer } = question
+  const { title, text, buttons, escape, clickAway, answer } = question
   // Enter does what was asked for, unless that is dangerous.
   const first = buttons.at(-1)?.kind === 'danger' ? escape : buttons.length - 1
   const footer = buttons.map(({ label, kind }, number) => (
@@ -105,7 +110,7 @@ export function QuestionLayer() {
     </Button>
   ))
   return (
-    <Dialog key={title} title={title} question footer={footer} onClose={() => answer(escape)}>
+    <Dialog key={title} title={title} question clickAway={clickAway ?? false} footer={footer} onClose={() => answer(escape)}>
       {text}
     </Dialog>
   )

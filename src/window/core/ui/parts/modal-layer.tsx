@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type Ref } from 'react'
+import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
 
@@ -35,7 +35,6 @@ export interface ModalLayerProps {
   focusFirst?: string
   onPress(onLayer: boolean): void
   onKeyDown(event: KeyboardEvent<HTMLDivElement>): void
-  ref?: Ref<HTMLDivElement>
   children: ReactNode
 }
 
@@ -68,7 +67,8 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       ref={element}
       onPointerDown={(event) => onPress(event.target === event.currentTarget)}
       onKeyDown={(event) => {
-        if (event.key === 'Tab') goRound(event)
+        // What floats above reports here, too, but has its own round.
+        if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) goRound(event)
         onKeyDown(event)
       }}
     >

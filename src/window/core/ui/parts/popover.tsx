@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { goRound } from './modal-layer.tsx'
 import { place } from './place.ts'
 import './popover.css'
 
@@ -39,6 +40,7 @@ export function Popover({ opener, label, onClose, children }: PopoverProps) {
       ref={panel}
       data-floating
       onKeyDown={(event) => {
+        if (event.key === 'Tab') goRound(event)
         if (event.key !== 'Escape') return
         event.stopPropagation()
         onClose()

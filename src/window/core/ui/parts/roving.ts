@@ -8,7 +8,7 @@ const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1
  */
 export function moveAlong(event: KeyboardEvent<HTMLElement>, options: { choose?: boolean; upright?: boolean } = {}) {
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')].filter(
-    (entry) => entry.closest('[role="menu"], [role="tablist"], [role="radiogroup"]') === event.currentTarget,
+    (entry) => entry.closest('[role="menu"], [role="tablist"], [role="radiogroup"], nav') === event.currentTarget,
   )
   if (!entries.length || (options.upright && /Left|Right/.test(event.key))) return
   const at = entries.indexOf(document.activeElement as HTMLElement)

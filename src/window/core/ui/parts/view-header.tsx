@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { appStore } from '../../stores/app-store.ts'
+import { navigationController } from '../../controllers/navigation-controller.ts'
 import { Icon, type IconShape } from './icon.tsx'
 import './view-header.css'
 
@@ -25,7 +25,7 @@ export const ViewHeader = ({ title, icon, iconColor, backLabel = 'Back', onBack,
         className="button plain"
         aria-label={backLabel}
         data-tip={backLabel}
-        onClick={onBack ?? (() => appStore.getState().returnToPrevious())}
+        onClick={onBack ?? (() => navigationController.returnToPrevious())}
       >
         <Icon of={ArrowLeft} turns />
         <span className="back-label">{backLabel}</span>

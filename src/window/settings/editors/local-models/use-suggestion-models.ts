@@ -1,0 +1,176 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { trackEvent } from '#core/services/track-event.ts'
+import type { LocalSuggestionModelStatus, SuggestionTier } from '#shared/channels/local-models.ts'
+import { describeLocalModelError } from './describe-local-model-error.ts'
+import { announceSuggestionModelChange } from './model-changes.ts'
+import { LOCAL_SUGGESTION_MODELS } from './model-tiers.ts'
+
+const paused = 'Download paused. Choose Download to resume from the cached file.'
+
+interface Progress {
+  tier: SuggestionTier
+  file: string
+  percent: number
+}
+
+const missing = (what: string) => Promise.reject(new Error(`No handler registered for local suggestion ${what}`))
+
+async function askStatus(): Promise<LocalSuggestionModelStatus> {
+  const answer = await (findAppBridge()?.localSuggestionModelStatus?.() ?? missing('status'))
+  if (!answer.success) throw new Error(answer.error)
+  return answer
+}
+
+/** The suggestion models of this computer and what can be done with them. The main process holds the truth. */
+export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void) {
+  const [status, setStatus] = useState<LocalSuggestionModelStatus | null>(null)
+  const [progress, setProgress] = useState<Progress | null>(null)
+  const [message, setMessage] = useState('')
+  const [busyTier, setBusyTier] = useState<SuggestionTier | null>(null)
+  const [isRemoving, setRemoving] = useState(false)
+  const [hardwarePercent, setHardwarePercent] = useState<number | null>(null)
+  const wasPaused = useRef(false)
+
+  const refresh = useCallback(
+    () =>
+      askStatus().then(setStatus, (error) => {
+        setStatus(null)
+        setMessage(describeLocalModelError(error, 'Local model status could not be loaded.'))
+      }),
+    [],
+  )
+
+  useEffect(() => {
+    void refresh()
+    const bridge = findAppBridge()
+    const removers = [
+      bridge?.onLocalSuggestionDownloadProgress?.(({ tier, file, percent }) => {
+        setProgress({ tier, file, percent })
+        setStatus((now) => now && { ...now, downloadingTier: tier })
+      }),
+      bridge?.onLocalSuggestionRuntimeProgress?.(({ percent, finished }) => {
+        setHardwarePercent(finished ? null : percent)
+        if (finished) void refresh()
+      }),
+    ]
+    return () => removers.forEach((remove) => remove?.())
+  }, [refresh])
+
+  async function download(tier: SuggestionTier) {
+    const { telemetryId: model, sizeBytes } = LOCAL_SUGGESTION_MODELS[tier]
+    const start = Date.now()
+    wasPaused.current = false
+    setBusyTier(tier)
+    setMessage('')
+    setProgress({ tier, file: 'Preparing model...', percent: 0 })
+    setStatus((now) => now && { ...now, downloadingTier: tier })
+    trackEvent('local_suggestion_model_download_started', { tier, model })
+    const failed = 'Model download failed.'
+    try {
+      const answer = await (findAppBridge()?.localSuggestionModelDownload?.({ tier }) ?? missing('download'))
+      if (answer.success) {
+        announceSuggestionModelChange()
+        onEnabledChange(true)
+        const seconds = Math.round((Date.now() - start) / 1000)
+        trackEvent('local_suggestion_model_downloaded', { tier, model, size_bytes: sizeBytes, seconds })
+      } else setMessage(wasPaused.current ? paused : answer.error || failed)
+    } catch (error) {
+      setMessage(wasPaused.current ? paused : describeLocalModelError(error, failed))
+    }
+    setBusyTier(null)
+    setProgress(null)
+    await refresh()
+  }
+
+  async function pause() {
+    wasPaused.current = true
+    try {
+      await (findAppBridge()?.localSuggestionModelCancel?.() ?? missing('cancel'))
+      setProgress(null)
+      announceSuggestionModelChange()
+      setMessage(paused)
+    } catch (error) {
+      setMessage(describeLocalModelError(error, 'Model download could not be paused.'))
+    }
+    setBusyTier(null)
+    await refresh()
+  }
+
+  async function select(tier: SuggestionTier) {
+    if (status?.selectedTier === tier) return
+    setBusyTier(tier)
+    setMessage('')
+    const failed = 'Model could not be selected.'
+    try {
+      const answer = await (findAppBridge()?.localSuggestionModelSelect?.({ tier }) ?? missing('selection'))
+      if (answer.success) {
+        announceSuggestionModelChange()
+        trackEvent('local_suggestion_model_selected', { tier, model: LOCAL_SUGGESTION_MODELS[tier].telemetryId })
+      } else setMessage(answer.error || failed)
+    } catch (error) {
+      setMessage(describeLocalModelError(error, failed))
+    }
+    setBusyTier(null)
+    await refresh()
+  }
+
+  async function removeAll() {
+    setRemoving(true)
+    setMessage('')
+    const failed = 'Models could not be removed.'
+    try {
+      const answer = await (findAppBridge()?.localSuggestionModelDelete?.() ?? missing('delete'))
+      if (answer.success) {
+        onEnabledChange(false)
+        announceSuggestionModelChange()
+        setStatus(
+          (now) =>
+            now && {
+              ...now,
+              state: 'not-downloaded',
+              selectedTier: null,
+              downloadingTier: null,
+              models: now.models.map((model) => ({ ...model, installed: false })),
+            },
+        )
+        setProgress(null)
+        trackEvent('local_suggestion_model_removed')
+      } else setMessage(answer.error || failed)
+    } catch (error) {
+      setMessage(describeLocalModelError(error, failed))
+    }
+    setRemoving(false)
+  }
+
+  async function downloadHardwareSupport() {
+    setHardwarePercent(0)
+    setMessage('')
+    const failed = 'Hardware support could not be downloaded.'
+    try {
+      const answer = await findAppBridge()?.localSuggestionRuntimeDownload?.()
+      if (answer?.success) announceSuggestionModelChange()
+      else setMessage(describeLocalModelError(answer?.error, failed))
+    } catch (error) {
+      setMessage(describeLocalModelError(error, failed))
+    }
+    setHardwarePercent(null)
+    await refresh()
+  }
+
+  return {
+    status,
+    progress,
+    message,
+    busyTier,
+    isRemoving,
+    hardwarePercent: hardwarePercent ?? 0,
+    isHardwareBusy: hardwarePercent !== null || status?.runtime?.state === 'downloading',
+    downloadingTier: status?.downloadingTier ?? progress?.tier ?? null,
+    download,
+    pause,
+    select,
+    removeAll,
+    downloadHardwareSupport,
+  }
+}

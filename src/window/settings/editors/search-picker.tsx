@@ -1,0 +1,118 @@
+import { Check, ChevronDown, Search } from 'lucide-react'
+import { useId, useRef, useState, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
+import { Icon, Popover, TextField, VirtualList, type IconShape } from '#core/ui/index.ts'
+import './search-picker.css'
+
+export interface PickerChoice {
+  value: string
+  label: string
+  icon?: IconShape
+  style?: CSSProperties
+  /** For the choice that means none. */
+  quiet?: boolean
+}
+
+export interface SearchPickerProps {
+  /** Read aloud. */
+  label: string
+  value: string
+  /** What the closed picker shows. */
+  shown: ReactNode
+  placeholder: string
+  /** Asked at each keystroke, with the text in lower case. */
+  find(query: string): readonly PickerChoice[]
+  /** Stands under the choices: that they are loading, or that there are none. */
+  note?(query: string): string | undefined
+  onChoose(value: string): void
+}
+
+/** A button that opens a list to search and choose from; arrow keys move in the list while the field is written in. */
+export function SearchPicker({ label, value, shown, placeholder, find, note, onChoose }: SearchPickerProps) {
+  const [opener, setOpener] = useState<HTMLElement | null>(null)
+  const button = useRef<HTMLButtonElement>(null)
+  return (
+    <>
+      <button
+        type="button"
+        ref={button}
+        className="picker"
+        aria-label={label}
+        aria-haspopup="listbox"
+        aria-expanded={opener !== null}
+        onClick={() => setOpener(opener ? null : button.current)}
+      >
+        <span className="cut">{shown}</span>
+        <Icon of={ChevronDown} />
+      </button>
+      {opener && (
+        <Popover opener={opener} label={label} onClose={() => setOpener(null)}>
+          <SearchList
+            {...{ label, value, placeholder, find, note }}
+            onChoose={(chosen) => {
+              onChoose(chosen)
+              setOpener(null)
+            }}
+          />
+        </Popover>
+      )}
+    </>
+  )
+}
+
+function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<SearchPickerProps, 'shown'>) {
+  const listId = useId()
+  const [text, setText] = useState('')
+  const query = text.toLowerCase()
+  const choices = find(query)
+  const remark = note?.(query)
+  const [reached, setReached] = useState(() => choices.findIndex((choice) => choice.value === value))
+
+  function press(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    const chosen = choices[reached]
+    if (event.key === 'ArrowDown') setReached(Math.min(reached + 1, choices.length - 1))
+    else if (event.key === 'ArrowUp') setReached(Math.max(reached - 1, 0))
+    else if (event.key === 'Enter' && chosen) onChoose(chosen.value)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <div className="search-list" onKeyDown={press}>
+      <TextField
+        label={placeholder}
+        placeholder={placeholder}
+        icon={Search}
+        value={text}
+        onChange={(next) => {
+          setText(next)
+          setReached(next ? 0 : -1)
+        }}
+        role="combobox"
+        aria-expanded
+        aria-controls={listId}
+        aria-activedescendant={choices[reached] && `${listId}-${reached}`}
+      />
+      <VirtualList id={listId} role="listbox" aria-label={label} items={choices} keyOf={(choice) => choice.value} reveal={reached}>
+        {(choice, index) => (
+          <button
+            type="button"
+            role="option"
+            id={`${listId}-${index}`}
+            tabIndex={-1}
+            className={`menu-item ${index === reached ? 'is-hover' : ''} ${choice.quiet ? 'quiet' : ''}`}
+            aria-selected={choice.value === value}
+            onClick={() => onChoose(choice.value)}
+          >
+            {choice.icon && <Icon of={choice.icon} />}
+            <span className="cut" style={choice.style}>
+              {choice.label}
+            </span>
+            {choice.value === value && <Icon of={Check} className="end" />}
+          </button>
+        )}
+      </VirtualList>
+      {remark && <p className="hint">{remark}</p>}
+    </div>
+  )
+}

@@ -1,0 +1,42 @@
+import { Folder } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { appStore } from '#core/stores/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import type { PickerProps } from './font-picker.tsx'
+import { SearchPicker } from './search-picker.tsx'
+
+const rootName = '/ (vault root)'
+
+/** A folder of the open vault; the empty text is the vault itself. */
+export function VaultFolderPicker({ label, value, onChange }: PickerProps) {
+  const vaultPath = appStore((state) => state.vaultPath)
+  const [folders, setFolders] = useState<readonly string[] | null>(null)
+  useEffect(() => {
+    if (!vaultPath) return
+    let shown = true
+    settingsService.listVaultFolders(vaultPath).then(
+      (answer) => shown && setFolders(answer.success ? answer.folders : []),
+      () => shown && setFolders([]),
+    )
+    return () => void (shown = false)
+  }, [vaultPath])
+
+  const isLoading = Boolean(vaultPath) && folders === null
+  const find = (query: string) =>
+    isLoading
+      ? []
+      : ['', ...(folders ?? [])]
+          .filter((path) => path.toLowerCase().includes(query))
+          .map((path) => ({ value: path, label: path || rootName, icon: Folder }))
+  return (
+    <SearchPicker
+      label={label}
+      value={value}
+      shown={value || rootName}
+      placeholder="Search folders..."
+      find={find}
+      note={(query) => (isLoading ? 'Loading folders...' : find(query).length ? undefined : 'No folders found')}
+      onChoose={onChange}
+    />
+  )
+}

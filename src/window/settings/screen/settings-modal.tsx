@@ -1,0 +1,81 @@
+import { Menu, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { onboardingExperiment } from '#core/controllers/analytics/onboarding-experiment.ts'
+import { uiController } from '#core/controllers/ui-controller.ts'
+import { useTranslation } from '#core/language/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
+import { DynamicTemplatesConsentDialog } from '../editors/dynamic-templates-consent-dialog.tsx'
+import { SettingsContent } from './settings-content.tsx'
+import { SettingsSidebar } from './settings-sidebar.tsx'
+import { useSettingChanges } from './use-setting-changes.ts'
+import './settings-modal.css'
+
+export interface SettingsModalProps {
+  onClose(): void
+  /** Read once, when the screen opens. */
+  initialCategory?: string
+}
+
+/** The settings over the main window. Nothing of its own state outlives it. */
+export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) {
+  const { t } = useTranslation('settings')
+  const [category, setCategory] = useState(initialCategory ?? 'editor')
+  const [query, setQuery] = useState('')
+  const [isDrawerOpen, setDrawerOpen] = useState(false)
+  const [isDevMode, setDevMode] = useState(() => uiController.isDevMode())
+  const isNarrow = useIsMobile()
+  const changes = useSettingChanges()
+  useEffect(() => onboardingExperiment.settingsViewed(), [])
+
+  const openCategory = (next: string) => {
+    setCategory(next)
+    setQuery('')
+    setDrawerOpen(false)
+    if (next !== 'shortcuts') changes.discardBindings()
+  }
+  const toggleDevMode = () => {
+    uiController.setDevMode(!isDevMode)
+    setDevMode(!isDevMode)
+  }
+  const closeButton = <IconButton icon={X} label="Close" onClick={onClose} />
+  const sidebar = (
+    <SettingsSidebar
+      {...{ category, query, isDevMode, onClose }}
+      closeButton={isNarrow ? null : closeButton}
+      onQuery={setQuery}
+      onCategory={openCategory}
+      onToggleDevMode={toggleDevMode}
+    />
+  )
+  return (
+    <>
+      {/* The dialog above answers to Escape alone. */}
+      <Modal className={`settings ${isNarrow ? 'narrow' : ''}`} label={t('title', 'Settings')} blockEscape={changes.isAskingConsent} onClose={onClose}>
+        {isNarrow && (
+          <header className="top">
+            <IconButton icon={Menu} label="Categories" aria-expanded={isDrawerOpen} onClick={() => setDrawerOpen(!isDrawerOpen)} />
+            <h2>{t('title', 'Settings')}</h2>
+            {closeButton}
+          </header>
+        )}
+        {isNarrow ? (
+          <div className={`drawer ${isDrawerOpen ? 'open' : ''}`} onClick={(event) => event.target === event.currentTarget && setDrawerOpen(false)}>
+            {sidebar}
+          </div>
+        ) : (
+          sidebar
+        )}
+        <SettingsContent {...{ category, query, changes }} onGoToAccount={() => openCategory('account')} />
+      </Modal>
+      <DynamicTemplatesConsentDialog
+        isOpen={changes.isAskingConsent}
+        onCancel={changes.endConsent}
+        onConfirm={() => {
+          settingsService.setSetting('files.dynamicTemplatesEnabled', true)
+          changes.endConsent()
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,73 @@
+import { useCallback, useEffect, useState } from 'react'
+import { trackEvent } from '#core/services/track-event.ts'
+import { settingsService } from '#core/settings/index.ts'
+import type { RegisteredSetting, SettingKey, SettingsMap } from '#shared/settings/index.ts'
+import type { SettingValue } from '../editors/setting-editor.tsx'
+
+/** The model that a provider starts with; a local server offers its own. */
+const firstModels: Readonly<Record<string, SettingsMap['ai.model'] | undefined>> = {
+  gemini: 'gemini-2.0-flash',
+  openai: 'gpt-4o',
+  anthropic: 'claude-sonnet-4-5-20250929',
+}
+
+const updatedMs = 2000
+
+const save = (key: SettingKey, value: SettingValue) => settingsService.setSetting(key, value as SettingsMap[SettingKey])
+
+/** What a change in a row does: most are stored at once, shortcuts wait, and script templates ask first. */
+export function useSettingChanges() {
+  const [pendingBindings, setPendingBindings] = useState<ReadonlyMap<SettingKey, string>>(new Map())
+  const [isUpdated, setUpdated] = useState(false)
+  const [isAskingConsent, setAskingConsent] = useState(false)
+  useEffect(() => {
+    if (!isUpdated) return
+    const timer = setTimeout(setUpdated, updatedMs, false)
+    return () => clearTimeout(timer)
+  }, [isUpdated])
+
+  const discardBindings = useCallback(() => setPendingBindings((pending) => (pending.size ? new Map() : pending)), [])
+
+  function change({ key, type }: RegisteredSetting, value: SettingValue) {
+    if (type === 'keybinding') {
+      setPendingBindings(new Map(pendingBindings).set(key, String(value)))
+      return
+    }
+    if (key === 'files.dynamicTemplatesEnabled' && value === true && settingsService.get(key) !== true) {
+      setAskingConsent(true)
+      return
+    }
+    if (key === 'voice.insightsEnabled' && value === false && settingsService.get(key) !== false) trackEvent('voice_insights_disabled')
+    save(key, value)
+    const model = key === 'ai.provider' && firstModels[String(value)]
+    if (model) settingsService.setSetting('ai.model', model)
+  }
+
+  function reset({ key }: RegisteredSetting) {
+    if (pendingBindings.has(key)) {
+      const others = new Map(pendingBindings)
+      others.delete(key)
+      setPendingBindings(others)
+    }
+    settingsService.resetSetting(key)
+  }
+
+  function updateBindings() {
+    for (const [key, binding] of pendingBindings) save(key, binding)
+    discardBindings()
+    setUpdated(true)
+  }
+
+  return {
+    change,
+    reset,
+    pendingBindings,
+    isUpdated,
+    discardBindings,
+    updateBindings,
+    isAskingConsent,
+    endConsent: () => setAskingConsent(false),
+  }
+}
+
+export type SettingChanges = ReturnType<typeof useSettingChanges>

@@ -1,0 +1,61 @@
+import {
+  isOnPlatform,
+  SETTINGS,
+  type PlatformKind,
+  type RegisteredSetting,
+  type SettingCategory,
+} from '#shared/settings/index.ts'
+import { settingDescription, settingTitle, type SettingsText } from '../setting-texts.ts'
+
+export interface CategoryFlags {
+  syncEnabled: boolean
+  calendarIntegrationEnabled: boolean
+  automationsEnabled: boolean
+}
+
+export function isSettingsCategoryVisible(category: SettingCategory, flags: CategoryFlags, platform: PlatformKind): boolean {
+  if (!isOnPlatform(category, platform)) return false
+  if (category.id === 'sync') return flags.syncEnabled
+  if (category.id === 'integrations') return flags.calendarIntegrationEnabled
+  if (category.id === 'automations') return flags.automationsEnabled
+  return true
+}
+
+/** Finds settings by their words as the user reads them, or by their key. */
+export function createSettingsSearch(t: SettingsText): (query: string) => RegisteredSetting[] {
+  const texts = SETTINGS.map((setting) => ({
+    setting,
+    fields: [settingTitle(t, setting), settingDescription(t, setting), setting.key].map((text) => text.toLowerCase()),
+  }))
+  return (query) => {
+    const wanted = query.toLowerCase()
+    return texts.filter(({ fields }) => fields.some((text) => text.includes(wanted))).map(({ setting }) => setting)
+  }
+}
+
+/** What the desktop screen shows of these, given the chosen AI provider. */
+export function shownSettings(candidates: readonly RegisteredSetting[], provider: string): RegisteredSetting[] {
+  const usesOllama = provider === 'ollama'
+  return candidates.filter((setting) => {
+    if (!isOnPlatform(setting, 'desktop') || setting.subcategory === 'Developer' || setting.key === 'ai.useManagedAI') return false
+    if (!usesOllama) return setting.subcategory !== 'Ollama'
+    return setting.key !== 'ai.model' && setting.key !== 'ai.customModel' && setting.subcategory !== 'API Keys'
+  })
+}
+
+export interface SettingGroup {
+  name: string
+  settings: RegisteredSetting[]
+}
+
+/** Groups stand in the order of their first member. */
+export function groupSettings(settings: readonly RegisteredSetting[], unnamed = 'General'): SettingGroup[] {
+  const groups = new Map<string, RegisteredSetting[]>()
+  for (const setting of settings) {
+    const name = setting.subcategory ?? unnamed
+    const group = groups.get(name)
+    if (group) group.push(setting)
+    else groups.set(name, [setting])
+  }
+  return [...groups].map(([name, members]) => ({ name, settings: members }))
+}

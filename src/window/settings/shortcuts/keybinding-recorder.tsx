@@ -1,0 +1,72 @@
+import { TriangleAlert } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useTranslation } from '#core/language/index.ts'
+import { isMacPlatform } from '#core/ports/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import { formatShortcut, shortcutFromKeyEvent, SHORTCUTS, type ShortcutDefinition } from '#shared/settings/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { findConflict } from './find-conflict.ts'
+import './keybinding-recorder.css'
+
+interface KeybindingRecorderProps {
+  settingKey: string
+  label: string
+  value: string
+  onChange(binding: string): void
+}
+
+/** Shows the keys of a shortcut; pressed, it takes the next ones instead. */
+export function KeybindingRecorder({ settingKey, label, value, onChange }: KeybindingRecorderProps) {
+  const { t } = useTranslation('settings')
+  const [isRecording, setRecording] = useState(false)
+  const [conflict, setConflict] = useState<string | null>(null)
+  const shortcut: ShortcutDefinition | undefined = SHORTCUTS.find(({ id }) => id === settingKey)
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (event.key === 'Escape') {
+      setConflict(null)
+      setRecording(false)
+      return
+    }
+    const binding = shortcutFromKeyEvent(event, isMacPlatform())
+    if (!binding) return
+    setConflict(findConflict(settingKey, binding, settingsStore.getState().settings))
+    onChange(binding)
+    setRecording(false)
+  })
+  useEffect(() => {
+    if (!isRecording) return
+    const listener = (event: KeyboardEvent) => press(event)
+    addEventListener('keydown', listener, true)
+    return () => removeEventListener('keydown', listener, true)
+  }, [isRecording])
+
+  const record = () => {
+    setConflict(null)
+    setRecording(true)
+  }
+  return (
+    <span className="keybinding">
+      {conflict && (
+        <span className="conflict" role="status">
+          <Icon of={TriangleAlert} />
+          {t('conflictsWith', { name: conflict, defaultValue: 'Conflicts with {{name}}' })}
+        </span>
+      )}
+      {shortcut?.readonly && <small>{t('systemShortcut', 'System shortcut')}</small>}
+      <button
+        type="button"
+        className={`keys ${isRecording ? 'recording' : ''}`}
+        aria-label={`${label}: ${isRecording ? t('pressKeys', 'Press keys...') : formatShortcut(value, isMacPlatform())}`}
+        disabled={shortcut?.readonly}
+        onClick={record}
+        // Whoever goes elsewhere has given up.
+        onBlur={() => setRecording(false)}
+      >
+        {isRecording ? t('pressKeys', 'Press keys...') : <kbd dir="ltr">{formatShortcut(value, isMacPlatform())}</kbd>}
+      </button>
+    </span>
+  )
+}
