@@ -4,6 +4,7 @@ import { appStore, tabsOfPane } from '#core/stores/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { activePath } from '../active-note.ts'
 import { createNote } from '../note-actions.ts'
+import { openSettings } from '../overlays/settings-host.tsx'
 import { useShell } from '../shell-store.ts'
 import type { Commands } from './shortcuts.ts'
 
@@ -39,6 +40,7 @@ export const commands: Commands = {
   'shortcuts.toggleSidebar': toggleSidebar,
   'shortcuts.goBack': () => appStore.getState().navigateBack(),
   'shortcuts.goForward': () => appStore.getState().navigateForward(),
+  'shortcuts.settings': () => openSettings(),
   'shortcuts.save': () => void saveAll(),
 }
 
