@@ -16,7 +16,7 @@ import { trackEvent } from '../services/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../stores/app-store.ts'
 import { editorPanelsStore } from '../stores/editor-panels-store.ts'
-import { findNote, keepKnownFields, withSamePlaces } from '../stores/note-list.ts'
+import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../stores/note-list.ts'
 import type { PaneId } from '../stores/tab-list.ts'
 import { onboardingExperiment } from './analytics/onboarding-experiment.ts'
 import { bookmarksController } from './bookmarks-controller.ts'
@@ -68,7 +68,9 @@ export function createNotesController(options: NotesControllerOptions) {
   }
 
   async function closeTabsForDeletedFiles(): Promise<void> {
-    const candidates = noteRecords.staleTabCandidates(state().notes, state().tabs)
+    const { notes, tabs } = state()
+    // Before the vault was listed nobody can tell.
+    const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
     const isGone = async ({ path }: { path: string | null }) => {
       try {
         return !(await fs.exists(path!))
@@ -117,7 +119,7 @@ export function createNotesController(options: NotesControllerOptions) {
   const tabsBelow = (path: string) => state().tabs.filter((tab) => tab.path !== null && isAtOrBelow(tab.path, path))
 
   function dropRecords(path: string): void {
-    appStore.setState(({ notes }) => ({ notes: noteRecords.removePath(notes, [], path).notes }))
+    appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
   }
 
   /** The last text is saved before, and nothing is typed while the file is on its way. */
@@ -164,7 +166,7 @@ export function createNotesController(options: NotesControllerOptions) {
     addNote: (record: NoteRecord): void => state().addNote(record),
     updateContent: (path: string, content: string): void => state().updateNoteContent(path, content),
     mergeNotes: (records: NoteRecord[]): void =>
-      appStore.setState(({ notes }) => ({ notes: noteRecords.merge(notes, records) })),
+      appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
     reconcileNotes: (records: NoteRecord[]): void =>
       appStore.setState(({ notes }) => ({ notes: noteRecords.reconcile(notes, records) })),
     applyFileChanges: (changes: FileChange[]): void =>

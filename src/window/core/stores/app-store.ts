@@ -4,7 +4,7 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 import { openEditorRegistry } from '../services/open-editor-registry.ts'
 import { keepEditorStates } from './editor-states.ts'
-import { changeNote, findNote } from './note-list.ts'
+import { appendNotes, changeNote, withSamePlaces } from './note-list.ts'
 import * as panes from './pane-changes.ts'
 import { renamePaths } from './rename-paths.ts'
 import * as tabs from './tab-changes.ts'
@@ -107,7 +107,10 @@ function leaveProtectedRoot(state: WorkspaceState, root: string): WorkspaceChang
     splitView: isOpen(splitView.activeSecondaryTabId) ? splitView : { ...splitView, activeSecondaryTabId: null },
     unlockedProtectedRoots: state.unlockedProtectedRoots.filter((path) => path !== root),
     // The records still hold the decrypted text.
-    notes: state.notes.map((note) => (note.content && isAtOrBelow(note.path, root) ? { ...note, content: '' } : note)),
+    notes: withSamePlaces(
+      state.notes,
+      state.notes.map((note) => (note.content && isAtOrBelow(note.path, root) ? { ...note, content: '' } : note)),
+    ),
   }
 }
 
@@ -156,7 +159,7 @@ export const createAppStore = () =>
       setVaultSetupInProgress: (vaultSetupInProgress) => set({ vaultSetupInProgress }),
       setVaultPath: (path) => apply((state) => enterVault(state, path)),
       setNotes: (notes) => set({ notes }),
-      addNote: (note) => set((state) => (findNote(state.notes, note.path) ? state : { notes: [...state.notes, note] })),
+      addNote: (note) => set(({ notes }) => ({ notes: appendNotes(notes, [note]) })),
       updateNoteContent: (path, content) =>
         set(({ notes }) => ({ notes: changeNote(notes, path, { content, modified: new Date() }) })),
       setNoteContent: (path, content) => set(({ notes }) => ({ notes: changeNote(notes, path, { content }) })),

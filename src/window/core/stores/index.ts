@@ -16,7 +16,7 @@ export {
   saveEditorState,
   type EditorStateFields,
 } from './editor-states.ts'
-export { findNote, haveSamePlaces, withSamePlaces } from './note-list.ts'
+export { findNote } from './note-list.ts'
 export type { MoveTabOptions } from './pane-changes.ts'
 export { activeTabIdOf, findTab, focusedPaneOf, type OpenNoteOptions } from './tab-changes.ts'
 export {

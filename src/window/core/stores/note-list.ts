@@ -1,74 +1,150 @@
+import { fileNameOf } from '../models/note-paths.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 
-type Places = ReadonlyMap<string, number>
+/** How a list came from the one before, for whoever keeps something that is made of the whole list. */
+export type NoteListChange =
+  | { added: readonly NoteRecord[] }
+  | { removed: string }
+  | { renamed: { from: string; to: string } }
 
-/** Where each record stands in its list. Lists with the same entries in the same order share one map. */
-const known = new WeakMap<readonly NoteRecord[], Places>()
-
-export function notePlaces(notes: readonly NoteRecord[]): Places {
-  let places = known.get(notes)
-  if (!places) {
-    const found = new Map<string, number>()
-    notes.forEach(({ path }, at) => found.has(path) || found.set(path, at))
-    known.set(notes, (places = found))
-  }
-  return places
+/** Lists with the same entries in the same order share one. Numbers tell them apart: a reference would keep every old list. */
+interface Layout {
+  id: number
+  places?: Map<string, number>
+  since?: { id: number; change: NoteListChange }
 }
 
-export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined =>
-  notes[notePlaces(notes).get(path) ?? -1]
+let lastId = 0
+const layouts = new WeakMap<readonly NoteRecord[], Layout>()
+
+function layoutOf(notes: readonly NoteRecord[]): Layout {
+  let layout = layouts.get(notes)
+  if (!layout) layouts.set(notes, (layout = { id: ++lastId }))
+  return layout
+}
+
+function placesOf(notes: readonly NoteRecord[]): Map<string, number> {
+  const layout = layoutOf(notes)
+  if (!layout.places) {
+    layout.places = new Map()
+    for (let at = notes.length - 1; at >= 0; at--) layout.places.set(notes[at]!.path, at)
+  }
+  return layout.places
+}
+
+/** -1 when the list has no such path. A list that was extended shares its places with the longer one. */
+function placeOf(notes: readonly NoteRecord[], path: string, places = placesOf(notes)): number {
+  const at = places.get(path) ?? -1
+  return notes[at]?.path === path ? at : -1
+}
+
+export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined => notes[placeOf(notes, path)]
 
 /** Marks a list as the other one with only the fields of some records changed. */
 export function withSamePlaces<List extends readonly NoteRecord[]>(old: readonly NoteRecord[], next: List): List {
-  known.set(next, notePlaces(old))
+  layouts.set(next, layoutOf(old))
   return next
 }
 
-/** Whether the same entries stand in both, so that a tree made of one also fits the other. */
-export const haveSamePlaces = (one: readonly NoteRecord[], other: readonly NoteRecord[]): boolean =>
-  one === other || notePlaces(one) === notePlaces(other)
+/** Null when both have the same entries, undefined when nobody knows what has changed. */
+export function changeBetween(before: readonly NoteRecord[], after: readonly NoteRecord[]): NoteListChange | null | undefined {
+  const [old, { id, since }] = [layoutOf(before), layoutOf(after)]
+  if (old.id === id) return null
+  return since?.id === old.id ? since.change : undefined
+}
+
+function derive(old: readonly NoteRecord[], next: NoteRecord[], change: NoteListChange, places?: Map<string, number>): NoteRecord[] {
+  layouts.set(next, { id: ++lastId, places, since: { id: layoutOf(old).id, change } })
+  return next
+}
 
 /** Saves come every second, so a change of one note must not cost a walk through all. */
 export function changeNote(notes: NoteRecord[], path: string, changes: Partial<Omit<NoteRecord, 'path' | 'name'>>): NoteRecord[] {
-  const at = notePlaces(notes).get(path)
-  return at === undefined ? notes : withSamePlaces(notes, notes.with(at, { ...notes[at]!, ...changes }))
+  const at = placeOf(notes, path)
+  return at < 0 ? notes : withSamePlaces(notes, notes.with(at, { ...notes[at]!, ...changes }))
 }
 
-const IN_TREE = ['isDirectory', 'protected'] as const
+/** Adds what is new; the first record of a path stays. */
+export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[]): NoteRecord[] {
+  const places = placesOf(notes)
+  const added: NoteRecord[] = []
+  for (const record of records) {
+    if (placeOf(notes, record.path, places) >= 0 || added.some(({ path }) => path === record.path)) continue
+    places.set(record.path, notes.length + added.length)
+    added.push(record)
+  }
+  return added.length ? derive(notes, [...notes, ...added], { added }, places) : notes
+}
+
+/** Takes out a path with everything below it. */
+export function removeNotes(notes: NoteRecord[], path: string): NoteRecord[] {
+  const prefix = `${path}/`
+  const left = notes.filter((note) => note.path !== path && !note.path.startsWith(prefix))
+  return left.length === notes.length ? notes : derive(notes, left, { removed: path })
+}
+
+const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i
+
+export function renameNotes(notes: NoteRecord[], from: string, to: string): NoteRecord[] {
+  if (from === to) return notes
+  const prefix = `${from}/`
+  const replaced = new Set<number>()
+  const next = notes.slice()
+  let isTouched = false
+  notes.forEach((note, at) => {
+    if (note.path !== from && !note.path.startsWith(prefix)) return
+    isTouched = true
+    const path = to + note.path.slice(from.length)
+    const name = fileNameOf(path)
+    next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
+    // The watcher may have reported the new file before the rename was known.
+    const known = placeOf(notes, path)
+    if (known >= 0 && known !== at) replaced.add(known)
+  })
+  if (!isTouched) return notes
+  const left = replaced.size ? next.filter((note, at) => !replaced.has(at) || note !== notes[at]) : next
+  return derive(notes, left, { renamed: { from, to } })
+}
+
+/** What a new listing says of a known note, with what only the window knew; the same object when nothing is new. */
+function updateNote(known: NoteRecord, listed: NoteRecord): NoteRecord {
+  const content = listed.content || known.content
+  const quickCapture = listed.quick_capture ?? known.quick_capture
+  const override = listed.lifecycle_override === undefined ? known.lifecycle_override : listed.lifecycle_override
+  const isSame =
+    +known.modified === +listed.modified &&
+    known.content === content &&
+    Boolean(known.quick_capture) === Boolean(quickCapture) &&
+    (known.lifecycle_override ?? null) === (override ?? null)
+  if (isSame) return known
+  return { ...listed, name: known.name, content, quick_capture: quickCapture, lifecycle_override: override }
+}
+
+const isSameKind = (one: NoteRecord, other: NoteRecord) =>
+  one.isDirectory === other.isDirectory && Boolean(one.protected) === Boolean(other.protected)
 
 /**
  * The records of a new listing with what only the old ones knew: a listing of files has neither texts nor the user's
  * decisions about a note. Where nothing has changed, everything stays the same object, and no screen is drawn again.
  */
-export function keepKnownFields(old: NoteRecord[], listed: readonly NoteRecord[]): NoteRecord[] {
-  const places = notePlaces(old)
-  let standsAlike = old.length === listed.length
-  let isSame = standsAlike
-  const merged = listed.map((record, at) => {
-    const place = places.get(record.path)
-    if (place !== at) standsAlike = false
-    const known = place === undefined ? undefined : old[place]
-    if (!known) return record
-    if (IN_TREE.some((field) => Boolean(known[field]) !== Boolean(record[field]))) {
-      standsAlike = false
-      return record
+export function keepKnownFields(old: NoteRecord[], listed: NoteRecord[]): NoteRecord[] {
+  if (!old.length) return listed
+  const places = placesOf(old)
+  const merged = listed.slice()
+  const inOldOrder = old.slice()
+  let isSameSet = old.length === listed.length
+  let isSame = true
+  listed.forEach((record, at) => {
+    const place = placeOf(old, record.path, places)
+    const known = old[place]
+    if (!known || !isSameKind(known, record)) {
+      isSameSet = false
+      return
     }
-    const next: NoteRecord = {
-      ...record,
-      name: known.name,
-      content: record.content || known.content,
-      quick_capture: record.quick_capture ?? known.quick_capture,
-      lifecycle_override: record.lifecycle_override === undefined ? known.lifecycle_override : record.lifecycle_override,
-    }
-    const isKnown =
-      +known.modified === +next.modified &&
-      known.content === next.content &&
-      Boolean(known.quick_capture) === Boolean(next.quick_capture) &&
-      (known.lifecycle_override ?? null) === (next.lifecycle_override ?? null)
-    if (isKnown) return known
-    isSame = false
-    return next
+    const next = updateNote(known, record)
+    merged[at] = inOldOrder[place] = next
+    if (next !== known) isSame = false
   })
-  if (!standsAlike) return merged
-  return isSame ? old : withSamePlaces(old, merged)
+  if (!isSameSet) return merged
+  return isSame ? old : withSamePlaces(old, inOldOrder)
 }

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { FileIndex, type VaultFile } from '../services/file-index.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 import { appStore } from './app-store.ts'
-import { haveSamePlaces, notePlaces } from './note-list.ts'
+import { changeBetween, findNote, type NoteListChange } from './note-list.ts'
 
 interface VaultTreeState {
   index: FileIndex | null
@@ -17,13 +17,14 @@ const asFile = ({ path, isDirectory, modified }: NoteRecord): VaultFile => ({
   modified: +modified,
 })
 
-function update(index: FileIndex, before: readonly NoteRecord[], after: readonly NoteRecord[]): void {
-  const [old, now] = [notePlaces(before), notePlaces(after)]
-  for (const path of old.keys()) if (!now.has(path)) index.remove(path)
-  for (const note of after) {
-    const known = before[old.get(note.path) ?? -1]
-    if (known?.isDirectory !== note.isDirectory) index.add(asFile(note))
-  }
+/** Most changes concern one entry, and the tree is brought up to date without a look at the others. */
+function update(index: FileIndex, before: readonly NoteRecord[], after: readonly NoteRecord[], change?: NoteListChange): void {
+  if (!change) {
+    for (const { path } of before) if (!findNote(after, path)) index.remove(path)
+    for (const note of after) if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(asFile(note))
+  } else if ('added' in change) for (const note of change.added) index.add(asFile(note))
+  else if ('removed' in change) index.remove(change.removed)
+  else index.rename(change.renamed.from, change.renamed.to)
 }
 
 /** The folders of the open vault. A saved note leaves them as they are, so that no tree is drawn again for it. */
@@ -39,8 +40,9 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
     if (!index || state.vaultPath !== before.vaultPath) {
       return tree.setState({ index: build(state.vaultPath, state.notes), version: version + 1 })
     }
-    if (haveSamePlaces(before.notes, state.notes)) return
-    update(index, before.notes, state.notes)
+    const change = changeBetween(before.notes, state.notes)
+    if (change === null) return
+    update(index, before.notes, state.notes, change)
     tree.setState({ version: version + 1 })
   })
   return tree
