@@ -9,7 +9,7 @@ export const fencedCodeAutoClose = EditorView.inputHandler.of((view, from, to, t
   const fences = getDocText(state.doc).match(/^[^\S\n]*```/gm)?.length ?? 0
   if (fences % 2) return false
   view.dispatch({
-    changes: { from, to, insert: state.toText('`\n```') },
+    changes: { from, to, insert: '`\n```' },
     selection: { anchor: from + 1 },
     scrollIntoView: true,
     userEvent: 'input.type',

@@ -32,7 +32,7 @@ export function wrapSelectionInCodeFence(view: EditorView): boolean {
   const { from, to } = state.selection.main
   const start = from + 4
   view.dispatch({
-    changes: [{ from, insert: state.toText('```\n') }, { from: to, insert: state.toText('\n```') }],
+    changes: [{ from, insert: '```\n' }, { from: to, insert: '\n```' }],
     selection: { anchor: start, head: start + to - from },
     scrollIntoView: true,
   })
@@ -51,7 +51,7 @@ export function insertHorizontalRule(view: EditorView): boolean {
   const line = state.doc.lineAt(state.selection.main.head)
   const insert = `${textBeforeRule(state, line)}---\n\n`
   view.dispatch({
-    changes: { from: line.to, insert: state.toText(insert) },
+    changes: { from: line.to, insert },
     selection: EditorSelection.cursor(line.to + insert.length),
     scrollIntoView: true,
   })

@@ -6,7 +6,7 @@ function replaceRanges(view: EditorView, write: (text: string) => { text: string
   if (state.readOnly) return false
   const changes = state.changeByRange(({ from, to }) => {
     const { text, cursor } = write(state.sliceDoc(from, to))
-    return { changes: { from, to, insert: state.toText(text) }, range: EditorSelection.cursor(from + cursor) }
+    return { changes: { from, to, insert: text }, range: EditorSelection.cursor(from + cursor) }
   })
   view.dispatch(changes, { scrollIntoView: true, userEvent: 'input.format' })
   return true

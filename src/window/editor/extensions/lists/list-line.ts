@@ -1,4 +1,36 @@
-import type { LineDecorator } from '../live-preview/index.ts'
+import { Decoration, WidgetType } from '@codemirror/view'
+import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
+import './lists.css'
 
-/** Declines every line until lists are drawn. */
-export const decorateListLine: LineDecorator = () => false
+class BulletWidget extends WidgetType {
+  override eq() {
+    return true
+  }
+  override toDOM() {
+    const bullet = document.createElement('span')
+    bullet.className = 'cm-md-bullet'
+    bullet.textContent = '•'
+    return bullet
+  }
+}
+
+const bullet = Decoration.replace({ widget: new BulletWidget() })
+const listNumber = Decoration.mark({ class: 'cm-md-list-marker' })
+
+export const decorateListLine: LineDecorator = (line) => {
+  const found = /^(\s*)([-*+]|\d{1,9}[.)])(\s+)/.exec(line.text)
+  if (!found) return false
+  const [whole, indent = '', marker = ''] = found
+  const from = line.lineStart + indent.length
+  const markerTo = from + marker.length
+  const to = line.lineStart + whole.length
+  const isRevealed = isLineRangeRevealed(line, from, to)
+  if (marker.length === 1) line.decorations.push({ from, to, decoration: isRevealed ? dimmedSyntax : bullet, priority: 5 })
+  else {
+    line.decorations.push(
+      { from, to: markerTo, decoration: listNumber, priority: 5 },
+      { from: markerTo, to, decoration: isRevealed ? dimmedSyntax : hiddenRange, priority: 5 },
+    )
+  }
+  return true
+}

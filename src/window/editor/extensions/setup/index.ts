@@ -1,6 +1,6 @@
 export { markdownAutoPairExtension, pendingAutoPairField } from './auto-pair.ts'
 export { baseEditorSetup, indentUnitFor, type BaseEditorOptions } from './base-setup.ts'
-export { isCursorInCode, isInCodeBlock, isPositionInCode } from './code-position.ts'
+export { isCursorInCode, isInCodeBlock, isPositionInCode, isWithin } from './code-position.ts'
 export { computeIndentGuides, indentGuides, type IndentGuide } from './indent-guides.ts'
 export { detectLineDirection, lineDirectionPlugin, type LineDirection } from './line-direction.ts'
 export { markdownLanguageSupport } from './markdown-language.ts'

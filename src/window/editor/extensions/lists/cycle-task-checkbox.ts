@@ -1,0 +1,32 @@
+import { EditorSelection } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { selectedLineNumbers } from '../formatting/selected-lines.ts'
+
+/** The first that fits the start of a line, behind its indentation, gives way to the text beside it. */
+const steps: readonly (readonly [RegExp, string])[] = [
+  [/^[-*+]\s+\[[>xX]\]\s?/, ''],
+  [/^[-*+]\s+\[\/\]\s?/, '- [x] '],
+  [/^[-*+]\s+\[ \]\s?/, '- [/] '],
+  [/^(?:[-*+]|\d+[.)])\s/, '- [ ] '],
+  [/^/, '- '],
+]
+
+/** From text to bullet, open, begun and done task, and back to text. */
+export function cycleTaskCheckbox(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const lines = selectedLineNumbers(state).map((number) => state.doc.line(number))
+  const changes = state.changes(
+    lines.map((line) => {
+      const text = line.text.trimStart()
+      const from = line.to - text.length
+      const [start, insert] = steps.find(([form]) => form.test(text))!
+      return { from, to: from + start.exec(text)![0].length, insert }
+    }),
+  )
+  const { head } = state.selection.main
+  const main = lines.findIndex(({ from, to }) => from <= head && head <= to)
+  const cursors = lines.map(({ to }) => EditorSelection.cursor(changes.mapPos(to, 1)))
+  view.dispatch({ changes, selection: EditorSelection.create(cursors, Math.max(0, main)), userEvent: 'input' })
+  return true
+}

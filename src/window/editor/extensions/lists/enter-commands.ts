@@ -1,0 +1,102 @@
+import { insertNewlineAndIndent } from '@codemirror/commands'
+import { EditorSelection, type EditorState, type Line } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { isInCodeBlock, isWithin } from '../setup/code-position.ts'
+import { levelLength, listMarkerText, nextOrderedNumber, parseListMarker, type ListMarker } from './list-marker.ts'
+
+const date = String.raw`\d{4}-\d\d-\d\d`
+const taskToken = [
+  '@task(?::[a-z0-9]{8})?',
+  ':[a-z0-9]{8}',
+  `due:${date}(?:T\\d\\d:\\d\\d)?`,
+  `(?:created|completed):${date}(?:T\\d\\d:\\d\\d(?::\\d\\d(?:\\.\\d+)?)?(?:Z|[+-]\\d\\d:?\\d\\d)?)?`,
+  '!(?:urgent|high|medium|med|low)',
+  'p[0-3]',
+].join('|')
+const taskTokenTail = new RegExp(`^(?:\\s*(?:${taskToken})(?![\\w-]))+\\s*$`, 'i')
+
+const isBlankItem = (marker: ListMarker, content: string) =>
+  !content.trim() || (marker.isTask && taskTokenTail.test(content))
+
+const listMarkerAt = (view: EditorView, line: Line, position: number) =>
+  isInCodeBlock(view, position) ? null : parseListMarker(line.text)
+
+/** The blanks at the start of a line that stand before a position. */
+const indentBefore = ({ from, text }: Line, position: number) => /^[ \t]*/.exec(text.slice(0, position - from))![0]
+
+/** What becomes of an item without words: one level less, or no item. */
+function shortened(state: EditorState, line: Line, marker: ListMarker): string {
+  if (!marker.indentLen) return ''
+  const indent = marker.indent.slice(0, marker.indentLen - levelLength(state, marker.indent))
+  return indent + listMarkerText(marker, nextOrderedNumber(state.doc, line.number, indent.length))
+}
+
+export function continueListOnEnter(view: EditorView): boolean {
+  const { state } = view
+  const { ranges } = state.selection
+  if (state.readOnly || !ranges.every((range) => range.empty)) return false
+  if (!ranges.some(({ head }) => listMarkerAt(view, state.doc.lineAt(head), head))) return false
+
+  const changes = state.changeByRange(({ head }) => {
+    const line = state.doc.lineAt(head)
+    const marker = listMarkerAt(view, line, head)
+    const contentFrom = marker ? line.from + marker.indentLen + marker.markerFull.length : 0
+    if (marker && isBlankItem(marker, state.sliceDoc(contentFrom, line.to))) {
+      const insert = shortened(state, line, marker)
+      return { changes: { from: line.from, to: line.to, insert }, range: EditorSelection.cursor(line.from + insert.length) }
+    }
+    let from = head
+    let insert = `\n${indentBefore(line, head)}`
+    // In front of its words, an item only moves down.
+    if (marker && head >= contentFrom) {
+      const next = marker.isTask ? { ...marker, checkState: ' ' } : marker
+      insert = `\n${marker.indent}${listMarkerText(next, marker.number + 1)}`
+      if (marker.isTask && taskTokenTail.test(state.sliceDoc(head, line.to))) from = line.to
+    }
+    return { changes: { from, insert }, range: EditorSelection.cursor(from + insert.length) }
+  })
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
+  return true
+}
+
+export function exitEmptyQuoteLine(view: EditorView): boolean {
+  const { state } = view
+  const ends = state.selection.ranges.every(({ empty, head }) => {
+    const { from, to, text } = state.doc.lineAt(head)
+    const isEmptyQuote = empty && head === to && /^ {0,3}>\s*$/.test(text) && !isInCodeBlock(view, head)
+    return isEmptyQuote && isWithin(['Blockquote'], state, from + 1, -1)
+  })
+  if (state.readOnly || !ends) return false
+  const changes = state.changeByRange(({ head }) => {
+    const { from, to } = state.doc.lineAt(head)
+    return { changes: { from, to, insert: '\n' }, range: EditorSelection.cursor(from + 1) }
+  })
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
+  return true
+}
+
+/** A line of its own within the item. */
+export function softBreakInListItem(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const markerAt = (position: number) => listMarkerAt(view, state.doc.lineAt(position), position)
+  if (!state.selection.ranges.some(({ from }) => markerAt(from))) return insertNewlineAndIndent(view)
+  const changes = state.changeByRange(({ from, to }) => {
+    const marker = markerAt(from)
+    const indent = marker ? marker.indent + ' '.repeat(marker.markerFull.length) : indentBefore(state.doc.lineAt(from), from)
+    return { changes: { from, to, insert: `\n${indent}` }, range: EditorSelection.cursor(from + 1 + indent.length) }
+  })
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
+  return true
+}
+
+export function newlineKeepingIndent(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const changes = state.changeByRange(({ from, to }) => {
+    const insert = `\n${indentBefore(state.doc.lineAt(from), from)}`
+    return { changes: { from, to, insert }, range: EditorSelection.cursor(from + insert.length) }
+  })
+  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
+  return true
+}

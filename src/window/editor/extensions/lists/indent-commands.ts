@@ -1,0 +1,86 @@
+import { completionStatus } from '@codemirror/autocomplete'
+import { indentUnit } from '@codemirror/language'
+import { EditorSelection, type ChangeSpec } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { selectedLineNumbers } from '../formatting/selected-lines.ts'
+import { isInCodeBlock } from '../setup/code-position.ts'
+import { levelLength, nextOrderedNumber, parseListMarker } from './list-marker.ts'
+
+type Direction = 1 | -1
+
+export const isCompleting = (view: EditorView): boolean =>
+  completionStatus(view.state) === 'active' || view.dom.querySelector('.cm-tooltip-autocomplete') !== null
+
+function dispatchIndent(view: EditorView, specs: ChangeSpec, userEvent: string) {
+  const changes = view.state.changes(specs)
+  view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent })
+}
+
+/** Declines when anything but list items is selected. */
+export function shiftListItems(view: EditorView, direction: Direction): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const lines = selectedLineNumbers(state).map((number) => state.doc.line(number))
+  const unit = state.facet(indentUnit)
+  const changes: ChangeSpec[] = []
+  for (const line of lines) {
+    const marker = parseListMarker(line.text)
+    if (!marker || isInCodeBlock(view, line.to)) return false
+    if (direction < 0 && !marker.indentLen) continue
+    const removed = direction < 0 ? levelLength(state, marker.indent) : 0
+    changes.push(direction < 0 ? { from: line.from, to: line.from + removed } : { from: line.from, insert: unit })
+    if (lines.length > 1 || !marker.isNumbered) continue
+    const indentLength = direction < 0 ? marker.indentLen - removed : marker.indentLen + unit.length
+    const number = nextOrderedNumber(state.doc, line.number, indentLength)
+    const from = line.from + marker.indentLen
+    changes.push({ from, to: from + marker.markerFull.length, insert: `${number}${marker.orderedDelimiter} ` })
+  }
+  if (!changes.length) return false
+  dispatchIndent(view, changes, 'input.indent')
+  return true
+}
+
+export const indentListItem = (view: EditorView): boolean => !isCompleting(view) && shiftListItems(view, 1)
+export const outdentListItem = (view: EditorView): boolean => shiftListItems(view, -1)
+
+/** For lines of every kind; the text in a quote moves, not the quote. */
+export function shiftLineIndent(view: EditorView, direction: Direction): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const changes: ChangeSpec[] = []
+  for (const number of selectedLineNumbers(state)) {
+    const { from, to, text } = state.doc.line(number)
+    const run = isInCodeBlock(view, to) ? '' : /^[ \t>]*/.exec(text)![0]
+    const quote = run.lastIndexOf('>') + 1
+    const point = quote && run[quote] === ' ' ? quote + 1 : quote
+    if (direction > 0) {
+      changes.push({ from: from + point, insert: state.facet(indentUnit) })
+      continue
+    }
+    const beforeQuote = run.indexOf('>')
+    if (beforeQuote > 0) changes.push({ from, to: from + beforeQuote })
+    else {
+      const indent = /^[ \t]*/.exec(text.slice(point))![0]
+      if (indent) changes.push({ from: from + point, to: from + point + levelLength(state, indent) })
+    }
+  }
+  if (changes.length) dispatchIndent(view, changes, direction > 0 ? 'input.indent' : 'delete.dedent')
+  return true
+}
+
+/** To the start of the words, then to the start of the line. */
+export function smartHome(view: EditorView, extend = false): boolean {
+  const { state } = view
+  const ranges = state.selection.ranges.map(({ anchor, head }) => {
+    const line = state.doc.lineAt(head)
+    const inCode = isInCodeBlock(view, head, false)
+    const prefix = (inCode ? /^[ \t]*/ : /^[ \t]*(?:>\s*)*/).exec(line.text)![0].length
+    const marker = inCode ? null : parseListMarker(line.text.slice(prefix))
+    const contentFrom = line.from + prefix + (marker?.markerFull.length ?? 0)
+    const target = head === contentFrom ? line.from : contentFrom
+    return extend ? EditorSelection.range(anchor, target) : EditorSelection.cursor(target)
+  })
+  const selection = EditorSelection.create(ranges, state.selection.mainIndex)
+  view.dispatch({ selection, scrollIntoView: true, userEvent: 'select' })
+  return true
+}

@@ -1,0 +1,66 @@
+import { indentUnit } from '@codemirror/language'
+import type { EditorState, Text } from '@codemirror/state'
+
+export interface ListMarker {
+  indent: string
+  indentLen: number
+  /** With the blanks that belong to it. */
+  markerFull: string
+  isNumbered: boolean
+  isBullet: boolean
+  isTask: boolean
+  /** 0 for other kinds. */
+  number: number
+  orderedDelimiter: string
+  bulletChar: string
+  /** What stands in a task's brackets. */
+  checkState: string
+}
+
+const forms = [
+  /^(?<indent>\s*)(?<markerFull>(?<number>\d+)(?<orderedDelimiter>[.)])\s)/,
+  /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s+\[(?<checkState>[ xX/>])\]\s?)/,
+  /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s)/,
+]
+
+export function parseListMarker(text: string): ListMarker | null {
+  const kind = forms.findIndex((form) => form.test(text))
+  if (kind < 0) return null
+  const { indent = '', markerFull = '', ...found } = forms[kind]!.exec(text)!.groups!
+  return {
+    indent,
+    indentLen: indent.length,
+    markerFull,
+    isNumbered: kind === 0,
+    isTask: kind === 1,
+    isBullet: kind === 2,
+    number: Number(found.number ?? 0),
+    orderedDelimiter: found.orderedDelimiter ?? '',
+    bulletChar: found.bulletChar ?? '',
+    checkState: found.checkState ?? '',
+  }
+}
+
+export function listMarkerText(marker: ListMarker, number: number): string {
+  if (marker.isNumbered) return `${number}${marker.orderedDelimiter} `
+  return marker.isTask ? `${marker.bulletChar} [${marker.checkState}] ` : `${marker.bulletChar} `
+}
+
+const longestLookBack = 200
+
+/** The number of an item by its last sibling above. */
+export function nextOrderedNumber(doc: Text, lineNumber: number, indentLength: number): number {
+  for (let number = lineNumber - 1; number >= Math.max(1, lineNumber - longestLookBack); number--) {
+    const marker = parseListMarker(doc.line(number).text)
+    if (!marker || marker.indentLen < indentLength) break
+    if (marker.indentLen === indentLength && marker.isNumbered) return marker.number + 1
+  }
+  return 1
+}
+
+/** How many characters one level of an indentation has. */
+export function levelLength(state: EditorState, indent: string): number {
+  if (indent.startsWith('\t')) return 1
+  const unit = state.facet(indentUnit)
+  return Math.min(indent.length, unit === '\t' ? state.tabSize : unit.length)
+}

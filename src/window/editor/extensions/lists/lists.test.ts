@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+afterAll(() => bench.close())
+
+const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const editor: Part[] = [base, ['extensions/lists/list-keymap.ts', 'listKeymap']]
+
+async function press(text: string, keys: string, parts = editor) {
+  await bench.open(text, parts)
+  for (const key of keys.split(' ')) await bench.page.keyboard.press(key)
+  return bench.text()
+}
+
+test.each([
+  ['3. a|', '3. a\n4. |'],
+  ['  1) a|b', '  1) a\n  2) |b'],
+  ['- [x] done|', '- [x] done\n- [ ] |'],
+  ['* [/] a| due:2026-01-02 @task:ab12cd34', '* [/] a due:2026-01-02 @task:ab12cd34\n* [ ] |'],
+  ['|- a', '\n|- a'],
+  ['2. a\n\t1. |', '2. a\n3. |'],
+  ['- a\n- |\nb', '- a\n|\nb'],
+  ['- [ ] @task:ab12cd34|', '|'],
+  ['> a\n> |', '> a\n\n|'],
+  ['> a|', '> a\n> |'],
+  ['```\n- a|\n```', '```\n- a\n|\n```'],
+  ['  plain|', '  plain\n  |'],
+])('Enter turns %j into %j', async (before, after) => expect(await press(before, 'Enter')).toBe(after))
+
+test.each([
+  ['Tab', '1. a\n2. |b', '1. a\n\t1. |b'],
+  ['Shift+Tab', '1. a\n\t5. |b', '1. a\n2. |b'],
+  ['Tab', '> |a', '> \t|a'],
+  ['Shift+Tab', '  > |a', '> |a'],
+  ['Tab', '|', '\t|'],
+  ['Shift+Enter', '- [ ] a|', '- [ ] a\n      |'],
+  ['Home', '  > - some text|', '  > - |some text'],
+  ['Home Home', '  > - some text|', '|  > - some text'],
+  ['Shift+Home', '1. ab|', '1. <ab>'],
+  ['Control+Space', '  text|', '  - text|'],
+  ['Control+Space Control+Space', '- a|', '- [/] a|'],
+  ['Control+Space', '* [/] |a', '- [x] a|'],
+  ['Control+Space', '- [>] |a', 'a|'],
+  ['Control+Space', '- [-] |a', '- [ ] [-] a|'],
+])('%s turns %j into %j', async (keys, before, after) => expect(await press(before, keys)).toBe(after))
+
+test('without smart lists Enter only keeps the indentation', async () => {
+  const plain: Part[] = [base, ['extensions/lists/list-keymap.ts', 'listKeymap', { smartIndentList: false }]]
+  expect(await press('\t- a|', 'Enter', plain)).toBe('\t- a\n\t|')
+})
+
+test('markers are drawn until the cursor comes to them', async () => {
+  const preview: Part[] = [...editor, ['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
+  await bench.open('- a\n10. b\n- |c', preview)
+  const drawn = () => bench.run((view) => [...view.contentDOM.children].map((line) => line.textContent))
+  expect(await drawn()).toEqual(['•a', '10.b', '•c'])
+  await bench.page.keyboard.press('ArrowLeft')
+  expect(await drawn()).toEqual(['•a', '10.b', '- c'])
+})
