@@ -70,7 +70,7 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
 
     moveProtectedKeys(oldPath: string, newPath: string) {
       const [from, to] = [absolute(oldPath), absolute(newPath)]
-      for (const [root, key] of [...keys]) {
+      for (const [root, key] of Array.from(keys)) {
         if (!isUnder(root, from)) continue
         keys.delete(root)
         keys.set(to + root.slice(from.length), key)
