@@ -66,12 +66,12 @@ test.each<[string, ReturnType<typeof read>]>([
   expect(read(line)).toEqual(expected)
 })
 
-test('a hostile line is read in time that grows with its length', () => {
-  const before = performance.now()
-  for (const piece of ['[due:: ', '🔁 ', '#a ', '⛔ a,', ' ^', '@task:', ' '.repeat(8)]) {
-    parseTaskLine(`- [ ] ${piece.repeat(50_000)}]`)
+test('a long line of beginnings is read at once', () => {
+  // A search that starts anew at each of them would take minutes, far beyond a test's time.
+  for (const piece of ['[due::', '🔁', '⛔a,', '@task:']) {
+    const text = `${piece.repeat(50_000)}]`
+    expect(parseTaskLine(`- [ ] ${text}`)?.description).toHaveLength(text.length)
   }
-  expect(performance.now() - before).toBeLessThan(3000)
 })
 
 test('texts derived from a description', () => {

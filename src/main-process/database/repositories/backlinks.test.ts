@@ -28,6 +28,12 @@ test('links are found by path, and by name in any letter case', () => {
   expect(sources('/v/Work/Plan.md', 'Plan.md')).toEqual(['/v/b.md:2', '/v/a.md:1', '/v/b.md:1'])
   expect(links.getBacklinkCount('/v/Work/Plan.md', 'Plan.md')).toBe(2)
   expect(links.getAllBacklinks()).toHaveLength(4)
+  expect(links.getBacklinksForNote('', 'plan').at(-1)?.context).toBe('[[plan]] then [[plan|again]]')
+
+  const written = () => connection.prepare('SELECT total_changes()').pluck().get()
+  const before = written()
+  links.updateBacklinksForNote('/v/a.md', '[[PLAN]]\nmore')
+  expect(written()).toBe(before)
 
   links.updateBacklinksForNote('/v/b.md', 'no links any more')
   links.removeBacklinksForNote('/v/a.md')

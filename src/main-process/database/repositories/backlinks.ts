@@ -20,6 +20,11 @@ export interface BacklinkRow {
   line_number: number | null
 }
 
+interface StoredBacklink extends BacklinkRow {
+  id: number
+  target_path: string | null
+}
+
 export interface UnlinkedMention {
   source_path: string
   target_name: string
@@ -59,15 +64,28 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
     },
     getBacklinksPathResolver: () => pathResolver,
 
-    /** Replaces the links that the note's text holds. */
+    /** Makes the note's rows those of the links in its text. Most saves change none, and then nothing is written. */
     updateBacklinksForNote(sourcePath: string, text: string, resolver?: BacklinksPathResolver | null): void {
-      const links = extractWikilinks(text)
+      const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
+      // Of two links with one name on a line the later one stays.
+      const wanted = new Map(
+        extractWikilinks(text).map(({ name, context, lineNumber }) => [
+          keyOf(lineNumber, name),
+          { name, context, lineNumber, target: resolver?.(name) ?? null },
+        ]),
+      )
       connection.transaction(() => {
-        sql('DELETE FROM backlinks WHERE source_path = ?').run(sourcePath)
-        const insert = sql(`INSERT OR REPLACE INTO backlinks
+        const stored = sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath) as StoredBacklink[]
+        for (const row of stored) {
+          const key = keyOf(row.line_number, row.target_name)
+          const link = wanted.get(key)
+          if (link?.context === row.context && link.target === row.target_path) wanted.delete(key)
+          else sql('DELETE FROM backlinks WHERE id = ?').run(row.id)
+        }
+        const insert = sql(`INSERT INTO backlinks
           (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)`)
-        for (const { name, context, lineNumber } of links) {
-          insert.run(sourcePath, resolver?.(name) ?? null, name, context, lineNumber)
+        for (const { name, context, lineNumber, target } of wanted.values()) {
+          insert.run(sourcePath, target, name, context, lineNumber)
         }
       })()
     },
