@@ -45,7 +45,7 @@ export function SearchPicker({ label, value, shown, placeholder, find, note, onC
         <Icon of={ChevronDown} />
       </button>
       {opener && (
-        <Popover opener={opener} label={label} onClose={() => setOpener(null)}>
+        <Popover atEnd opener={opener} label={label} onClose={() => setOpener(null)}>
           <SearchList
             {...{ label, value, placeholder, find, note }}
             onChoose={(chosen) => {

@@ -5,8 +5,8 @@ export interface Spot {
   bottom: number
 }
 
-/** Where a floating part belongs: below (or above) what opened it, beside it, or at a point. */
-export type Side = 'below' | 'middle' | 'beside'
+/** Where a floating part belongs: below (or above) what opened it, from its start or its end, beside it, or at a point. */
+export type Side = 'below' | 'below-end' | 'middle' | 'beside'
 
 export const pointSpot = (x: number, y: number): Spot => ({ left: x, right: x, top: y, bottom: y })
 
@@ -40,7 +40,7 @@ export function cornerFor(
   const below = spot.bottom + away
   const above = spot.top - away - size.height
   const y = below <= lastY || above < margin ? below : above
-  const start = backwards ? spot.right - size.width : spot.left
+  const start = backwards === (side === 'below-end') ? spot.left : spot.right - size.width
   const x = side === 'middle' ? (spot.left + spot.right - size.width) / 2 : start
   return { x: between(margin, x, lastX), y: between(margin, y, lastY) }
 }

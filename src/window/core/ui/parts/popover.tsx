@@ -8,18 +8,20 @@ export interface PopoverProps {
   /** What opened it; it stands below, and the focus returns there. */
   opener: HTMLElement
   label: string
+  /** Ends where the opener ends, for what stands at the far side of its place. */
+  atEnd?: boolean
   onClose(): void
   children: ReactNode
 }
 
 /** A small place to work in, beside what it belongs to. Escape and a click elsewhere close it. */
-export function Popover({ opener, label, onClose, children }: PopoverProps) {
+export function Popover({ opener, label, atEnd, onClose, children }: PopoverProps) {
   const panel = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
   useLayoutEffect(() => {
     const part = panel.current
     if (!part) return
-    place(part, opener.getBoundingClientRect(), 'below')
+    place(part, opener.getBoundingClientRect(), atEnd ? 'below-end' : 'below')
     ;(part.querySelector<HTMLElement>('input, select, textarea, button') ?? part).focus()
     const leave = (event: PointerEvent) => {
       const target = event.target as Node
@@ -30,7 +32,7 @@ export function Popover({ opener, label, onClose, children }: PopoverProps) {
       removeEventListener('pointerdown', leave, true)
       if (part.contains(document.activeElement) || document.activeElement === document.body) opener.focus()
     }
-  }, [opener])
+  }, [opener, atEnd])
   return createPortal(
     <div
       className="popover"

@@ -22,6 +22,7 @@ export const settings: TextTable = {
   cancel: 'Annuler',
   save: 'Enregistrer',
   saved: 'Enregistré',
+  secretNotStored: 'La clé n’a pas été enregistrée : le trousseau du système est absent ou verrouillé.',
   discard: 'Abandonner',
   update: 'Mettre à jour',
   updated: 'Mis à jour',
