@@ -18,6 +18,8 @@ export function startGallery(root: HTMLElement) {
     'appearance.theme': ask.get('mode') ?? 'dark',
     'appearance.accentColor': ask.get('accent') ?? 'orange',
     'appearance.compactMode': ask.has('compact'),
+    // The window takes its direction from the language.
+    'appearance.language': ask.get('dir') === 'rtl' ? 'ar' : 'en',
     'editor.fontFamily': ask.get('font') ?? '',
     'editor.showSelectionToolbar': true,
   }

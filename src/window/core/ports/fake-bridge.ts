@@ -138,8 +138,8 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     },
     runtimeDbQuery: async (sql: string, params: SqlValue[] = []): Promise<SqlRow[]> => {
       if (sql.includes('notes_fts')) return search(String(params[2]), String(params[0]), String(params[1]), Number(params[3]))
-      const value = preferences.get(String(params[0]))
-      return value === undefined ? [] : [{ value }]
+      if (!sql.includes('FROM preferences')) return []
+      return params.flatMap((key) => (preferences.has(String(key)) ? [{ key, value: preferences.get(String(key))! }] : []))
     },
     runtimeDbRun: async (_sql, params = []) => {
       preferences.set(String(params[0]), String(params[1]))

@@ -43,7 +43,3 @@ export const settingsStore = create<SettingsStore>((set, get) => ({
 }))
 
 export const settingsService = createSettingsService(settingsStore)
-
-// For screens that have not moved to the service yet.
-export const useSettings = settingsStore
-export const setSetting = settingsService.setSetting
