@@ -8,6 +8,7 @@ import { markdownDialect } from '#editor/dialect/index.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview-extensions.ts'
+import { imagePasteExtension, type ImagePastePorts } from '#editor/extensions/search/index.ts'
 
 const basics: Extension = [
   history(),
@@ -28,3 +29,15 @@ export const liveEditor = (): Extension => [
 ]
 
 const noteNames = new Set(['lorem', 'dolor sit'])
+
+declare global {
+  interface Window {
+    /** The note that is shown, and where its images go. */
+    imagePaste: { note: string; ports: ImagePastePorts }
+  }
+}
+
+export const imagePasteEditor = (): Extension => [
+  basics,
+  imagePasteExtension(() => window.imagePaste.note, window.imagePaste.ports),
+]

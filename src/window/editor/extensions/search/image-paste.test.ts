@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+afterAll(() => bench.close())
+
+declare global {
+  interface Window {
+    savings: ((path: string | null) => void)[]
+    files: Record<string, string>
+  }
+}
+
+beforeEach(() =>
+  bench.page.evaluate(() => {
+    window.savings = []
+    window.files = {}
+    const save = () =>
+      new Promise<{ success: true; relativePath: string } | { success: false }>((resolve) =>
+        window.savings.push((path) => resolve(path ? { success: true, relativePath: path } : { success: false })),
+      )
+    const editNote = async (path: string, change: (text: string) => string | null) => {
+      window.files[path] = change(window.files[path]!) ?? window.files[path]!
+    }
+    window.imagePaste = { note: 'a.md', ports: { save, editNote } }
+  }),
+)
+
+const open = (text: string) => bench.open(text, [['/tests/editor-bench/setups.ts', 'imagePasteEditor']])
+
+const paste = () =>
+  bench.run(async (view) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'x.jpg', { type: 'image/jpeg' }))
+    const count = window.savings.length
+    view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    while (window.savings.length === count) await new Promise((resolve) => setTimeout(resolve))
+  })
+
+const save = (index: number, path: string | null) =>
+  bench.page.evaluate(([index, path]) => {
+    window.savings[index!]!(path!)
+    return new Promise<void>((resolve) => setTimeout(resolve, 10))
+  }, [index, path] as [number, string | null])
+
+test('images that are saved in another order keep their places, whatever is typed meanwhile', async () => {
+  await open('one|')
+  await paste()
+  await bench.page.keyboard.type(' and ')
+  await paste()
+  await bench.page.keyboard.press('Home')
+  await bench.page.keyboard.type('Look: ')
+  expect(await bench.text()).toBe('Look: |one![Uploading...]() and ![Uploading...]()')
+  await save(1, 'my images/b (1).png')
+  await save(0, 'a.png')
+  expect(await bench.text()).toBe('Look: |one![](a.png) and ![](my%20images/b%20%281%29.png)')
+})
+
+test('the cursor stays behind the image, and undoing never brings the placeholder back', async () => {
+  await open('a|')
+  await paste()
+  await save(0, 'x.png')
+  expect(await bench.text()).toBe('a![](x.png)|')
+  await bench.page.keyboard.press('Control+z')
+  expect(await bench.text()).toBe('a|')
+})
+
+test('a failed save leaves no trace', async () => {
+  await open('a|')
+  await paste()
+  await save(0, null)
+  expect(await bench.text()).toBe('a|')
+})
+
+test('an image is finished in the note it was pasted into', async () => {
+  await open('|')
+  await paste()
+  await paste()
+  await bench.run((view) => {
+    window.files['a.md'] = view.state.sliceDoc()
+    window.imagePaste.note = 'b.md'
+    view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: 'another note' } })
+  })
+  await save(1, '2.png')
+  await save(0, '1.png')
+  expect(await bench.run((view) => [window.files['a.md'], view.state.sliceDoc()])).toEqual([
+    '![](1.png)![](2.png)',
+    'another note',
+  ])
+})

@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+afterAll(() => bench.close())
+
+const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const editor: Part[] = [base, ['extensions/search/find-replace.ts', 'findReplaceExtension']]
+const count = () => bench.run((view) => view.dom.querySelector('.cm-search-count')!.textContent)
+
+test('the panel finds a word while it is typed, counts and steps through', async () => {
+  await bench.open('|hello hills C:\\new\nHello', editor)
+  const { page } = bench
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('hel')
+  expect([await bench.text(), await count()]).toEqual(['<hel>lo hills C:\\new\nHello', '1/2'])
+  await page.keyboard.press('Enter')
+  expect([await bench.text(), await count()]).toEqual(['hello hills C:\\new\n<Hel>lo', '2/2'])
+  await page.click('[title="Match case"]')
+  await page.keyboard.press('Shift+F3')
+  expect([await bench.text(), await count()]).toEqual(['<hel>lo hills C:\\new\nHello', '1/1'])
+  const counts = []
+  for (const text of ['C:\\new', 'nowhere', '']) {
+    await page.fill('.cm-search-input', text)
+    counts.push(await count())
+  }
+  expect(counts).toEqual(['1/1', '0/0', ''])
+  await page.click('[title="Regular expression"]')
+  await page.fill('.cm-search-input', 'h(')
+  expect(await count()).toBe('0/0')
+  await page.keyboard.press('Escape')
+  expect(await bench.run((view) => [view.hasFocus, view.dom.querySelector('.cm-search-panel-custom')])).toEqual([true, null])
+})
+
+test('a selected word is looked for, and replaced', async () => {
+  await bench.open('a cat, a Cat, a cat|', editor)
+  const { page } = bench
+  await page.keyboard.press('Control+Shift+ArrowLeft')
+  await page.keyboard.press('Control+h')
+  expect([await page.inputValue('.cm-search-input'), await count()]).toEqual(['cat', '3/3'])
+  await page.fill('.cm-replace-input', '\\n')
+  await page.click('text="Replace"')
+  expect(await bench.text()).toBe('a <cat>, a Cat, a \\n')
+  await page.click('text="Replace All"')
+  expect(await bench.run((view) => view.state.sliceDoc())).toBe('a \\n, a \\n, a \\n')
+})
+
+test('a match far away comes to the middle', async () => {
+  await bench.open(`|${'line\n\n'.repeat(3000)}needle${'\n\nline'.repeat(3000)}`, editor)
+  await bench.page.keyboard.press('Control+f')
+  await bench.page.keyboard.type('needle')
+  await bench.page.waitForTimeout(200)
+  const place = await bench.run((view) => view.coordsAtPos(view.state.selection.main.from)!.top / view.dom.clientHeight)
+  expect(place).toBeGreaterThan(0.4)
+  expect(place).toBeLessThan(0.6)
+})
+
+test('the editor keeps its own keys', async () => {
+  await bench.open('a| a', editor)
+  await bench.page.keyboard.press('Control+d')
+  await bench.page.keyboard.press('Control+d')
+  await bench.page.keyboard.type('b')
+  expect(await bench.run((view) => view.state.sliceDoc())).toBe('b b')
+})
