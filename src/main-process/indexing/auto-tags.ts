@@ -16,7 +16,7 @@ interface Accessors {
 }
 
 /** Shares of words and tags hardly change beyond this, while time and memory would go on growing. */
-const MOST_NOTES = 20_000
+const MOST_NOTES = 10_000
 
 export type AutoTagger = ReturnType<typeof createAutoTagger>
 

@@ -1,6 +1,6 @@
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
-import { isStructuralLine } from './prose.ts'
+import { codeMarksAfter, isStructuralLine } from './prose.ts'
 import { contextOf, withoutNoteSuffix } from './wikilinks.ts'
 
 /** Names so common that nearly every mention would mean something else. */
@@ -56,16 +56,14 @@ function endsLink(line: string, from: number): boolean {
 
 function* matchesIn(line: string, pattern: RegExp): Generator<NameMatch> {
   let depth = 0
-  let single = false
-  let double = false
+  let codeMarks = ''
   for (const { 0: text, 1: name, index } of line.matchAll(pattern)) {
     if (name !== undefined) {
       const end = index + text.length
-      yield { start: index, end, linked: depth > 0 || endsLink(line, end), inCode: single || double }
+      yield { start: index, end, linked: depth > 0 || endsLink(line, end), inCode: codeMarks !== '' }
     } else if (text === '[[') depth++
     else if (text === ']]') depth--
-    else if (text === '`') single = !single
-    else double = !double
+    else codeMarks = codeMarksAfter(codeMarks, text)
   }
 }
 

@@ -22,17 +22,18 @@ export function isStructuralLine(line: string): boolean {
   )
 }
 
+/** The marks that inline code is open with after one more: only the same ones close it. */
+export function codeMarksAfter(open: string, marks: string): string {
+  if (!open) return marks
+  return open === marks ? '' : open
+}
+
 /** True when the position lies in inline code. */
 export function isInsideBackticks(line: string, position: number): boolean {
-  let single = false
-  let double = false
-  for (let index = line.indexOf('`'); index !== -1 && index < position; index = line.indexOf('`', index + 1)) {
-    if (line[index + 1] === '`') {
-      double = !double
-      index++
-    } else {
-      single = !single
-    }
+  let open = ''
+  for (const { 0: marks, index } of line.matchAll(/``?/g)) {
+    if (index >= position) break
+    open = codeMarksAfter(open, marks)
   }
-  return single || double
+  return open !== ''
 }
