@@ -11,5 +11,4 @@ export {
 } from './runtime-context.ts'
 export { shell } from './shell.ts'
 export { getRuntimeVaultDir, setRuntimeVaultDir } from './vault-dir.ts'
-export { watchVault, type VaultListener } from './vault-events.ts'
 export { createVaultFsDriver, type MutationHooks } from './vault-fs-driver.ts'

@@ -67,12 +67,12 @@ export function changeNote(notes: NoteRecord[], path: string, changes: Partial<O
 /** Adds what is new; the first record of a path stays. */
 export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[]): NoteRecord[] {
   const places = placesOf(notes)
-  const added: NoteRecord[] = []
+  const unknown = new Map<string, NoteRecord>()
   for (const record of records) {
-    if (placeOf(notes, record.path, places) >= 0 || added.some(({ path }) => path === record.path)) continue
-    places.set(record.path, notes.length + added.length)
-    added.push(record)
+    if (placeOf(notes, record.path, places) < 0 && !unknown.has(record.path)) unknown.set(record.path, record)
   }
+  const added = [...unknown.values()]
+  added.forEach(({ path }, at) => places.set(path, notes.length + at))
   return added.length ? derive(notes, [...notes, ...added], { added }, places) : notes
 }
 
