@@ -9,7 +9,7 @@ export interface HashedTask extends ParsedNoteTask {
 function group<Key>(rows: readonly ActionItem[], keysOf: (row: ActionItem) => (Key | null)[]): Map<Key, ActionItem[]> {
   const groups = new Map<Key, ActionItem[]>()
   for (const row of rows) {
-    for (const key of new Set(keysOf(row))) {
+    for (const key of keysOf(row)) {
       if (key === null) continue
       const members = groups.get(key)
       if (members) members.push(row)
@@ -17,6 +17,42 @@ function group<Key>(rows: readonly ActionItem[], keysOf: (row: ActionItem) => (K
     }
   }
   return groups
+}
+
+/** Follows the links to a place that still points to itself, shortening the way for the next search. */
+function follow(links: Int32Array, from: number): number {
+  let place = from
+  while (links[place] !== place) place = links[place] = links[links[place]!]!
+  return place
+}
+
+/**
+ * Takes rows away, each time the one nearest to a line; of two as near the one read first. Quick for thousands of rows
+ * too, as the same task noted down every day for years gives them.
+ */
+function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem | undefined {
+  const lineOf = (row: ActionItem) => row.line_number ?? 0
+  const ordered = Array.from(rows, (row, read) => ({ row, read })).sort((one, other) => lineOf(one.row) - lineOf(other.row))
+  // Places count from 1; those at both ends stand for none.
+  const before = Int32Array.from({ length: rows.length + 2 }, (_, place) => place)
+  const after = before.slice()
+  return (line) => {
+    let low = 0
+    for (let high = ordered.length; low < high; ) {
+      const middle = (low + high) >> 1
+      if (lineOf(ordered[middle]!.row) < line) low = middle + 1
+      else high = middle
+    }
+    const above = follow(before, low)
+    const below = follow(after, low + 1)
+    const [upper, lower] = [ordered[above - 1], ordered[below - 1]]
+    if (!upper && !lower) return undefined
+    const difference = upper && lower ? line - lineOf(upper.row) - (lineOf(lower.row) - line) || upper.read - lower.read : 0
+    const place = upper && (!lower || difference < 0) ? above : below
+    before[place] = place - 1
+    after[place] = place + 1
+    return ordered[place - 1]!.row
+  }
 }
 
 /**
@@ -36,21 +72,15 @@ export function matchTasksToRows(
   }
   const free = (members: ActionItem[] | undefined) => members?.find((row) => !taken.has(row))
 
-  const byId = group(rows, (row) => [row.task_id, row.id])
-  for (const task of tasks) if (task.taskId) take(task, free(byId.get(task.taskId)))
+  const named = tasks.filter((task) => task.taskId)
+  const byId = group(named.length > 0 ? rows : [], (row) => [row.task_id, row.id])
+  for (const task of named) take(task, free(byId.get(task.taskId!)))
 
-  const byHash = group(rows, (row) => [row.content_hash])
-  for (const task of tasks) {
-    if (matches.has(task)) continue
-    const distance = (row: ActionItem) => Math.abs((row.line_number ?? 0) - task.lineNumber)
-    let nearest: ActionItem | undefined
-    for (const row of byHash.get(task.contentHash) ?? []) {
-      if (!taken.has(row) && (!nearest || distance(row) < distance(nearest))) nearest = row
-    }
-    take(task, nearest)
-  }
+  const byHash = group(rows.filter((row) => !taken.has(row)), (row) => [row.content_hash])
+  const nearest = new Map(Array.from(byHash, ([hash, members]) => [hash, takeNearest(members)]))
+  for (const task of tasks) if (!matches.has(task)) take(task, nearest.get(task.contentHash)?.(task.lineNumber))
 
-  const byLine = group(rows, (row) => [row.line_number])
+  const byLine = group(rows.filter((row) => !taken.has(row)), (row) => [row.line_number])
   for (const task of tasks) if (!matches.has(task)) take(task, free(byLine.get(task.lineNumber)))
   return matches
 }
