@@ -8,6 +8,13 @@ import { markdownDialect } from '#editor/dialect/index.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview-extensions.ts'
+import {
+  editorContextMenu,
+  linkClickHandler,
+  tripleClickLineSelection,
+  urlClickHandler,
+  wikilinkClickHandler,
+} from '#editor/extensions/links-and-menus/index.ts'
 import { imagePasteExtension, type ImagePastePorts } from '#editor/extensions/search/index.ts'
 
 const basics: Extension = [
@@ -41,3 +48,19 @@ export const imagePasteEditor = (): Extension => [
   basics,
   imagePasteExtension(() => window.imagePaste.note, window.imagePaste.ports),
 ]
+
+/** Every name but "missing" is a note; what the clicks lead to stands among the calls. */
+export function linksEditor(rawMode = false): Extension {
+  const note = (name: string) => (name === 'missing' ? null : { path: `${name}.md` })
+  const tell =
+    (name: string) =>
+    (...given: unknown[]) =>
+      void window.bench.calls.push([name, ...given])
+  return [
+    markdown({ base: markdownLanguage, extensions: markdownDialect }),
+    rawMode ? [] : [livePreviewExtensions(), linkClickHandler(tell('scroll')), urlClickHandler],
+    wikilinkClickHandler({ resolve: note, open: tell('open'), create: tell('create'), rawMode }),
+    tripleClickLineSelection,
+    editorContextMenu,
+  ]
+}

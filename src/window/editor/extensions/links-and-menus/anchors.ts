@@ -1,0 +1,42 @@
+import type { EditorState } from '@codemirror/state'
+
+const heading = /^#{1,6}\s+(.*?)(?:\s*\{#([\w-]+)\})?\s*#*\s*$/
+const htmlAnchor = /<a\s[^>]*?\b(?:id|name)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
+
+export const slugifyHeading = (text: string): string =>
+  text
+    .toLowerCase()
+    .trim()
+    .replace(/[^a-z0-9_\s-]/g, '')
+    .replace(/[\s_-]+/g, '-')
+    .replace(/^-|-$/g, '')
+
+function isAnchorLine(line: string, anchor: string, slug: string): boolean {
+  const title = heading.exec(line)
+  if (title) {
+    const [, text = '', id] = title
+    if (id === anchor || text.toLowerCase() === anchor.toLowerCase()) return true
+    // A heading without Latin letters has no slug, and neither is like another.
+    return slug !== '' && slugifyHeading(text) === slug
+  }
+  return line.includes('<') && [...line.matchAll(htmlAnchor)].some(([, double, single]) => (double ?? single) === anchor)
+}
+
+/** The line that "#anchor" leads to: a heading, an HTML anchor or, for "#^id", a marked block. */
+export function findAnchorLine({ doc }: EditorState, encoded: string): number | null {
+  let anchor: string
+  try {
+    anchor = decodeURIComponent(encoded)
+  } catch {
+    return null
+  }
+  const slug = slugifyHeading(anchor)
+  const isBlock = anchor.startsWith('^')
+  if (!anchor || anchor === '^') return null
+  let number = 0
+  for (const line of doc.iterLines()) {
+    number++
+    if (isBlock ? line.trimEnd().endsWith(anchor) : isAnchorLine(line, anchor, slug)) return number
+  }
+  return null
+}

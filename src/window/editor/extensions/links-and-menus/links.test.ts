@@ -1,0 +1,99 @@
+import { EditorState } from '@codemirror/state'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+import { findAnchorLine } from './anchors.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+afterAll(() => bench.close())
+
+const open = (text: string, rawMode = false) => bench.open(text, [['/tests/editor-bench/setups.ts', 'linksEditor', rawMode]])
+
+interface Click {
+  button?: 'left' | 'middle' | 'right'
+  modifiers?: ('Control' | 'Shift' | 'Alt')[]
+  clickCount?: number
+}
+
+/** What a click on the middle of a stretch of shown text leads to. */
+async function click(text: string, options: Click = {}) {
+  const place = await bench.run((view, text) => {
+    window.bench.calls.length = 0
+    const walker = document.createTreeWalker(view.contentDOM, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) {
+      const node = walker.currentNode as Text
+      const at = node.data.indexOf(text!)
+      if (at < 0) continue
+      const range = document.createRange()
+      range.setStart(node, at)
+      range.setEnd(node, at + text!.length)
+      const { x, y, width, height } = range.getBoundingClientRect()
+      return { x: x + width / 2, y: y + height / 2 }
+    }
+    throw new Error(`${text} is not shown`)
+  }, text)
+  const { modifiers = [], ...button } = options
+  for (const key of modifiers) await bench.page.keyboard.down(key)
+  await bench.page.mouse.click(place.x, place.y, button)
+  for (const key of modifiers) await bench.page.keyboard.up(key)
+  return bench.calls()
+}
+
+const text = `|first
+
+[[Plan|my plan]] [[missing]] [site](https://x.org/a_(b) "T") [down](#the-end) see https://y.org/z.
+
+# The End
+`
+
+test.each<[string, Click, unknown[][]]>([
+  ['my plan', {}, [['open', 'Plan.md', false]]],
+  ['my plan', { modifiers: ['Control'] }, [['open', 'Plan.md', true]]],
+  ['my plan', { button: 'middle' }, [['open', 'Plan.md', true]]],
+  ['my plan', { modifiers: ['Shift'] }, []],
+  ['missing', {}, [['create', 'missing']]],
+  ['site', {}, []],
+  ['site', { modifiers: ['Control'] }, [['openExternal', 'https://x.org/a_(b)']]],
+  ['down', { modifiers: ['Control'] }, [['scroll', 5]]],
+  ['y.org', { modifiers: ['Control'] }, [['openExternal', 'https://y.org/z']]],
+  ['my plan', { button: 'right' }, [['showWikilinkContextMenu', { notePath: 'Plan.md', noteName: 'Plan', exists: true }]]],
+  ['first', { button: 'right' }, [['showEditorContextMenu', { canExtractToNewNote: false }]]],
+])('a click on "%s" with %j', async (shown, how, calls) => {
+  await open(text)
+  expect(await click(shown, how)).toEqual(calls)
+})
+
+test('a link that is being written is text', async () => {
+  await open('a [[Plan|]] b')
+  expect(await click('Plan')).toEqual([])
+})
+
+test('in raw mode links need the modifier, and code holds none', async () => {
+  await open('[[Plan]] `[[Code]]`|', true)
+  expect([
+    await click('Plan'),
+    await click('Plan', { modifiers: ['Control'] }),
+    await click('Code', { modifiers: ['Control'] }),
+  ]).toEqual([[], [['open', 'Plan.md', false]], []])
+})
+
+test('three clicks select a line without its break', async () => {
+  await open('one two\nthree|')
+  await click('two', { clickCount: 3 })
+  expect(await bench.text()).toBe('<one two>\nthree')
+})
+
+test.each([
+  ['the-end', 2],
+  ['THE%20END', 2],
+  ['own', 3],
+  ['place', 4],
+  ['^b1', 5],
+  ['النهاية', 7],
+  ['%', null],
+  ['^', null],
+  ['nowhere', null],
+])('#%s leads to line %s', (anchor, line) => {
+  const doc = 'text\n## The End ##\n# Two {#own}\nsee <a id="place"></a>\nblock ^b1 \n# البداية\n# النهاية'
+  expect(findAnchorLine(EditorState.create({ doc }), anchor)).toBe(line)
+})

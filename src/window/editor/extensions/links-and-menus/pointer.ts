@@ -1,0 +1,16 @@
+import type { EditorView } from '@codemirror/view'
+
+export const isModClick = ({ metaKey, ctrlKey }: MouseEvent) => metaKey || ctrlKey
+
+export const positionUnder = (view: EditorView, { clientX, clientY }: MouseEvent) =>
+  view.posAtCoords({ x: clientX, y: clientY })
+
+/** The event is ours: neither the page nor other handlers see it. */
+export function take(event: Event): true {
+  event.preventDefault()
+  event.stopPropagation()
+  return true
+}
+
+export const elementUnder = (event: Event, selector: string): HTMLElement | null =>
+  event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null
