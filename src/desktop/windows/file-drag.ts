@@ -65,7 +65,7 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
     }
     if (!target) return false
     // The last position may still be on its way to an answer.
-    for (let tries = 0; !accepted && tries < 20; tries++) await pause(10)
+    for (let tries = 0; !accepted && tries < 200; tries++) await pause(10)
     if (!accepted) {
       tell(target, atoms.XdndLeave, [0, 0, 0, 0])
       return false

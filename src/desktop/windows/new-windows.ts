@@ -18,6 +18,7 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
   const { X, root, atoms } = display
   const fresh = new Set<number>()
   const look = async (window: number) => {
+    if (!fresh.delete(window)) return
     const [[owner], role] = await Promise.all([display.numbers(window, atoms._NET_WM_PID), display.text(window, atoms.WM_WINDOW_ROLE)])
     // Dialogs and menus have other roles and stay as they are.
     if (owner !== process() || !['browser', 'pop-up'].includes(role)) return
@@ -31,7 +32,11 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
     if (event.name === 'CreateNotify' && event.parent === root && !event.overrideRedirect) {
       fresh.add(event.wid)
       X.ChangeWindowAttributes(event.wid, { eventMask: propertyChange }, () => {})
-    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS && fresh.delete(event.wid)) look(event.wid)
+      // This process may have been busy, and the window complete by now.
+      display.numbers(event.wid, atoms._MOTIF_WM_HINTS).then((hints) => {
+        if (hints.length) look(event.wid)
+      })
+    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS) look(event.wid)
     else if (event.name === 'DestroyNotify') fresh.delete(event.wid)
   })
 }

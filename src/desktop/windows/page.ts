@@ -45,6 +45,8 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   const mainFrame = targetId
   let loading = true
   let crashed = false
+  /** Chromium's own error page stands in the window: that it has loaded is no news. */
+  let failed = false
   let document = ''
   let documentCame = () => {}
   const firstDocument = new Promise<void>((resolve) => (documentCame = resolve))
@@ -61,6 +63,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     crashed = false
     // Without a user's act in this document Chromium closes or leaves it unasked.
     send('Runtime.evaluate', { expression: '0', userGesture: true })
+    failed = Boolean(failedUrl)
     if (!failedUrl) return
     loading = false
     emit('load-failed', { code: -2, text: 'The page could not be loaded', url: failedUrl, mainFrame: true })
@@ -86,10 +89,10 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     if (frameId !== mainFrame) return
     leavingFor = null
     loading = false
-    emit('stopped-loading')
+    if (!failed) emit('stopped-loading')
   })
   session.on('Page.lifecycleEvent', ({ loaderId, frameId, name }) => {
-    if (frameId !== mainFrame || loaderId !== document) return
+    if (frameId !== mainFrame || loaderId !== document || failed) return
     if (name === 'firstContentfulPaint') emit('ready-to-show')
     if (name !== 'load') return
     loading = false

@@ -115,17 +115,25 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     return started
   }
 
-  /** Any page can open the next window; the service page has nothing else to do and answers at once. */
+  const pages = () => [service?.window, ...open.keys()].flatMap((window) => window?.page() ?? [])
+  /** Any page can open the next window; the service page comes first, since it has nothing else to do. */
   const opener = (): Page | null => {
-    const pages = [service?.window, ...open.keys()].map((window) => window?.page()).filter((page) => page && !page.crashed)
-    return pages.find((page) => !page!.loading) ?? pages[0] ?? null
+    const sound = pages().filter((page) => !page.crashed)
+    return sound.find((page) => !page.loading) ?? sound[0] ?? null
+  }
+  const findOpener = async () => {
+    if (!display || !browser || opener()) return
+    const [crashed] = pages()
+    // A browser without any page is about to end.
+    if (!crashed) return browser.close()
+    crashed.reload()
+    for (let tries = 0; !opener() && tries < 100; tries++) await new Promise((resolve) => setTimeout(resolve, 50))
   }
 
   /** One at a time: so it is known which new page and which new X window belong together. */
   const openPage = (address: string, frame: Frame, setUp: (target: Target) => void): Promise<void> => {
     const run = async () => {
-      // A browser without any page that could open the next is about to end.
-      if (display && browser && !opener()) await browser.close()
+      await findOpener()
       openingAddress = address
       await ask()
     }
@@ -193,11 +201,11 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
           if (url !== openingAddress) options.openAddress(url)
         },
       }))
-    }).catch(() => created.gone())
+    }).catch(() => created.window.destroy())
     return created
   }
   const getReady = () => {
-    if (!closing && browser) service ??= openService()
+    if (!closing && opener()) service ??= openService()
   }
   const ownWindows = () => [...open.values()].map((frame) => (frame as XFrame).id)
 

@@ -9,6 +9,7 @@ export interface XClient {
     depth: number, kind: number, visual: number, values: Record<string, number>): void
   DestroyWindow(id: number): void
   ChangeWindowAttributes(id: number, values: Record<string, number>, done?: (error: unknown) => void): void
+  GetWindowAttributes(id: number, done: (error: unknown, attributes: { mapState: number }) => void): void
   ConfigureWindow(id: number, values: Record<string, number>, done?: (error: unknown) => void): void
   MapWindow(id: number, done?: (error: unknown) => void): void
   UnmapWindow(id: number, done?: (error: unknown) => void): void

@@ -137,6 +137,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   }
 
   const firstMapped = () => {
+    if (settled || !id) return
     settled = true
     X.UnmapWindow(id, ignore)
     X.ChangeWindowAttributes(id, { overrideRedirect: 0 }, ignore)
@@ -200,6 +201,10 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       X.ConfigureWindow(id, { x: away, y: away, width: px(state.bounds.width), height: px(state.bounds.height) }, ignore)
       writeHints()
       shape()
+      // It may be on the screen already, when this process was busy.
+      X.GetWindowAttributes(id, (error, attributes) => {
+        if (!error && attributes.mapState) firstMapped()
+      })
     },
     show() {
       if (state.shown) return later(() => (state.minimized ? X.MapWindow(id, ignore) : activate()))
