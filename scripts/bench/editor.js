@@ -17,9 +17,8 @@ function note(size) {
     (word) => `[[${word}]]`,
     (word) => `#${word}`,
     (word) => `\`${word}\``,
-    (word) => `$${word[0]}^2$`,
-    (word) => `<u>${word}</u>`,
     (word) => `[${word}](https://example.com/${word})`,
+    (word) => (random(3) ? `==${word}==` : random(2) ? `$${word[0]}^2$` : `<u>${word}</u>`),
   ]
   const text = (count) =>
     Array.from({ length: count }, () => {
@@ -56,9 +55,8 @@ async function type({ count }) {
   for (let index = 0; index < count; index++) {
     const started = performance.now()
     document.execCommand('insertText', false, index % 6 === 5 ? ' ' : 'abcde'[index % 5])
-    // The editor reads the change from the page in a microtask of its observer.
-    await null
-    view.observer?.flush()
+    // The editor would read the change from the page a moment later.
+    view.observer.flush()
     times.push((await painted()) - started)
     await new Promise((resolve) => setTimeout(resolve, 4))
   }

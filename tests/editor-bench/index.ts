@@ -51,7 +51,10 @@ export async function startEditorBench(browserOptions: string[] = []): Promise<E
       await page.evaluate(
         async ({ doc, parts, cursor }) => {
           await window.bench.open(doc, parts, Math.max(cursor, 0))
-          if (cursor >= 0) window.bench.view.focus()
+          if (cursor < 0) return
+          window.bench.view.focus()
+          // The editor tells its extensions a little later.
+          await new Promise((resolve) => setTimeout(resolve, 30))
         },
         { doc, parts, cursor },
       )

@@ -8,8 +8,12 @@ const noteHtml: Config = {
   ALLOWED_URI_REGEXP: /^(?:(?:https?|mailto|tel|yorv-asset):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
 }
 
+/** Text with nothing but plain tags has nothing to lose, and notes are full of it. */
+const harmless = /^(?:[^<>]|<\/?(?:b|br|code|del|em|hr|i|ins|kbd|mark|p|s|small|span|strong|sub|sup|u)\s*\/?>)*$/
+
 /** HTML from a note without anything that runs, takes input or changes the page around it. */
-export const sanitizeHtml = (html: string): string => DOMPurify.sanitize(html, noteHtml)
+export const sanitizeHtml = (html: string): string =>
+  html.length < 1000 && harmless.test(html) ? html : DOMPurify.sanitize(html, noteHtml)
 
 const typesetMath: Config = {
   USE_PROFILES: { html: true, svg: true, svgFilters: true },

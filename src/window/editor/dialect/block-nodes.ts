@@ -1,6 +1,6 @@
 import { Tree } from '@lezer/common'
 
-/** A block of the document that something is looked up by; positions count from the start of the document. */
+/** A block of the document; positions count from the start of the document. */
 export interface BlockNode {
   name: string
   from: number
@@ -10,41 +10,59 @@ export interface BlockNode {
   tree: Tree
 }
 
-const wanted = new Set([
-  'FencedCode',
-  'CodeBlock',
-  'SetextHeading1',
-  'SetextHeading2',
-  'Table',
-  'HTMLBlock',
-  'LinkReference',
-  'Blockquote',
-])
 const holdsBlocks = new Set(['Document', 'Blockquote', 'BulletList', 'OrderedList', 'ListItem'])
+const isClosed = ({ type }: Tree) => !type.isAnonymous && !holdsBlocks.has(type.name)
 
-const nodes = new WeakMap<Tree, readonly BlockNode[]>()
+const nodesByName = new Map<string, WeakMap<Tree, readonly BlockNode[]>>()
+const none: readonly BlockNode[] = []
 
-function collect(parent: Tree): readonly BlockNode[] {
-  const known = nodes.get(parent)
-  if (known) return known
+function collect(parent: Tree, wanted: string, known: WeakMap<Tree, readonly BlockNode[]>): readonly BlockNode[] {
+  if (isClosed(parent)) return none
+  const cached = known.get(parent)
+  if (cached) return cached
   const found: BlockNode[] = []
-  parent.children.forEach((child, index) => {
-    if (!(child instanceof Tree)) return
-    const { name, isAnonymous } = child.type
-    const from = parent.positions[index]!
+  const { children, positions } = parent
+  for (let index = 0; index < children.length; index++) {
+    const child = children[index]!
+    if (!(child instanceof Tree)) continue
+    const from = positions[index]!
+    const { name } = child.type
     const inList = name === 'ListItem'
-    if (wanted.has(name)) found.push({ name, from, to: from + child.length, inList: false, tree: child })
-    if (!isAnonymous && !holdsBlocks.has(name)) return
-    for (const node of collect(child)) {
-      found.push({ ...node, from: from + node.from, to: from + node.to, inList: inList || node.inList })
+    if (name === wanted) found.push({ name, from, to: from + child.length, inList: false, tree: child })
+    for (const node of collect(child, wanted, known)) {
+      const { tree } = node
+      found.push({ name: wanted, from: from + node.from, to: from + node.to, inList: inList || node.inList, tree })
     }
-  })
-  nodes.set(parent, found)
+  }
+  known.set(parent, found.length ? found : none)
   return found
 }
 
 /**
- * Code, setext headings, tables, HTML, link definitions and quotes in document order, a quote before what it holds.
- * Parts of the tree that an edit left alone are not walked again.
+ * All blocks of one kind in document order, a quote before those inside it. Parts of the tree that an edit left alone
+ * are not walked again.
  */
-export const findBlockNodes = (tree: Tree): readonly BlockNode[] => collect(tree)
+export function findBlockNodes(tree: Tree, name: string): readonly BlockNode[] {
+  let known = nodesByName.get(name)
+  if (!known) nodesByName.set(name, (known = new WeakMap()))
+  return collect(tree, name, known)
+}
+
+/** Blocks of every kind that touch a range, containers before what they hold. */
+export function blockNodesIn(tree: Tree, from: number, to: number): BlockNode[] {
+  const found: BlockNode[] = []
+  const visit = (parent: Tree, start: number, inList: boolean) => {
+    const { children, positions } = parent
+    for (let index = 0; index < children.length; index++) {
+      const child = children[index]!
+      const at = start + positions[index]!
+      if (at > to) break
+      if (at + child.length < from || !(child instanceof Tree)) continue
+      const { name, isAnonymous } = child.type
+      if (!isAnonymous) found.push({ name, from: at, to: at + child.length, inList, tree: child })
+      if (!isClosed(child)) visit(child, at, inList || name === 'ListItem')
+    }
+  }
+  visit(tree, 0, false)
+  return found
+}

@@ -1,40 +1,29 @@
 import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
-import { StateEffect, StateField, type ChangeDesc, type ChangeSet, type Text } from '@codemirror/state'
+import { DocInput } from '@codemirror/language'
+import { Facet, StateEffect, StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { markdownDialectParser } from './parser.ts'
 
-/** So much of a long note is parsed before it shows; the rest follows while the window has nothing to do. */
-const parsedAtOnce = 60_000
+/** Longer notes show when their beginning is parsed; the rest follows while the window has nothing to do. */
+const longNote = 50_000
+const firstPart = 12_000
+const afterFirstFrame = 60
 const sliceTime = 6
 
 const texts = new WeakMap<Text, string>()
 /** A tree that is shorter than its document covers the document's beginning. */
 const trees = new WeakMap<Text, Tree>()
 
-/** The whole text of a document, made once for each version. */
+/** The whole text of a document, made once for each version. Not for what runs at each key: that reads lines. */
 export function getDocText(doc: Text): string {
   let text = texts.get(doc)
   if (text === undefined) texts.set(doc, (text = doc.toString()))
   return text
 }
 
-/** Writing the changes into the text that is known is far quicker than joining a long note's lines. */
-function carryText(before: Text, changes: ChangeSet, after: Text) {
-  const known = texts.get(before)
-  if (known === undefined || texts.has(after)) return
-  let text = ''
-  let at = 0
-  changes.iterChanges((fromA, toA, _fromB, _toB, inserted) => {
-    text += known.slice(at, fromA) + inserted.toString()
-    at = toA
-  })
-  texts.set(after, text + known.slice(at))
-}
-
 function parseTo(doc: Text, to: number, fragments: readonly TreeFragment[], until = Infinity): Tree {
-  const text = getDocText(doc)
-  const parse = markdownDialectParser.startParse(text, fragments)
-  if (to < text.length) parse.stopAt(to)
+  const parse = markdownDialectParser.startParse(new DocInput(doc), fragments)
+  if (to < doc.length) parse.stopAt(to)
   for (;;) {
     const tree = parse.advance()
     if (tree) {
@@ -50,7 +39,7 @@ const fragmentsOf = (tree: Tree, doc: Text) => TreeFragment.addTree(tree, [], tr
 /** The parse of the document as far as it has come, but at least up to a position. */
 export function parsedDocument(doc: Text, to = 0): Tree {
   const known = trees.get(doc)
-  const wanted = Math.min(doc.length, Math.max(to, parsedAtOnce))
+  const wanted = doc.length <= longNote ? doc.length : Math.min(doc.length, Math.max(to, firstPart))
   if (known && (known.length >= to || known.length === doc.length)) return known
   return parseTo(doc, wanted, known ? fragmentsOf(known, doc) : [])
 }
@@ -73,24 +62,27 @@ export const syntaxTreeField = StateField.define<Tree>({
   update(tree, transaction) {
     const { startState, newDoc, changes } = transaction
     if (!transaction.docChanged) return trees.get(newDoc) ?? tree
-    carryText(startState.doc, changes, newDoc)
     const known = trees.get(newDoc)
     if (known) return known
     const before = trees.get(startState.doc) ?? tree
     const fragments = TreeFragment.applyChanges(fragmentsOf(before, startState.doc), changedRanges(changes))
     const isWhole = before.length === startState.doc.length
-    return parseTo(newDoc, isWhole ? newDoc.length : Math.max(changes.mapPos(before.length), parsedAtOnce), fragments)
+    return parseTo(newDoc, isWhole ? newDoc.length : Math.max(changes.mapPos(before.length), firstPart), fragments)
   },
 })
+
+/** What else has to read the whole note; it gets each newly parsed piece, so that nobody waits for all of it at once. */
+export const readAlong = Facet.define<(doc: Text, tree: Tree) => void>()
 
 /** Parses the rest of a long note in small pieces. */
 class ParseAhead {
   readonly #view: EditorView
+  readonly #start: ReturnType<typeof setTimeout>
   #job: number | undefined
 
   constructor(view: EditorView) {
     this.#view = view
-    this.#plan()
+    this.#start = setTimeout(() => this.#plan(), afterFirstFrame)
   }
 
   update(update: ViewUpdate) {
@@ -109,11 +101,13 @@ class ParseAhead {
     const known = parsedDocument(doc)
     const time = Math.max(sliceTime, Math.min(idle.timeRemaining(), 2 * sliceTime))
     const tree = parseTo(doc, doc.length, fragmentsOf(known, doc), performance.now() + time)
+    for (const read of this.#view.state.facet(readAlong)) read(doc, tree)
     if (tree.length < doc.length) this.#plan()
     else this.#view.dispatch({ effects: documentParsed.of(null) })
   }
 
   destroy() {
+    clearTimeout(this.#start)
     if (this.#job !== undefined) cancelIdleCallback(this.#job)
   }
 }

@@ -1,5 +1,14 @@
-const frontMatter = /^\uFEFF?---[ \t]*\r?\n(?:[^]*?\n)??(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/
+import type { Text } from '@codemirror/state'
+
+const closing = /^(?:---|\.\.\.)[ \t]*$/
 
 /** The end of the front matter with its last line break, 0 without one. */
-export const frontMatterEnd = (text: string): number =>
-  /^\uFEFF?---/.test(text) ? (frontMatter.exec(text)?.[0].length ?? 0) : 0
+export function frontMatterEnd(doc: Text): number {
+  if (!/^\uFEFF?---[ \t]*$/.test(doc.line(1).text)) return 0
+  let end = doc.line(1).to + 1
+  for (const line of doc.iterLines(2)) {
+    end += line.length + 1
+    if (closing.test(line)) return Math.min(end, doc.length)
+  }
+  return 0
+}

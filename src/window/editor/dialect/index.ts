@@ -1,4 +1,4 @@
-export { findBlockNodes, type BlockNode } from './block-nodes.ts'
+export { blockNodesIn, findBlockNodes, type BlockNode } from './block-nodes.ts'
 export {
   changedRanges,
   documentParsed,
@@ -6,6 +6,7 @@ export {
   parseAhead,
   parsedDocument,
   parseMarkdownDocument,
+  readAlong,
   syntaxTreeField,
 } from './document-parse.ts'
 export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'

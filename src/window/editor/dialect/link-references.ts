@@ -11,13 +11,13 @@ export interface LinkReference {
   url: string
 }
 
-/** Reads a LinkReference node that begins at a position of the text; footnotes are none. */
-export function linkReferenceOf(tree: Tree, text: string, at: number): LinkReference | null {
+/** Reads a LinkReference node by its own text; footnotes are none. */
+export function linkReferenceOf(tree: Tree, text: string): LinkReference | null {
   const label = tree.topNode.getChild('LinkLabel')
   const url = tree.topNode.getChild('URL')
   if (!label || !url) return null
-  const key = normalizeLinkLabel(text.slice(at + label.from, at + label.to))
-  return key.startsWith('^') ? null : { label: key, url: withoutAngleBrackets(text.slice(at + url.from, at + url.to)) }
+  const key = normalizeLinkLabel(text.slice(label.from, label.to))
+  return key.startsWith('^') ? null : { label: key, url: withoutAngleBrackets(text.slice(url.from, url.to)) }
 }
 
 const references = new WeakMap<readonly PlainSyntaxNode[], Map<string, string>>()

@@ -1,4 +1,5 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
+import type { Text } from '@codemirror/state'
 import type { TextRange } from './syntax-nodes.ts'
 
 /**
@@ -15,32 +16,30 @@ interface TextUnit {
 
 const isList = (node: SyntaxNode) => node.name === 'BulletList' || node.name === 'OrderedList'
 
-const lineStart = (text: string, position: number) => (position === 0 ? 0 : text.lastIndexOf('\n', position - 1) + 1)
-
-const unitOf = (node: SyntaxNode | null, text: string): TextUnit | null =>
-  node && { from: lineStart(text, node.from), start: node.from, kind: node.name }
+const unitOf = (node: SyntaxNode | null, doc: Text): TextUnit | null =>
+  node && { from: doc.lineAt(node.from).from, start: node.from, kind: node.name }
 
 /** The last unit that starts at or before a position. */
-export function unitAt(tree: Tree, text: string, position: number): TextUnit | null {
+export function unitAt(tree: Tree, doc: Text, position: number): TextUnit | null {
   const block = tree.topNode.childBefore(position + 1)
-  return unitOf(block && isList(block) ? (block.childBefore(position + 1) ?? block) : block, text)
+  return unitOf(block && isList(block) ? (block.childBefore(position + 1) ?? block) : block, doc)
 }
 
 /** The first unit that starts after a position. */
-export function unitAfter(tree: Tree, text: string, position: number): TextUnit | null {
+export function unitAfter(tree: Tree, doc: Text, position: number): TextUnit | null {
   let node = tree.topNode.childAfter(position)
   if (node && isList(node)) {
     let item = node.childAfter(position)
     while (item && item.from <= position) item = item.nextSibling
-    if (item) return unitOf(item, text)
+    if (item) return unitOf(item, doc)
     node = node.nextSibling
   }
   while (node && node.from <= position) node = node.nextSibling
-  return unitOf(node && isList(node) ? (node.firstChild ?? node) : node, text)
+  return unitOf(node && isList(node) ? (node.firstChild ?? node) : node, doc)
 }
 
 /** A range widened to whole units and the blank lines after them. */
-export const unitsAround = (tree: Tree, text: string, from: number, to: number): TextRange => ({
-  from: unitAt(tree, text, from)?.from ?? 0,
-  to: unitAfter(tree, text, to)?.from ?? tree.length,
+export const unitsAround = (tree: Tree, doc: Text, from: number, to: number): TextRange => ({
+  from: unitAt(tree, doc, from)?.from ?? 0,
+  to: unitAfter(tree, doc, to)?.from ?? tree.length,
 })

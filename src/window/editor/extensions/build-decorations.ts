@@ -6,7 +6,7 @@ import { decorateInlineSyntax } from './inline/decorate-inline-syntax.ts'
 import { analyzeInlineSpans } from './inline/inline-analysis.ts'
 import { lineDecorators } from './line-decorators.ts'
 import {
-  analyzeBlocks,
+  analyzeBlocksIn,
   findCodeBlockForRange,
   previewModeFacet,
   type BlockAnalysis,
@@ -15,7 +15,7 @@ import {
   type PendingDecoration,
 } from './live-preview/index.ts'
 import { sortDecorations, type SortedDecorations } from './live-preview/sort-decorations.ts'
-import { findMarkdownTables } from './tables/find-tables.ts'
+import { findTablesIn } from './tables/find-tables.ts'
 
 /** Lines beside the visible ones that are decorated, too. */
 const margin = 20
@@ -77,12 +77,12 @@ export function buildLivePreviewDecorations(view: EditorView, noteNames?: Readon
   const decorations: PendingDecoration[] = []
   const windows = visibleWindows(view)
   const tree = parsedDocument(doc, windows.at(-1)!.to)
-  const blocks = analyzeBlocks(doc, tree)
   const spans = analyzeInlineSpans(doc, tree)
-  const isInSpan = (from: number, to: number) => spans.spansIn(from, to).some((span) => span.from < to && span.to > from)
-  const activeBlocks = hasFocus ? selection.ranges.map((range) => findCodeBlockForRange(blocks.codeBlocks, range)) : []
+  const isInSpan = (from: number, to: number) => spans.isInSpan(from, to)
 
   for (const window of windows) {
+    const blocks = analyzeBlocksIn(doc, tree, window.from, window.to)
+    const activeBlocks = hasFocus ? selection.ranges.map((range) => findCodeBlockForRange(blocks.codeBlocks, range)) : []
     const scan = stateBefore(window, blocks, view)
     for (let number = window.firstLine; number <= window.lastLine; number++) {
       const { from, to, text } = doc.line(number)
@@ -110,7 +110,7 @@ export function buildLivePreviewDecorations(view: EditorView, noteNames?: Readon
     }
     const part = spans.maskedPart(window.from, window.to)
     decorateInlineSyntax({
-      text: spans.text,
+      doc,
       tree: part.tree,
       offset: part.from,
       from: window.from,
@@ -126,9 +126,9 @@ export function buildLivePreviewDecorations(view: EditorView, noteNames?: Readon
   }
 
   // A table is drawn as a whole, by a layer of its own.
-  const tables = findMarkdownTables(doc, tree).filter(
-    ({ from, to }) => windows.some((window) => from <= window.to && to >= window.from) && !isInSpan(from, to),
-  )
+  const tables = windows
+    .flatMap(({ from, to }) => findTablesIn(doc, tree, from, to))
+    .filter(({ from, to }) => !isInSpan(from, to))
   if (!tables.length) return sortDecorations(decorations)
   const isInTable = ({ from, to }: PendingDecoration) =>
     from < to && tables.some((table) => from < table.to && to > table.from)

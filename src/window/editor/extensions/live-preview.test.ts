@@ -1,16 +1,138 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startEditorBench, type EditorBench, type Part } from '../../../../tests/editor-bench/index.ts'
 
 let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+beforeAll(async () => void (bench = await startEditorBench()), 90_000)
 afterAll(() => bench.close())
 
-const livePreview: Part[] = [['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
+const live: Part[] = [['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
+const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true]]
 
-test('bold shows its marks only with the cursor at it', async () => {
-  await bench.open('a **b**| c', livePreview)
-  console.log(await bench.html('.cm-line'))
-  await bench.page.keyboard.press('Home')
-  console.log(await bench.html('.cm-line'))
-  expect(await bench.text()).toBe('|a **b** c')
+/** What the reader sees. */
+const lines = () =>
+  bench.run((view) => [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')))
+const classes = (selector: string) =>
+  bench.run((view, selector) => [...view.dom.querySelectorAll(selector)].map((part) => `${part.textContent}`), selector)
+const press = (...keys: string[]) => keys.reduce((done, key) => done.then(() => bench.page.keyboard.press(key)), Promise.resolve())
+
+describe('syntax', () => {
+  test.each([
+    ['a |**b** c', ['a **b** c'], 'the cursor before the marks shows both'],
+    ['a **b**| c', ['a b c'], 'the cursor behind them hides them'],
+    ['# Head| ing #', ['# Head ing #'], 'in a heading'],
+    ['x|\n# C#\n#x\n####### y\nT\n=\n***', ['x', 'C#', '#x', '####### y', 'T', '', '***'], 'headings and rules'],
+    ['|\n> a\n> > b\n\n> [!tip] *T*\n> x', ['', 'a', 'b', '', 'T', 'x'], 'quotes and callouts'],
+    ['|\n[[Note|shown]] ![[pic]] [l](u) \\* `c`', ['', 'shown ![[pic]] l * c'], 'inside a line'],
+    ['|\n```js\n**a**\n```\n\n    b', ['', 'JS js Copy', '**a**', '', '', 'b'], 'code'],
+    ['|\n$x$ and <b>y</b> $5', ['', 'x and y $5'], 'widgets'],
+  ])('%j', async (text, shown) => {
+    await bench.open(text, live)
+    await bench.run(() => document.querySelectorAll('.cm-math').forEach((math) => (math.textContent = math.ariaLabel)))
+    expect(await lines()).toEqual(shown)
+  })
+
+  test('without the focus, and in a preview, nothing is revealed', async () => {
+    await bench.open('**b** c', live)
+    expect(await lines()).toEqual(['b c'])
+    await bench.open('|**b** c ^id', preview)
+    expect(await lines()).toEqual(['b c'])
+  })
+
+  test('a click at the edge of hidden marks goes to their outer side', async () => {
+    await bench.open('|x **b** y', live)
+    const word = (await bench.page.locator('.cm-md-strong').boundingBox())!
+    await bench.page.mouse.click(word.x + word.width - 1, word.y + word.height / 2)
+    await expect.poll(() => bench.text()).toBe('x **b**| y')
+    await bench.page.mouse.click(word.x + 1, word.y + word.height / 2)
+    await expect.poll(() => bench.text()).toBe('x |**b** y')
+    await expect.poll(lines).toEqual(['x **b** y'])
+  })
+
+  test('nothing moves while the pointer selects', async () => {
+    await bench.open('one **two** three|', live)
+    const line = (await bench.page.locator('.cm-line').boundingBox())!
+    await bench.page.mouse.move(line.x + 8, line.y + 10)
+    await bench.page.mouse.down()
+    await bench.page.mouse.move(line.x + 70, line.y + 10, { steps: 4 })
+    expect(await lines()).toEqual(['one two three'])
+    await bench.page.mouse.up()
+    await expect.poll(lines).toEqual(['one **two** three'])
+  })
+})
+
+test('typing in math draws what it has become', async () => {
+  await bench.open('a $x|$ b', live)
+  await bench.page.keyboard.type('^2')
+  expect(await lines()).toEqual(['a $x^2$ b'])
+  await press('End')
+  await expect.poll(() => classes('.cm-math mjx-container')).toHaveLength(1)
+  expect(await bench.run((view) => view.dom.querySelector('.cm-math')!.ariaLabel)).toBe('x^2')
+})
+
+test('a callout folds by its button and opens for whoever gets into it', async () => {
+  await bench.open('top|\n\n> [!bug]- Title\n> inside\n\nend', live)
+  expect(await lines()).toEqual(['top', '', '▸ Title', '', 'end'])
+  await bench.page.locator('.cm-callout-fold-button').click()
+  await expect.poll(lines).toEqual(['top', '', '▾ Title', 'inside', '', 'end'])
+  await bench.page.locator('.cm-callout-fold-button').click()
+  await expect.poll(lines).toEqual(['top', '', '▸ Title', '', 'end'])
+  await bench.run((view) => view.dispatch({ selection: { anchor: view.state.doc.toString().indexOf('inside') + 1 } }))
+  await expect.poll(lines).toContain('> inside')
+})
+
+test('the copy button copies the code as it is now', async () => {
+  await bench.open('- |a\n\n```js title="x"\nlet a\n```', live)
+  await bench.run((view) => {
+    const at = view.state.doc.toString().indexOf('let a') + 5
+    view.dispatch({ changes: { from: at, insert: ' = 1' } })
+  })
+  await bench.page.locator('.cm-code-block-copy').click()
+  await expect.poll(() => classes('.cm-code-block-copy')).toEqual(['Copied'])
+  expect(await bench.calls()).toEqual([['clipboardWriteText', 'let a = 1']])
+  expect(await bench.text()).toContain('- |a')
+})
+
+test('footnotes of a preview are numbered, with their texts at the end', async () => {
+  await bench.open('a[^n] b[^n] ^[own *text*]\n\n[^n]: The **note** $x$\n\n[^none]', preview)
+  await expect.poll(() => classes('mjx-container')).toHaveLength(1)
+  expect(await classes('.cm-footnote-reference')).toEqual(['[1]', '[1]', '[2]'])
+  expect(await bench.run((view) => [...view.dom.querySelectorAll('.cm-footnote-body strong, .cm-footnote-body em')].map((part) => part.outerHTML))).toEqual(['<strong>note</strong>', '<em>text</em>'])
+})
+
+test('a hostile note runs nothing and keeps the page', async () => {
+  const address = bench.page.url()
+  const note = [
+    '|',
+    '<img src=x onerror="window.hacked = 1">',
+    '<iframe src="javascript://www.youtube.com/%0aalert(1)"></iframe>',
+    'x <a href="https://example.com/a">out</a> <b onclick="window.hacked = 1">c</b> <form><input></form>',
+    '<a href="javascript:window.hacked=1">run</a>',
+    '> [!tip] [title](https://example.com/b)',
+    '$\\href{javascript:window.hacked=1}{x}$',
+  ]
+  await bench.open(note.join('\n\n'), live)
+  await bench.page.getByText('out', { exact: true }).click()
+  await bench.page.getByText('title', { exact: true }).click()
+  await bench.page.getByText('run', { exact: true }).click()
+  await bench.page.getByText('c', { exact: true }).click()
+  expect(await bench.calls()).toEqual([
+    ['openExternal', 'https://example.com/a'],
+    ['openExternal', 'https://example.com/b'],
+  ])
+  expect(await classes('.cm-iframe-blocked')).toEqual(['🔒Iframe blocked for security: www.youtube.com'])
+  expect(await bench.run((view) => view.dom.querySelectorAll('iframe, form, input, [onerror], [onclick]').length)).toBe(0)
+  expect(await bench.run(() => 'hacked' in window)).toBe(false)
+  expect(bench.page.url()).toBe(address)
+})
+
+test('front matter hides behind a pill, where nobody types into it unseen', async () => {
+  const parts: Part[] = [...live, ['extensions/folding/frontmatter-collapse.ts', 'frontmatterCollapse']]
+  await bench.open('|---\ntags: [a]\n---\ntext', parts)
+  expect(await lines()).toEqual(['⚙ METADATA', 'text'])
+  await bench.page.keyboard.type('my ')
+  expect(await bench.text()).toBe('---\ntags: [a]\n---\nmy |text')
+  await press('ArrowUp', 'Home', 'Control+Home')
+  expect(await bench.text()).toBe('---\ntags: [a]\n---\n|my text')
+  await bench.page.locator('.cm-frontmatter-collapsed').click()
+  expect(await lines()).toContain('tags: [a]')
 })

@@ -1,7 +1,8 @@
-import { StateEffect, StateField, type EditorState, type Text } from '@codemirror/state'
+import { StateEffect, StateField, type ChangeDesc, type EditorState, type Text, type Transaction } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { documentParsed, parsedDocument } from '#editor/dialect/index.ts'
-import { analyzeBlocks, hiddenRange } from '../live-preview/index.ts'
+import { inlineAnalysisField } from '../inline/inline-analysis.ts'
+import { analyzeBlocks, analyzeBlocksIn, hiddenRange } from '../live-preview/index.ts'
 
 interface CalloutToggle {
   /** The start of the callout. */
@@ -39,6 +40,21 @@ export function computeCalloutFolds(doc: Text, chosen: ReadonlyMap<number, boole
   return { collapsed, overrides, decorations: Decoration.set(hidden) }
 }
 
+/** Whether an edit came near no callout, so that what is known only moves. */
+function isUntouched(folds: CalloutFolds, { state, changes }: Transaction): boolean {
+  const { renewed } = state.field(inlineAnalysisField)
+  if (!renewed) return false
+  const { from, to } = renewed
+  for (const start of folds.collapsed.keys()) {
+    const now = changes.mapPos(start, 1)
+    if (now >= from && now <= to) return false
+  }
+  return !analyzeBlocksIn(state.doc, parsedDocument(state.doc), from, to).callouts.length
+}
+
+const moved = (flags: ReadonlyMap<number, boolean>, changes: ChangeDesc) =>
+  new Map(Array.from(flags, ([from, flag]) => [changes.mapPos(from, 1), flag]))
+
 export const calloutFoldField = StateField.define<CalloutFolds>({
   create: (state) => computeCalloutFolds(state.doc, new Map()),
   update(folds, transaction) {
@@ -47,21 +63,28 @@ export const calloutFoldField = StateField.define<CalloutFolds>({
     const isLonger = transaction.effects.some((effect) => effect.is(documentParsed))
     if (!docChanged && !transaction.selection && !toggles.length && !isLonger) return folds
 
-    const overrides = new Map<number, boolean>()
-    for (const [from, collapsed] of folds.overrides) overrides.set(changes.mapPos(from, 1), collapsed)
+    const hidden = folds.decorations.map(changes)
+    const overrides = moved(folds.overrides, changes)
     for (const { value } of toggles) overrides.set(value.from, value.collapsed)
     // Whoever gets into a folded callout, by search or otherwise, has to see it.
     let isOpened = false
     if (transaction.selection && !toggles.length) {
-      for (const callout of analyzeBlocks(newDoc, parsedDocument(newDoc)).callouts) {
-        if (!callout.fold || overrides.get(callout.from) === false) continue
-        if (!newSelection.ranges.some(({ from }) => from > callout.headerTo && from <= callout.to)) continue
+      const inside = newSelection.ranges.filter(({ from }) => {
+        let isHidden = false
+        hidden.between(from, from, (start, end) => void (isHidden ||= from > start && from <= end))
+        return isHidden
+      })
+      const callouts = inside.length ? analyzeBlocks(newDoc, parsedDocument(newDoc)).callouts : []
+      for (const callout of callouts) {
+        if (!callout.fold || !inside.some(({ from }) => from > callout.headerTo && from <= callout.to)) continue
         overrides.set(callout.from, false)
         isOpened = true
       }
     }
-    if (!docChanged && !toggles.length && !isLonger && !isOpened) return folds
-    return computeCalloutFolds(newDoc, overrides)
+    if (toggles.length || isLonger || isOpened) return computeCalloutFolds(newDoc, overrides)
+    if (!docChanged) return folds
+    if (!isUntouched(folds, transaction)) return computeCalloutFolds(newDoc, overrides)
+    return folds.collapsed.size ? { collapsed: moved(folds.collapsed, changes), overrides, decorations: hidden } : folds
   },
   provide: (field) => [
     EditorView.decorations.from(field, ({ decorations }) => decorations),

@@ -1,4 +1,5 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
+import { analyzeBlocks } from '../live-preview/index.ts'
 import { renderTableCellHtml } from '../tables/cell-html.ts'
 import { toggleCalloutFold } from './callout-folds.ts'
 import { calloutIcon, calloutTitle, canonicalCalloutType } from './callout-types.ts'
@@ -58,7 +59,13 @@ export class CalloutHeaderWidget extends WidgetType {
       event.stopPropagation()
       const { from } = this.fold
       const collapsed = button.ariaExpanded === 'true'
-      view.dispatch({ effects: toggleCalloutFold.of({ from, collapsed }), selection: { anchor: from } })
+      // A cursor in the body has to leave it. Any other stays: on the header it would turn the header into source.
+      const callout = analyzeBlocks(view.state.doc).callouts.find((other) => other.from === from)
+      const isInside = view.state.selection.ranges.some(
+        (range) => callout && range.to > callout.headerTo && range.from <= callout.to,
+      )
+      const selection = collapsed && isInside ? { anchor: from } : undefined
+      view.dispatch({ effects: toggleCalloutFold.of({ from, collapsed }), selection })
       showFold(button, collapsed)
     })
     return button

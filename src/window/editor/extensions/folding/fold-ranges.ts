@@ -1,6 +1,6 @@
 import type { SyntaxNode } from '@lezer/common'
 import type { Text } from '@codemirror/state'
-import { frontMatterEnd, getDocText, parsedDocument, parseMarkdownDocument, type TextRange } from '#editor/dialect/index.ts'
+import { frontMatterEnd, parsedDocument, parseMarkdownDocument, type TextRange } from '#editor/dialect/index.ts'
 
 export type FoldKind = 'heading' | 'indent'
 
@@ -38,7 +38,7 @@ function foldStartAt(doc: Text, position: number): FoldStart | null {
   const tree = parsedDocument(doc, line.to)
   let known = folds.get(doc)
   if (known?.parsedTo !== tree.length) {
-    known = { metadataEnd: frontMatterEnd(getDocText(doc)), parsedTo: tree.length, starts: new Map() }
+    known = { metadataEnd: frontMatterEnd(doc), parsedTo: tree.length, starts: new Map() }
     folds.set(doc, known)
   }
   const cached = known.starts.get(line.from)

@@ -1,5 +1,5 @@
 import { codeFolding, foldable, foldedRanges, foldEffect, foldService, unfoldEffect } from '@codemirror/language'
-import { EditorState, Facet, Prec, type Extension, type StateEffect, type Text } from '@codemirror/state'
+import { EditorState, Facet, Prec, Transaction, type Extension, type StateEffect, type Text } from '@codemirror/state'
 import { gutter, GutterMarker } from '@codemirror/view'
 import { documentParsed, parseAhead, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
 import { foldKindAt, foldRangeAt } from './fold-ranges.ts'
@@ -79,7 +79,8 @@ const foldGutter = gutter({
 
 /** Switching a kind of folding off opens whatever it had folded. */
 const openSwitchedOff = EditorState.transactionExtender.of((transaction) => {
-  if (!transaction.reconfigured) return null
+  // Asking for more computes the new state, which typing must not do twice.
+  if (!transaction.effects.length || !transaction.reconfigured) return null
   const options = transaction.state.facet(foldOptionsFacet)
   const effects: StateEffect<TextRange>[] = []
   foldedRanges(transaction.startState).between(0, transaction.startState.doc.length, (from, to) => {
@@ -90,12 +91,12 @@ const openSwitchedOff = EditorState.transactionExtender.of((transaction) => {
 
 /** Commands that fold everything know nothing of the kinds. */
 const refuseSwitchedOff = EditorState.transactionFilter.of((transaction) => {
-  const refused = transaction.effects.filter(
-    (effect) =>
-      effect.is(foldEffect) && !isKindEnabled(transaction.newDoc, effect.value.from, transaction.startState.facet(foldOptionsFacet)),
-  )
-  if (!refused.length) return transaction
-  return [transaction, { effects: refused.map(({ value }) => unfoldEffect.of(value as TextRange)), sequential: true }]
+  const { startState, newDoc, changes, selection, scrollIntoView } = transaction
+  const isAllowed = (effect: StateEffect<unknown>) =>
+    !effect.is(foldEffect) || isKindEnabled(newDoc, effect.value.from, startState.facet(foldOptionsFacet))
+  const effects = transaction.effects.filter(isAllowed)
+  if (effects.length === transaction.effects.length) return transaction
+  return { changes, selection, effects, scrollIntoView, userEvent: transaction.annotation(Transaction.userEvent) }
 })
 
 /** Sections and list items fold from a gutter beside the text. */

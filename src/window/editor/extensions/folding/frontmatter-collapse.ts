@@ -1,6 +1,6 @@
 import { EditorSelection, EditorState, StateEffect, StateField, type Extension } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet } from '@codemirror/view'
-import { frontMatterEnd, getDocText } from '#editor/dialect/index.ts'
+import { frontMatterEnd } from '#editor/dialect/index.ts'
 import './folding.css'
 
 export const expandFrontmatter = StateEffect.define<boolean>()
@@ -44,8 +44,7 @@ interface FrontmatterCollapse {
 }
 
 function collapse({ doc }: EditorState, expanded: boolean): FrontmatterCollapse {
-  const isCandidate = !expanded && doc.line(1).text.trimEnd().endsWith('---')
-  const end = isCandidate ? frontMatterEnd(getDocText(doc)) : 0
+  const end = expanded ? 0 : frontMatterEnd(doc)
   // Without a line behind it, there would be no place left to write.
   const hiddenTo = end > 0 && doc.lineAt(end).from === end ? end : 0
   return { expanded, hiddenTo, decorations: hiddenTo ? Decoration.set(collapsed.range(0, hiddenTo - 1)) : Decoration.none }

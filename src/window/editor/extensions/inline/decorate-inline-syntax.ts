@@ -1,5 +1,5 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
-import type { SelectionRange } from '@codemirror/state'
+import type { SelectionRange, Text } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
 import { normalizeLinkLabel, withoutAngleBrackets } from '#editor/dialect/index.ts'
 import {
@@ -14,8 +14,7 @@ import { ImageWidget } from './image-widget.ts'
 import { EntityWidget } from './small-widgets.ts'
 
 export interface InlineSyntaxInput {
-  /** The document's text. */
-  text: string
+  doc: Text
   /** The nodes, whose positions count from `offset`. */
   tree: Tree
   offset: number
@@ -70,13 +69,13 @@ function markOf(name: string): Decoration {
 
 /** Hides or dims the marks of inline syntax and gives its content its look. */
 export function decorateInlineSyntax(input: InlineSyntaxInput) {
-  const { text, offset, decorations } = input
+  const { doc, offset, decorations } = input
   const windowFrom = input.from - offset
   const windowTo = input.to - offset
   walk(input.tree.topNode, 0, input.tree.length)
 
   function textOf(node: { from: number; to: number }) {
-    return text.slice(offset + node.from, offset + node.to)
+    return doc.sliceString(offset + node.from, offset + node.to)
   }
   function isRevealed(node: SyntaxNode) {
     const from = offset + node.from
@@ -191,7 +190,7 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
 
   function decorateWikiLink(node: SyntaxNode) {
     // An embed, which is drawn as a whole.
-    if (text[offset + node.from - 1] === '!') return
+    if (textOf({ from: node.from - 1, to: node.from }) === '!') return
     const target = node.getChild('WikiLinkTarget')!
     const name = textOf(target).trim()
     const known = input.noteNames?.has(name.toLowerCase())
@@ -228,9 +227,8 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
       if (!isRevealed(node) && !textOf(node).includes('\n')) {
         const titleNode = node.getChild('LinkTitle')
         const title = titleNode ? textOf(titleNode).slice(1, -1) : ''
-        const lineStart = text.lastIndexOf('\n', from - 1) + 1
-        const lineEnd = text.indexOf('\n', to)
-        const around = text.slice(lineStart, from) + text.slice(to, lineEnd < 0 ? text.length : lineEnd)
+        const line = doc.lineAt(from)
+        const around = line.text.slice(0, from - line.from) + line.text.slice(to - line.from)
         const widget = new ImageWidget(textOf(label), url, title, around.trim() !== '')
         replace(node, Decoration.replace({ widget }), 2)
         return

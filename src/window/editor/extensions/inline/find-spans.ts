@@ -24,6 +24,19 @@ export interface FoundSpans {
   openMath: number | null
   /** Something that begins in the searched range ends here, possibly beyond it. */
   reach: number
+  /** Something may end behind the text that was given. */
+  isCut: boolean
+}
+
+/** A piece of a document, and the range of whole units in it that is searched. */
+export interface SearchedText extends TextRange {
+  text: string
+  /** The position of the text in the document. */
+  offset: number
+  /** The document's tree. */
+  tree: Tree
+  /** The front matter's end in the document. */
+  metadataEnd: number
 }
 
 const protectedNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'URL', 'LinkTitle', 'Autolink', 'Image'])
@@ -107,8 +120,19 @@ function definitionEnd(text: string, firstLineEnd: number): number {
   return end
 }
 
+export const shifted = <R extends TextRange>(range: R, by: number): R =>
+  by === 0 ? range : { ...range, from: range.from + by, to: range.to + by }
+
+export const shiftedSpan = (span: InlineSpan, by: number): InlineSpan =>
+  by === 0 ? span : { ...shifted(span, by), labelFrom: span.labelFrom + by }
+
 /** Everything that begins in a range of whole units and that the parser does not give as a node. */
-export function findSpans(text: string, tree: Tree, from: number, to: number, metadataEnd: number): FoundSpans {
+export function findSpans({ text, offset, tree, ...range }: SearchedText): FoundSpans {
+  // Positions are those of the text until the end.
+  const from = range.from - offset
+  const to = range.to - offset
+  const metadataEnd = Math.max(0, range.metadataEnd - offset)
+  let isCut = false
   const kept = new SpanRanges<TextRange>()
   const spans = new SpanRanges<InlineSpan>()
   const consumed: TextRange[] = []
@@ -121,16 +145,18 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
   }
 
   if (metadataEnd) kept.add({ from: 0, to: metadataEnd })
-  if (!/[<$]|%%|\[\^|\^\[/.test(part)) return { spans: [], consumed, openMath: null, reach }
+  if (!/[<$]|%%|\[\^|\^\[/.test(part)) return { spans: [], consumed, openMath: null, reach: reach + offset, isCut }
   const htmlBlocks: TextRange[] = []
   tree.iterate({
-    from,
-    to,
+    from: range.from,
+    to: range.to,
     enter(node) {
-      if (node.to <= metadataEnd) return false
-      if (node.name === 'HTMLBlock') htmlBlocks.push({ from: node.from, to: node.to })
-      if (!protectedNodes.has(node.name)) return
-      if (node.from >= metadataEnd) kept.add({ from: node.from, to: node.to })
+      const { name } = node
+      const block = { from: node.from - offset, to: node.to - offset }
+      if (block.to <= metadataEnd) return false
+      if (name === 'HTMLBlock') htmlBlocks.push(block)
+      if (!protectedNodes.has(name)) return
+      if (block.from >= metadataEnd) kept.add(block)
       return false
     },
   })
@@ -146,7 +172,14 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
   const openMath = part.includes('$') ? matchMath(text, from, to, addMath) : null
   if (part.includes('[^')) findDefinitions()
   if (part.includes('[^') || part.includes('^[')) findReferences()
-  return { spans: spans.list, consumed, openMath, reach }
+  if (openMath !== null) isCut = true
+  return {
+    spans: spans.list.map((span) => shiftedSpan(span, offset)),
+    consumed: consumed.map((math) => shifted(math, offset)),
+    openMath: openMath === null ? null : openMath + offset,
+    reach: reach + offset,
+    isCut,
+  }
 
   function findInlineHtml() {
     const closings = new Map<string, number[]>()
@@ -191,6 +224,7 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
       }
       const close = text.indexOf('%%', at + 2)
       const end = close < 0 ? text.length : close + 2
+      if (close < 0) isCut = true
       spans.removeInside(at, end)
       // HTML that begins in the comment and goes on behind it
       const left = spans.list[spans.indexAfter(at)]
@@ -217,6 +251,7 @@ export function findSpans(text: string, tree: Tree, from: number, to: number, me
       if (isTaken(start, colon)) continue
       const lineEnd = text.indexOf('\n', colon)
       const end = definitionEnd(text, lineEnd < 0 ? text.length : lineEnd)
+      if (end === text.length) isCut = true
       spans.removeInside(colon, end)
       const content = text.slice(start + match[0].length, end).replace(/\r?\n(?: {2,}|\t)?/g, '\n')
       add('definition', start, end, { content, label: match[1]!, labelFrom: start + match[0].indexOf('[^') + 2 })

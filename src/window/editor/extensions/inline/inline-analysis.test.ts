@@ -4,7 +4,8 @@ import { syntaxTreeField } from '#editor/dialect/index.ts'
 import { analyzeInlineSpans, inlineAnalysisField, type InlineAnalysis } from './inline-analysis.ts'
 
 const analyze = (text: string) => analyzeInlineSpans(Text.of(text.split('\n')))
-const spansOf = ({ spans, text }: InlineAnalysis) => spans.map((span) => `${span.kind}:${text.slice(span.from, span.to)}`)
+const spansOf = ({ spans, doc }: InlineAnalysis) =>
+  spans.map((span) => `${span.kind}:${doc.sliceString(span.from, span.to)}`)
 
 describe('spans', () => {
   test.each([

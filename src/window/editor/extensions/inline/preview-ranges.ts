@@ -1,15 +1,12 @@
-import type { TextRange, PlainSyntaxNode } from '#editor/dialect/index.ts'
+import { getDocText, type PlainSyntaxNode, type TextRange } from '#editor/dialect/index.ts'
 import type { InlineAnalysis } from './inline-analysis.ts'
 
 const closedToBlockIds = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'HTMLBlock', 'LinkReference'])
 const isTextBlock = (name: string) => name === 'Paragraph' || /^(?:ATX|Setext)Heading/.test(name)
 
-const isInSpan = (analysis: InlineAnalysis, from: number, to: number) =>
-  analysis.spansIn(from, to).some((span) => span.from < to && span.to > from)
-
 /** "^id" at the end of a paragraph or heading. */
 export function findBlockIds(analysis: InlineAnalysis): TextRange[] {
-  const { text } = analysis
+  const text = getDocText(analysis.doc)
   const found: TextRange[] = []
   if (!text.includes('^')) return found
   const visit = (nodes: readonly PlainSyntaxNode[]) => {
@@ -25,7 +22,7 @@ export function findBlockIds(analysis: InlineAnalysis): TextRange[] {
       if (!id) continue
       const from = node.from + id.index
       const to = from + id[0].length
-      if (from >= analysis.findings.metadataEnd && !isInSpan(analysis, from, to)) found.push({ from, to })
+      if (from >= analysis.findings.metadataEnd && !analysis.isInSpan(from, to)) found.push({ from, to })
     }
   }
   visit(analysis.nodes)
@@ -36,7 +33,7 @@ const keepsLineBreaks = new Set(['HardBreak', 'InlineCode', 'URL', 'LinkTitle', 
 
 /** Line breaks inside paragraphs, with the blanks and quote marks around them. */
 export function findSoftLineBreaks(analysis: InlineAnalysis): TextRange[] {
-  const { text } = analysis
+  const text = getDocText(analysis.doc)
   const found: TextRange[] = []
   const inParagraph = (paragraph: PlainSyntaxNode) => {
     const kept: TextRange[] = []
@@ -61,7 +58,7 @@ export function findSoftLineBreaks(analysis: InlineAnalysis): TextRange[] {
         else break
       }
       const isKept = kept.some((range) => range.from < to && range.to > from)
-      if (!isKept && !isInSpan(analysis, from, to)) found.push({ from, to })
+      if (!isKept && !analysis.isInSpan(from, to)) found.push({ from, to })
       lineBreak = text.indexOf('\n', Math.max(to, lineBreak + 1))
     }
   }
@@ -77,7 +74,8 @@ export function findSoftLineBreaks(analysis: InlineAnalysis): TextRange[] {
 
 /** The text of inline code that spans lines, as it is drawn on one. */
 export function multilineCode(analysis: InlineAnalysis): (TextRange & { content: string })[] {
-  const { text, tree } = analysis
+  const { tree } = analysis
+  const text = getDocText(analysis.doc)
   const found: (TextRange & { content: string })[] = []
   tree.iterate({
     enter({ name, from, to, node }) {

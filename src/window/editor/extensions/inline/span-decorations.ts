@@ -1,6 +1,6 @@
 import { StateEffect, StateField, type EditorState, type Range, type SelectionRange } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
-import { documentParsed, findBlockNodes, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
+import { documentParsed, findBlockNodes, parsedDocument, readAlong, type TextRange } from '#editor/dialect/index.ts'
 import {
   hiddenRange,
   isLivePreviewHeld,
@@ -60,7 +60,7 @@ function buildPreview(state: EditorState): DecorationSet {
   const hide = ({ from, to }: TextRange) => {
     if (from < to) ranges.push(hiddenRange.range(from, to))
   }
-  for (const node of findBlockNodes(analysis.tree)) if (node.name === 'LinkReference') hide(node)
+  findBlockNodes(analysis.tree, 'LinkReference').forEach(hide)
   findBlockIds(analysis).forEach(hide)
   if (state.facet(strictLineBreaksFacet)) {
     for (const { from, to } of findSoftLineBreaks(analysis)) ranges.push(softBreak.range(from, to))
@@ -146,4 +146,10 @@ export const spanDecorationsField = StateField.define<DecorationSet>({
 
 const followFocus = EditorView.focusChangeEffect.of((_state, focused) => setEditorFocus.of(focused))
 
-export const spanDecorations = [editorFocusField, inlineAnalysisField, spanDecorationsField, followFocus]
+export const spanDecorations = [
+  editorFocusField,
+  inlineAnalysisField,
+  spanDecorationsField,
+  followFocus,
+  readAlong.of(analyzeInlineSpans),
+]

@@ -1,7 +1,7 @@
 import { EditorView, WidgetType } from '@codemirror/view'
 import { sanitizeHtml } from '#core/markdown/index.ts'
 import { renderFragmentInto, showHtml } from '../math/markdown-fragment.ts'
-import { knownMath, mathFailure, typesetMath } from '../math/typeset-math.ts'
+import { mathFailure, showMath } from '../math/typeset-math.ts'
 
 export class MathWidget extends WidgetType {
   readonly source: string
@@ -18,19 +18,8 @@ export class MathWidget extends WidgetType {
     const element = document.createElement(this.display ? 'div' : 'span')
     element.className = this.display ? 'cm-math cm-math-display' : 'cm-math'
     element.ariaLabel = this.source
-    const known = knownMath(this)
-    if (known !== undefined) {
-      element.innerHTML = known
-      return element
-    }
     element.textContent = this.source
-    typesetMath(this).then(
-      (markup) => {
-        element.innerHTML = markup
-        if (element.isConnected) view.requestMeasure()
-      },
-      () => (element.title = mathFailure),
-    )
+    showMath(element, this, view).catch(() => (element.title = mathFailure))
     return element
   }
 }

@@ -1,6 +1,6 @@
 import type { Tree } from '@lezer/common'
 import type { Text } from '@codemirror/state'
-import { findBlockNodes, getDocText, parseMarkdownDocument, type BlockNode } from '#editor/dialect/index.ts'
+import { blockNodesIn, findBlockNodes, parseMarkdownDocument, type BlockNode } from '#editor/dialect/index.ts'
 import { parseCalloutHeader, parseQuotePrefix, type CalloutHeader } from '../callouts/callout-header.ts'
 import { parseCodeFenceInfo, type CodeFenceInfo } from '../code-blocks/fence-info.ts'
 
@@ -18,19 +18,6 @@ export interface CalloutRange extends CalloutHeader {
   to: number
 }
 
-export interface BlockAnalysis {
-  codeBlocks: readonly CodeBlockInfo[]
-  callouts: readonly CalloutRange[]
-  isIndentedCodeLine(lineStart: number): boolean
-  setextHeadingAt(lineStart: number): SetextHeading | null
-}
-
-const lineStartOf = (text: string, position: number) => (position ? text.lastIndexOf('\n', position - 1) + 1 : 0)
-const lineEndOf = (text: string, position: number) => {
-  const end = text.indexOf('\n', position)
-  return end < 0 ? text.length : end
-}
-
 /** What a fenced block's own nodes say, counted from its start. Stays with the node through edits elsewhere. */
 interface FenceShape {
   /** Where the closing fence stands, null without one. */
@@ -40,7 +27,7 @@ interface FenceShape {
 
 const fences = new WeakMap<Tree, FenceShape | null>()
 
-function fenceShape({ tree, from }: BlockNode, text: string): FenceShape | null {
+function fenceShape({ tree, from }: BlockNode, doc: Text): FenceShape | null {
   const known = fences.get(tree)
   if (known !== undefined) return known
   const first = tree.topNode.firstChild
@@ -50,7 +37,7 @@ function fenceShape({ tree, from }: BlockNode, text: string): FenceShape | null 
     const info = first.nextSibling?.name === 'CodeInfo' ? first.nextSibling : null
     shape = {
       closingMark: last?.name === 'CodeMark' && last.from > first.from ? last.from : null,
-      info: parseCodeFenceInfo(info ? text.slice(from + info.from, from + info.to) : ''),
+      info: parseCodeFenceInfo(info ? doc.sliceString(from + info.from, from + info.to) : ''),
     }
   }
   fences.set(tree, shape)
@@ -64,17 +51,17 @@ export class CodeBlockInfo {
   readonly info: CodeFenceInfo
   readonly closed: boolean
   readonly #node: BlockNode
-  readonly #text: string
+  readonly #doc: Text
   readonly #closingMark: number
   #code: string | undefined
 
-  constructor(node: BlockNode, shape: FenceShape, text: string) {
+  constructor(node: BlockNode, shape: FenceShape, doc: Text) {
     this.from = node.from
     this.to = node.to
     this.info = shape.info
     this.closed = shape.closingMark !== null
     this.#node = node
-    this.#text = text
+    this.#doc = doc
     this.#closingMark = node.from + (shape.closingMark ?? 0)
   }
 
@@ -82,27 +69,27 @@ export class CodeBlockInfo {
     return this.info.language
   }
   get openFrom() {
-    return lineStartOf(this.#text, this.from)
+    return this.#doc.lineAt(this.from).from
   }
   get openTo() {
-    return lineEndOf(this.#text, this.from)
+    return this.#doc.lineAt(this.from).to
   }
   /** The closing fence's line; the block's end when the fence is not closed. */
   get closeFrom() {
-    return this.closed ? lineStartOf(this.#text, this.#closingMark) : this.to
+    return this.closed ? this.#doc.lineAt(this.#closingMark).from : this.to
   }
   get closeTo() {
-    return this.closed ? lineEndOf(this.#text, this.#closingMark) : this.to
+    return this.closed ? this.#doc.lineAt(this.#closingMark).to : this.to
   }
 
   get code(): string {
     if (this.#code !== undefined) return this.#code
     let code = ''
     for (const part of this.#node.tree.topNode.getChildren('CodeText')) {
-      code += this.#text.slice(this.from + part.from, this.from + part.to)
+      code += this.#doc.sliceString(this.from + part.from, this.from + part.to)
     }
     if (!this.#node.inList) {
-      const line = this.#text.slice(this.openFrom, this.from)
+      const line = this.#doc.sliceString(this.openFrom, this.from)
       const indent = line.length - parseQuotePrefix(line).contentFrom
       if (indent > 0) code = code.replace(new RegExp(`^ {1,${indent}}`, 'gm'), '')
     }
@@ -113,19 +100,20 @@ export class CodeBlockInfo {
 const callouts = new WeakMap<Tree, readonly CalloutRange[]>()
 
 /** The callouts of one outermost quote, counted from the start of its first line. */
-function calloutsIn(quote: BlockNode, text: string, lineStart: number): readonly CalloutRange[] {
+function calloutsIn(quote: BlockNode, doc: Text, lineStart: number): readonly CalloutRange[] {
   const known = callouts.get(quote.tree)
   if (known) return known
   const found: CalloutRange[] = []
   callouts.set(quote.tree, found)
-  const lines = text.slice(lineStart, quote.to)
+  const lines = doc.sliceString(lineStart, quote.to)
   if (!lines.includes('[!')) return found
 
-  const code = findBlockNodes(quote.tree).filter(({ name }) => name === 'FencedCode' || name === 'CodeBlock')
+  const code = [...findBlockNodes(quote.tree, 'FencedCode'), ...findBlockNodes(quote.tree, 'CodeBlock')]
   const shift = quote.from - lineStart
   const open: CalloutRange[] = []
   for (let at = 0; at <= lines.length; ) {
-    const end = lineEndOf(lines, at)
+    const lineBreak = lines.indexOf('\n', at)
+    const end = lineBreak < 0 ? lines.length : lineBreak
     const line = lines.slice(at, end)
     const isCode = code.some((block) => block.from + shift < end && block.to + shift > at)
     const header = isCode ? null : parseCalloutHeader(line)
@@ -142,64 +130,91 @@ function calloutsIn(quote: BlockNode, text: string, lineStart: number): readonly
   return found
 }
 
-const analyses = new WeakMap<Tree, BlockAnalysis>()
+/** The block that has a part on the line. */
+function onLine(blocks: readonly BlockNode[], doc: Text, lineStart: number): BlockNode | null {
+  let low = 0
+  let high = blocks.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (blocks[middle]!.to < lineStart) low = middle + 1
+    else high = middle
+  }
+  const block = blocks[low]
+  return block && doc.lineAt(block.from).from <= lineStart ? block : null
+}
 
-/**
- * Code blocks, setext headings and callouts. Layers that are drawn while a note opens pass what has been parsed so
- * far (`parsedDocument`).
- */
-export function analyzeBlocks(doc: Text, tree: Tree = parseMarkdownDocument(doc)): BlockAnalysis {
-  const known = analyses.get(tree)
-  if (known) return known
-  const text = getDocText(doc)
-  const codeBlocks: CodeBlockInfo[] = []
-  const indented: BlockNode[] = []
-  const headings: BlockNode[] = []
-  const ranges: CalloutRange[] = []
-  let quoteEnd = -1
-  for (const node of findBlockNodes(tree)) {
-    if (node.name === 'FencedCode') {
-      const shape = fenceShape(node, text)
-      if (shape) codeBlocks.push(new CodeBlockInfo(node, shape, text))
-    } else if (node.name === 'CodeBlock') indented.push(node)
-    else if (node.name.startsWith('Setext')) headings.push(node)
-    else if (node.name === 'Blockquote' && node.from >= quoteEnd) {
+/** Code blocks, setext headings and callouts of a document. Each kind is looked for when it is asked for. */
+export class BlockAnalysis {
+  readonly #doc: Text
+  readonly #named: (name: string) => readonly BlockNode[]
+  #codeBlocks: readonly CodeBlockInfo[] | undefined
+  #callouts: readonly CalloutRange[] | undefined
+
+  constructor(doc: Text, named: (name: string) => readonly BlockNode[]) {
+    this.#doc = doc
+    this.#named = named
+  }
+
+  get codeBlocks(): readonly CodeBlockInfo[] {
+    if (this.#codeBlocks) return this.#codeBlocks
+    const blocks: CodeBlockInfo[] = []
+    for (const node of this.#named('FencedCode')) {
+      const shape = fenceShape(node, this.#doc)
+      if (shape) blocks.push(new CodeBlockInfo(node, shape, this.#doc))
+    }
+    return (this.#codeBlocks = blocks)
+  }
+
+  get callouts(): readonly CalloutRange[] {
+    if (this.#callouts) return this.#callouts
+    const ranges: CalloutRange[] = []
+    let quoteEnd = -1
+    for (const node of this.#named('Blockquote')) {
+      if (node.from < quoteEnd) continue
       quoteEnd = node.to
-      const start = lineStartOf(text, node.from)
-      for (const callout of calloutsIn(node, text, start)) {
+      const start = this.#doc.lineAt(node.from).from
+      for (const callout of calloutsIn(node, this.#doc, start)) {
         const { from, headerTo, to } = callout
         ranges.push({ ...callout, from: start + from, headerTo: start + headerTo, to: start + to })
       }
     }
+    return (this.#callouts = ranges)
   }
 
-  /** The block that has a part on the line. */
-  const onLine = (blocks: readonly BlockNode[], lineStart: number) => {
-    let low = 0
-    let high = blocks.length
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (blocks[middle]!.to < lineStart) low = middle + 1
-      else high = middle
-    }
-    const block = blocks[low]
-    return block && lineStartOf(text, block.from) <= lineStart ? block : null
+  isIndentedCodeLine(lineStart: number): boolean {
+    return onLine(this.#named('CodeBlock'), this.#doc, lineStart) !== null
   }
 
-  const analysis: BlockAnalysis = {
-    codeBlocks,
-    callouts: ranges,
-    isIndentedCodeLine: (lineStart) => onLine(indented, lineStart) !== null,
-    setextHeadingAt(lineStart) {
-      const node = onLine(headings, lineStart)
+  setextHeadingAt(lineStart: number): SetextHeading | null {
+    for (const level of [1, 2] as const) {
+      const node = onLine(this.#named(`SetextHeading${level}`), this.#doc, lineStart)
       const underline = node?.tree.topNode.getChild('HeaderMark')
-      if (!node || !underline) return null
-      const underlineLine = doc.lineAt(node.from + underline.from).number
-      return { level: node.name.endsWith('1') ? 1 : 2, underlineLine, from: node.from, to: node.to }
-    },
+      if (!node || !underline) continue
+      const underlineLine = this.#doc.lineAt(node.from + underline.from).number
+      return { level, underlineLine, from: node.from, to: node.to }
+    }
+    return null
   }
-  analyses.set(tree, analysis)
+}
+
+const analyses = new WeakMap<Tree, BlockAnalysis>()
+
+/** The analysis of a document; layers that are drawn while a note opens pass `parsedDocument`. */
+export function analyzeBlocks(doc: Text, tree: Tree = parseMarkdownDocument(doc)): BlockAnalysis {
+  let analysis = analyses.get(tree)
+  if (!analysis) analyses.set(tree, (analysis = new BlockAnalysis(doc, (name) => findBlockNodes(tree, name))))
   return analysis
+}
+
+/** Only of what touches a range. */
+export function analyzeBlocksIn(doc: Text, tree: Tree, from: number, to: number): BlockAnalysis {
+  const nodes = blockNodesIn(tree, from, to)
+  const named = new Map<string, BlockNode[]>()
+  return new BlockAnalysis(doc, (name) => {
+    let found = named.get(name)
+    if (!found) named.set(name, (found = nodes.filter((node) => node.name === name)))
+    return found
+  })
 }
 
 /** The last block that opens at or before a position. */

@@ -3,7 +3,7 @@ import { markdownToHtml, sanitizeHtml } from '#core/markdown/index.ts'
 import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
-import { mathFailure, typesetMath } from './typeset-math.ts'
+import { mathFailure, showMath } from './typeset-math.ts'
 
 export interface RenderedFragment {
   html: string
@@ -81,12 +81,6 @@ export function renderFragmentInto(element: HTMLElement, text: string, unwrap: b
     place.removeAttribute('data-yorv-math')
     place.ariaLabel = source
     if (display) place.classList.add('cm-math-display')
-    typesetMath({ source, display }).then(
-      (markup) => {
-        place.innerHTML = markup
-        if (element.isConnected) view.requestMeasure()
-      },
-      () => (element.title = mathFailure),
-    )
+    showMath(place, { source, display }, view).catch(() => (element.title = mathFailure))
   }
 }

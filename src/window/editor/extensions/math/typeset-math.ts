@@ -1,14 +1,15 @@
+import type { EditorView } from '@codemirror/view'
 import type { MathExpression } from './math-renderer.ts'
 
 const mostKept = 3000
 const failedMark = 'data-mjx-error'
 
-/** Markup by expression. An edit then costs no more than the expressions it changed. */
-const typeset = new Map<string, string>()
+/** By expression, ready to be copied. An edit then costs no more than the expressions it changed. */
+const typeset = new Map<string, DocumentFragment>()
 
 interface Waiting {
   expression: MathExpression
-  resolve: (markup: string) => void
+  resolve: (drawn: DocumentFragment) => void
   reject: (error: unknown) => void
 }
 let waiting: Waiting[] = []
@@ -24,8 +25,9 @@ async function renderWaiting() {
     batch.forEach(({ expression, resolve }, index) => {
       const markup = outputs[index] ?? ''
       // A command that is missing now may be defined by another expression later.
-      if (!markup.includes(failedMark)) typeset.set(keyOf(expression), markup)
-      resolve(markup)
+      const drawn = document.createRange().createContextualFragment(markup)
+      if (!markup.includes(failedMark)) typeset.set(keyOf(expression), drawn)
+      resolve(drawn)
     })
     for (const key of typeset.keys()) {
       if (typeset.size <= mostKept) break
@@ -36,17 +38,24 @@ async function renderWaiting() {
   }
 }
 
-/** The markup when it is known already. */
-export const knownMath = (expression: MathExpression): string | undefined => typeset.get(keyOf(expression))
-
 /** All that is asked for at once is typeset together, by a module that is loaded when the first math shows. */
-export function typesetMath(expression: MathExpression): Promise<string> {
-  const known = knownMath(expression)
-  if (known !== undefined) return Promise.resolve(known)
+function typesetMath(expression: MathExpression): Promise<DocumentFragment> {
   return new Promise((resolve, reject) => {
     if (!waiting.length) queueMicrotask(() => void renderWaiting())
     waiting.push({ expression, resolve, reject })
   })
+}
+
+/** Puts an expression into an element: at once when it was shown before, else as soon as it is typeset. */
+export async function showMath(element: Element, expression: MathExpression, view: EditorView): Promise<void> {
+  const known = typeset.get(keyOf(expression))
+  if (known) {
+    element.replaceChildren(known.cloneNode(true))
+    return
+  }
+  const drawn = await typesetMath(expression)
+  element.replaceChildren(drawn.cloneNode(true))
+  if (element.isConnected) view.requestMeasure()
 }
 
 export const mathFailure = 'Unable to render this expression'

@@ -1,6 +1,6 @@
 import type { Tree } from '@lezer/common'
 import type { Text } from '@codemirror/state'
-import { findBlockNodes, getDocText, parseMarkdownDocument } from '#editor/dialect/index.ts'
+import { blockNodesIn, findBlockNodes, parseMarkdownDocument, type BlockNode } from '#editor/dialect/index.ts'
 
 export interface FoundTable {
   /** The start of the header line. */
@@ -14,33 +14,52 @@ export interface FoundTable {
   prefixes: readonly string[]
 }
 
+/** A table's lines, counted from the start of its node; null when a line has no row of its own. */
+interface TableShape {
+  prefixes: readonly string[]
+  to: number
+}
+
+const shapes = new WeakMap<Tree, TableShape | null>()
+
+function shapeOf({ tree, from, to }: BlockNode, doc: Text): TableShape | null {
+  const known = shapes.get(tree)
+  if (known !== undefined) return known
+  const prefixes: string[] = []
+  let line = doc.lineAt(from)
+  for (let row = tree.topNode.firstChild; row; row = row.nextSibling) {
+    const next = doc.lineAt(from + row.from)
+    if (next.number !== line.number + (prefixes.length ? 1 : 0)) break
+    line = next
+    prefixes.push(line.text.slice(0, from + row.from - line.from))
+  }
+  const shape = prefixes.length > 1 && line.to >= to ? { prefixes, to: line.to - from } : null
+  shapes.set(tree, shape)
+  return shape
+}
+
+function tablesOf(doc: Text, nodes: readonly BlockNode[]): FoundTable[] {
+  const found: FoundTable[] = []
+  for (const node of nodes) {
+    const shape = shapeOf(node, doc)
+    if (!shape) continue
+    const { from, number } = doc.lineAt(node.from)
+    const { prefixes, to } = shape
+    const endLine = number + prefixes.length - 1
+    found.push({ from, to: node.from + to, startLine: number, separatorLine: number + 1, endLine, prefixes })
+  }
+  return found
+}
+
 const tables = new WeakMap<Tree, readonly FoundTable[]>()
 
 /** The tables of a document; what is drawn while a note opens passes `parsedDocument`, which need not be all of it. */
 export function findMarkdownTables(doc: Text, tree: Tree = parseMarkdownDocument(doc)): readonly FoundTable[] {
-  const known = tables.get(tree)
-  if (known) return known
-  const found: FoundTable[] = []
-  const text = getDocText(doc)
-  for (const node of findBlockNodes(tree)) {
-    if (node.name !== 'Table') continue
-    const first = doc.lineAt(node.from)
-    const prefixes: string[] = []
-    let end = first.from
-    for (let row = node.tree.topNode.firstChild; row; row = row.nextSibling) {
-      const start = node.from + row.from
-      const lineStart = start ? text.lastIndexOf('\n', start - 1) + 1 : 0
-      if (lineStart !== end) break
-      prefixes.push(text.slice(lineStart, start))
-      const lineEnd = text.indexOf('\n', start)
-      end = lineEnd < 0 ? text.length + 1 : lineEnd + 1
-    }
-    // A line without a row of its own: no table that could be written back.
-    if (prefixes.length < 2 || end <= node.to) continue
-    const { number } = first
-    const endLine = number + prefixes.length - 1
-    found.push({ from: first.from, to: end - 1, startLine: number, separatorLine: number + 1, endLine, prefixes })
-  }
-  tables.set(tree, found)
+  let found = tables.get(tree)
+  if (!found) tables.set(tree, (found = tablesOf(doc, findBlockNodes(tree, 'Table'))))
   return found
 }
+
+/** Only those that touch a range. */
+export const findTablesIn = (doc: Text, tree: Tree, from: number, to: number): FoundTable[] =>
+  tablesOf(doc, blockNodesIn(tree, from, to).filter(({ name }) => name === 'Table'))
