@@ -2,6 +2,7 @@ import { isLockedFilePath } from '#shared/paths/index.ts'
 import { FULL_TEXT_PATH_IS, type IndexDatabase } from '../database/index.ts'
 import { extractIndexTags } from './note-tags.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
+import type { SuggestedTags } from './tag-suggestions.ts'
 import { rebuildVoiceSidecar } from './voice-sidecar.ts'
 
 export interface IndexEntry {
@@ -9,36 +10,37 @@ export interface IndexEntry {
   title: string
 }
 
-export interface TagSuggester {
-  /** Suggested tags for a note's text, the best first. */
-  (text: string, title: string, path: string): { tag: string; source: string; confidence: number }[]
-}
-
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
-  suggestTags: TagSuggester
   /** Hears of each note whose rows were rebuilt. */
   onIndexed(path: string): void
 }
 
 type Note = IndexEntry & ReadNote
 
+/** A note that can be found already, while tags are still to be suggested for it. */
+export interface IndexedNote extends IndexEntry {
+  /** The file's time; null when the note is to be indexed again at the next start. */
+  modified: number | null
+}
+
+export type NoteIndexer = ReturnType<typeof createNoteIndexer>
+
 /** So much text takes the full-text table some 8 ms, which nobody notices. */
 const TEXT_IN_A_TURN = 80_000
 
-/**
- * Rebuilds what the index holds of some notes, in one transaction for as many as one short turn can take. Answers how
- * many it took from the front of the list.
- */
-export function createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed }: Options) {
+/** Rebuilds what the index holds of notes, in one transaction for as many as one short turn can take. */
+export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   const connection = index.getDb()
-  const fullTextRow = connection.prepare<[string], number>('SELECT id FROM notes_fts_content WHERE c0 = ?').pluck()
+  const isFullTextCurrent = connection
+    .prepare<[string, string, string], number>('SELECT c1 = ? AND c2 = ? FROM notes_fts_content WHERE c0 = ?')
+    .pluck()
   const removeFullText = connection.prepare<[string]>(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`)
   const insertFullText = connection.prepare<[string, string, string]>(
     'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)',
   )
-  const setIndexed = connection.prepare<[number, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
+  const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
 
   const report = ({ title }: IndexEntry, error: unknown) => console.error(`[FTS5] Error indexing ${title}:`, error)
 
@@ -68,7 +70,7 @@ export function createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed 
 
   /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
   function writeRows(note: Note): Reconciled | null {
-    const { path, title, text } = note
+    const { path, text } = note
     try {
       index.updateBacklinksForNote(path, text, index.getBacklinksPathResolver())
       index.updateTagsForNote(path, extractIndexTags(text))
@@ -77,11 +79,6 @@ export function createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed 
       return null
     }
     attempt('[Voice] Error rebuilding sidecar for', note, () => rebuildVoiceSidecar(index, getVaultPath(), path, text))
-    attempt('[AutoTag] Error for', note, () => {
-      const rejected = new Set(index.getRejectedAutoTags(path))
-      const suggestions = suggestTags(text, title, path).filter(({ tag }) => !rejected.has(tag))
-      if (suggestions.length > 0) index.upsertAutoTags(path, suggestions)
-    })
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
       reconciled = index.ingestTaskLinesForNote(path, index.parseTasksFromContent(text, path))
@@ -93,14 +90,16 @@ export function createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed 
     const reconciled = notes.map(writeRows)
     // Last and together: each savepoint of the steps above would write out the full-text table's collected words.
     for (const { path, title, text } of notes) {
-      if (fullTextRow.get(path) !== undefined) removeFullText.run(path)
+      const rows = isFullTextCurrent.all(title, text, path)
+      if (rows.length === 1 && rows[0] === 1) continue
+      if (rows.length > 0) removeFullText.run(path)
       insertFullText.run(path, title, text)
     }
-    for (const [at, { path, modified }] of notes.entries()) if (reconciled[at]) setIndexed.run(modified, path)
     return reconciled
   })
 
-  return (entries: readonly IndexEntry[]): number => {
+  /** As many notes from the front of the list as one turn can take. */
+  function readSome(entries: readonly IndexEntry[]): { notes: Note[]; taken: number } {
     const notes: Note[] = []
     let taken = 0
     for (let length = 0; taken < entries.length && length < TEXT_IN_A_TURN; taken++) {
@@ -109,19 +108,41 @@ export function createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed 
       notes.push(note)
       length += note.text.length
     }
-    if (notes.length === 0) return taken
-    let reconciled: (Reconciled | null)[]
-    try {
-      reconciled = write(notes)
-    } catch (error) {
-      for (const note of notes) report(note, error)
-      return taken
+    return { notes, taken }
+  }
+
+  const storeSuggestions = connection.transaction((notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]) => {
+    const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
+    for (const { path, tags, modified } of suggested) {
+      const rejected = new Set(index.getRejectedAutoTags(path))
+      index.upsertAutoTags(path, tags.filter(({ tag }) => !rejected.has(tag)))
+      // A note that was saved again meanwhile is indexed again, too.
+      if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
     }
-    for (const [at, note] of notes.entries()) {
-      const result = reconciled[at]
-      if (result) attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, result))
-      onIndexed(note.path)
-    }
-    return taken
+  })
+
+  return {
+    /** Answers how many notes it took from the front of the list, and which of them can be found now. */
+    indexNotes(entries: readonly IndexEntry[]): { taken: number; indexed: IndexedNote[] } {
+      const { notes, taken } = readSome(entries)
+      if (notes.length === 0) return { taken, indexed: [] }
+      let reconciled: (Reconciled | null)[]
+      try {
+        reconciled = write(notes)
+      } catch (error) {
+        for (const note of notes) report(note, error)
+        return { taken, indexed: [] }
+      }
+      const indexed = notes.map((note, at) => {
+        const result = reconciled[at]
+        if (result) attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, result))
+        onIndexed(note.path)
+        return { path: note.path, title: note.title, modified: result ? note.modified : null }
+      })
+      return { taken, indexed }
+    },
+    /** The last step of a note's indexing. */
+    storeSuggestions: (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): void =>
+      storeSuggestions(notes, suggested),
   }
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -18,7 +18,15 @@ beforeEach(() => {
   indexing = createIndexing({
     index,
     getVaultPath: () => vault,
-    suggestTags: (text) => (text.includes('garden') ? [{ tag: 'garden', source: 'tfidf', confidence: 0.8 }] : []),
+    tagger: {
+      suggestTags: async (notes) =>
+        notes.map(({ path }) => {
+          const tags = readFileSync(path, 'utf8').includes('garden')
+            ? [{ tag: 'garden', source: 'tfidf', confidence: 0.8 }]
+            : []
+          return { path, modified: statSync(path).mtime.getTime(), tags }
+        }),
+    },
     embeddings: {
       isEmbeddingModelReady: () => false,
       embedText: async () => new Float32Array(),
@@ -42,7 +50,12 @@ function save(name: string, text: string): string {
   return path
 }
 
-const whenComplete = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(resolve))
+const whenFound = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(resolve))
+/** With suggested tags, too. */
+async function whenComplete() {
+  await whenFound()
+  await whenFound()
+}
 const rows = (sql: string, ...values: unknown[]) => index.getDb().prepare(sql).all(...values)
 
 test('a note is found by its words, links, tags and tasks', async () => {
@@ -93,6 +106,15 @@ test('a note waits once, and a locked one holds up none of the others', async ()
   expect(rows('SELECT title, content FROM notes_fts WHERE path = ?', path)).toEqual([
     { title: 'Third', content: 'saved under the lock' },
   ])
+})
+
+test('a whole vault can be searched before tags are suggested for it', async () => {
+  for (let number = 0; number < 60; number++) save(`${number}.md`, `garden ${number}`)
+  const count = (table: string) => index.getDb().prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+  await whenFound()
+  expect([count('notes_fts'), count('auto_tags')]).toEqual([60, 0])
+  await whenFound()
+  expect([count('auto_tags'), count('notes WHERE indexed_modified IS NULL')]).toEqual([60, 0])
 })
 
 test('a step that fails leaves the others, and the note is due again', async () => {

@@ -1,30 +1,32 @@
 import type { IndexDatabase } from '../database/index.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
+import { createCheckpoints } from './checkpoints.ts'
 import type { EmbeddingClient } from './embeddings/embedding-client.ts'
 import { EmbeddingQueue } from './embeddings/embedding-queue.ts'
 import { openVectorStore } from './embeddings/vector-store.ts'
-import { createNoteIndexer, type TagSuggester } from './index-notes.ts'
+import { createNoteIndexer } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
 import { createPurges } from './purge-notes.ts'
 import { createIndexReader } from './reader/index-reader.ts'
+import { createTagSuggester, type TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
-  suggestTags: TagSuggester
   embeddings: EmbeddingClient
+  tagger?: TagSuggester
 }
 
 export type Indexing = ReturnType<typeof createIndexing>
 
 /** Keeps the index true to the vault's files. */
-export function createIndexing({ index, getVaultPath, suggestTags, embeddings }: Options) {
+export function createIndexing({ index, getVaultPath, embeddings, tagger = createTagSuggester(index.getDb().name) }: Options) {
   const connection = index.getDb()
   const store = openVectorStore(connection)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
   const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue
-  const indexNotes = createNoteIndexer({ index, getVaultPath, suggestTags, onIndexed: queueEmbeddingJob })
-  const noteQueue = new NoteIndexQueue({ connection, indexNotes })
+  const indexer = createNoteIndexer({ index, getVaultPath, onIndexed: queueEmbeddingJob })
+  const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, checkpoints: createCheckpoints(connection) })
 
   return {
     /** Searches of any length, beside the connection that writes. */

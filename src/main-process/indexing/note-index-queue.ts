@@ -1,11 +1,14 @@
 import { getTransactionScope, type Connection } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
-import type { IndexEntry } from './index-notes.ts'
+import type { Checkpoints } from './checkpoints.ts'
+import type { IndexedNote, IndexEntry, NoteIndexer } from './index-notes.ts'
+import type { TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   connection: Connection
-  /** Indexes the first of the notes, as many as fit into one short turn, and answers how many. */
-  indexNotes(entries: readonly IndexEntry[]): number
+  indexer: NoteIndexer
+  tagger: TagSuggester
+  checkpoints: Checkpoints
 }
 
 /** Notes that are locked and written together; more would hold up the windows, fewer cost more each. */
@@ -28,6 +31,8 @@ interface Locked extends IndexEntry {
 export class NoteIndexQueue {
   private readonly waiting = new Map<string, string>()
   private readonly locked: Locked[] = []
+  /** Can be found already; what is left to do for them comes after all that cannot. */
+  private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
   private onComplete: (() => void) | null = null
@@ -52,17 +57,45 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    let indexed = 0
-    while (this.waiting.size > 0) {
-      const batch = [...take(this.waiting, NOTES_AT_ONCE)]
-      indexed += batch.length
-      // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
-      await Promise.all(batch.map((entry) => this.indexUnderLock(entry)))
-      await nextTurn()
-      if (indexed > FEW_NOTES) await this.gather()
-    }
+    const { checkpoints } = this.options
+    let count = 0
+    do {
+      while (this.waiting.size > 0) {
+        const batch = firstOf(this.waiting, NOTES_AT_ONCE)
+        for (const [path] of batch) this.waiting.delete(path)
+        count += batch.length
+        // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
+        await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title })))
+        await nextTurn()
+        if (count > FEW_NOTES) {
+          checkpoints.wrote(batch.length)
+          await this.gather()
+        }
+      }
+      // Windows need not wait for the suggestions, and hear of them when they are there.
+      this.onComplete?.()
+      await this.suggestTags()
+    } while (this.waiting.size > 0)
+    await checkpoints.end()
     this.draining = false
     this.onComplete?.()
+  }
+
+  private async suggestTags(): Promise<void> {
+    const { connection, indexer, tagger } = this.options
+    while (this.indexed.size > 0 && this.waiting.size === 0) {
+      const notes = firstOf(this.indexed, NOTES_AT_ONCE).map(([, note]) => note)
+      for (const { path } of notes) this.indexed.delete(path)
+      try {
+        const suggested = await tagger.suggestTags(notes).catch((error) => {
+          console.error('[AutoTag] Error suggesting tags:', error)
+          return notes.map((note) => ({ ...note, tags: [] }))
+        })
+        await getTransactionScope(connection).step(() => indexer.storeSuggestions(notes, suggested))
+      } catch (error) {
+        console.error('[AutoTag] Error storing tags:', error)
+      }
+    }
   }
 
   /** A window asks for a whole vault note by note: written together, they take a fraction of the time. */
@@ -86,12 +119,14 @@ export class NoteIndexQueue {
   }
 
   private async writeLocked(): Promise<void> {
-    const { connection, indexNotes } = this.options
+    const { connection, indexer } = this.options
     const notes = this.locked.splice(0)
     while (notes.length > 0) {
       let taken = notes.length
       try {
-        taken = await getTransactionScope(connection).step(() => indexNotes(notes))
+        const result = await getTransactionScope(connection).step(() => indexer.indexNotes(notes))
+        taken = result.taken
+        for (const note of result.indexed) this.indexed.set(note.path, note)
       } catch (error) {
         for (const { title } of notes) console.error(`[FTS5] Error indexing ${title}:`, error)
       }
@@ -101,10 +136,8 @@ export class NoteIndexQueue {
   }
 }
 
-function* take(waiting: Map<string, string>, count: number): Generator<IndexEntry> {
-  for (const [path, title] of waiting) {
-    if (count-- === 0) return
-    waiting.delete(path)
-    yield { path, title }
-  }
+function firstOf<Value>(all: ReadonlyMap<string, Value>, count: number): [path: string, value: Value][] {
+  const found: [string, Value][] = []
+  for (const entry of all) if (found.push(entry) === count) break
+  return found
 }

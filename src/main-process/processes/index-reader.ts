@@ -1,8 +1,8 @@
-import { parentPort, workerData } from 'node:worker_threads'
+import { workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import * as sqliteVec from 'sqlite-vec'
-import type { ReaderAnswer, ReaderRequest } from '../indexing/reader/index-reader.ts'
 import { createReaderJobs } from '../indexing/reader/reader-jobs.ts'
+import { serveJobs } from '../indexing/worker-jobs.ts'
 
 const connection = new Database(workerData, { readonly: true })
 try {
@@ -10,14 +10,4 @@ try {
 } catch {
   // Searches by words need none.
 }
-const jobs = createReaderJobs(connection)
-
-parentPort?.on('message', ({ id, job, args }: ReaderRequest) => {
-  let answer: ReaderAnswer
-  try {
-    answer = { id, value: (jobs[job] as (...given: unknown[]) => unknown)(...args) }
-  } catch (error) {
-    answer = { id, error: error instanceof Error ? error.message : String(error) }
-  }
-  parentPort?.postMessage(answer)
-})
+serveJobs(createReaderJobs(connection))

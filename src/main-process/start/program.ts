@@ -130,7 +130,6 @@ export async function startProgram(launch: LaunchArguments) {
   const indexing = createIndexing({
     index,
     getVaultPath,
-    suggestTags: () => [],
     embeddings: createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder(), 'models'))),
   })
   indexing.setSemanticSearchEnabled(settings.getSetting('ai.semanticSearch', true))

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
 import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
 import { hybridSearch } from '../hybrid-search.ts'
+import { createTagSuggester } from '../tag-suggestions.ts'
 import { createIndexReader, type IndexReader } from './index-reader.ts'
 
 let folder: string
@@ -90,4 +91,14 @@ test('no vector outlives its note', () => {
   db.exec("DROP TRIGGER remove_vector; DELETE FROM note_chunks WHERE note_path LIKE '%b.md'; DELETE FROM vec_chunks WHERE chunk_id = 2")
   const reopened = openVectorStore(db)
   expect([vectorCount(), [...reopened.getEmbeddedNotePaths()]]).toEqual([0, []])
+})
+
+test('tags are suggested from the words of the vault', async () => {
+  const note = join(folder, 'Garden.md')
+  writeFileSync(note, '# Roses and compost')
+  const tagger = createTagSuggester(join(folder, 'yorv.db'))
+  const suggested = await tagger.suggestTags([{ path: note, title: 'Garden' }, { path: join(folder, 'gone.md'), title: '' }])
+  tagger.close()
+  expect(suggested).toHaveLength(1)
+  expect(suggested[0]!.tags.map(({ tag }) => tag)).toContain('compost')
 })

@@ -36,7 +36,7 @@ beforeEach(() => {
   }
   watcher = createVaultWatcher({
     index,
-    indexing: createIndexing({ index, getVaultPath: () => vault, suggestTags: () => [], embeddings }),
+    indexing: createIndexing({ index, getVaultPath: () => vault, embeddings }),
     getSetting: ((key: string, fallback: unknown) =>
       key === 'advanced.fileWatcherDelay' ? 50 : fallback) as Context['getSetting'],
     pages: { main: () => page, broadcast: () => {} } as unknown as Context['pages'],

@@ -1,0 +1,16 @@
+// Runs the benches: node scripts/bench.js [names…], by default all. Fails when one is slower than it may be.
+import { spawnSync } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+import { buildAll } from './build.js'
+
+const wanted = process.argv.slice(2)
+const names = wanted.length ? wanted : ['vault', 'bridge', 'editor']
+
+await buildAll(['main', 'processes', 'bridge', 'page'])
+const failed = names.filter((name) => {
+  console.log(`\n== ${name}`)
+  const script = fileURLToPath(new URL(`bench/${name}.js`, import.meta.url))
+  return spawnSync(process.execPath, [script], { stdio: 'inherit' }).status !== 0
+})
+if (failed.length) console.error(`\nToo slow: ${failed.join(', ')}`)
+process.exit(failed.length ? 1 : 0)

@@ -1,0 +1,17 @@
+// Loaded into the main process before everything else: notes down how long its event loop stood still.
+let blocks = []
+let last = performance.now()
+
+setInterval(() => {
+  const now = performance.now()
+  // Timers are a little late even in an idle process.
+  if (now - last > 3) blocks.push(now - last - 1)
+  last = now
+}, 1).unref()
+
+process.on('message', (message) => {
+  if (message !== 'blocks') return
+  process.send(blocks)
+  blocks = []
+})
+process.channel?.unref()

@@ -1,0 +1,202 @@
+// The program on large vaults, each road beside a plain script that does only the unavoidable work, in the same run,
+// since machines differ. node scripts/bench/vault.js [notes…]
+import { closeSync, fsyncSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3'
+import { makeVault, WORDS } from './make-vault.js'
+import { load, startProgram } from './program.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
+process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
+process.on('SIGINT', () => process.exit(1))
+
+const { indexVault } = await load('/src/window/core/services/index-vault.ts')
+const { searchNotes } = await load('/src/window/core/services/search-notes.ts')
+let failed = false
+
+const at = (times, share) => times.toSorted((a, b) => a - b)[Math.floor((times.length - 1) * share)]
+const shown = (ms) => (ms < 10 ? ms.toFixed(2) : Math.round(ms)) + ' ms'
+
+function report(road, own, plain, most) {
+  const times = own / plain
+  if (times > most) failed = true
+  console.log(`  ${road}: ${shown(own)}, plain ${shown(plain)}: ${times.toFixed(2)} times (at most ${most})${times > most ? ' TOO SLOW' : ''}`)
+}
+
+async function timed(work) {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+async function reportBlocks(program, during) {
+  const blocks = await program.blocks()
+  const [most, longest] = [at(blocks, 0.99) ?? 0, Math.max(0, ...blocks)]
+  if (most > 50 || longest > 200) failed = true
+  console.log(`  main process during ${during}: 99 in 100 blocks under ${shown(most)} (50), longest ${shown(longest)} (200)`)
+}
+
+/** Everything into the program's own tables by plain patterns. */
+function plainIndex(database, paths) {
+  const note = database.prepare('INSERT INTO notes (path, title, created, modified, indexed_modified, bucket) VALUES (?, ?, ?, ?, ?, ?)')
+  const text = database.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+  const link = database.prepare('INSERT OR REPLACE INTO backlinks (source_path, target_name, context, line_number) VALUES (?, ?, ?, ?)')
+  const tag = database.prepare('INSERT OR IGNORE INTO tags (name) VALUES (?)')
+  const noteTag = database.prepare('INSERT OR IGNORE INTO note_tags SELECT ?, id FROM tags WHERE name = ?')
+  const task = database.prepare(`INSERT INTO action_items (id, note_path, content_hash, line_number, text, clean_text, created_at, updated_at)
+    VALUES (?, ?, ?, ?, ?, ?, '', '')`)
+  let taskId = 0
+  const insert = database.transaction((some) => {
+    for (const path of some) {
+      const content = readFileSync(path, 'utf8')
+      const { mtimeMs } = statSync(path)
+      const title = basename(path, '.md')
+      note.run(path, title, mtimeMs, mtimeMs, mtimeMs, 'active')
+      text.run(path, title, content)
+      for (const [index, line] of content.split('\n').entries()) {
+        for (const [, name] of line.matchAll(/\[\[([^\]|]+)/g)) link.run(path, name, line.slice(-100), index + 1)
+        for (const [, name] of line.matchAll(/(?:^|\s)#([a-z][\w/-]*)/g)) {
+          tag.run(name)
+          noteTag.run(path, name)
+        }
+        const item = /^\s*- \[.\] (.*)/.exec(line)
+        if (item) task.run(String(taskId++), path, item[1], index + 1, item[1], item[1])
+      }
+    }
+  })
+  for (let from = 0; from < paths.length; from += 1000) insert(paths.slice(from, from + 1000))
+}
+
+function plainListing(root) {
+  let size = 0
+  for (const entry of readdirSync(root, { withFileTypes: true })) {
+    const path = join(root, entry.name)
+    size += entry.isDirectory() ? plainListing(path) : statSync(path).size
+  }
+  return size
+}
+
+function plainSave(database, path, content) {
+  const temporary = join(dirname(path), '.saving')
+  const file = openSync(temporary, 'w')
+  writeSync(file, content)
+  fsyncSync(file)
+  closeSync(file)
+  renameSync(temporary, path)
+  database.transaction(() => {
+    const row = database.prepare('SELECT id FROM notes_fts_content WHERE c0 = ?').pluck().get(path)
+    database.prepare('DELETE FROM notes_fts WHERE rowid = ?').run(row)
+    database.prepare('INSERT INTO notes_fts (rowid, path, title, content) VALUES (?, ?, ?, ?)').run(row, path, basename(path, '.md'), content)
+  })()
+}
+
+/** What a window does when it opens a vault. */
+async function openVault(program, vault) {
+  const entries = await program.request('runtime:fs:scan-dir', vault, [])
+  const files = entries.map(({ name, path, isDirectory, modified }) => ({ name, path, isDirectory, modified: +modified }))
+  const complete = program.next('indexing-complete')
+  const stale = await indexVault(
+    {
+      db: { query: (sql, params) => program.request('runtime:db:query', sql, params ?? []) },
+      refreshNoteRecords: (records) => program.request('runtime:notes:refresh', records),
+      indexNote: (path, title) => program.request('index-note-content', path, title, ''),
+    },
+    files,
+    () => true,
+  )
+  if (stale > 0) await complete
+  await program.request('start-watching', vault)
+}
+
+/** Tags are suggested once everything can be found. */
+async function untilQuiet(program) {
+  const unfinished = 'SELECT 1 FROM notes WHERE indexed_modified IS NULL LIMIT 1'
+  while ((await program.request('runtime:db:query', unfinished, [])).length > 0) await delay(500)
+}
+
+async function bench(count) {
+  console.log(`${count.toLocaleString('en')} notes`)
+  const vault = join(folder, `vault-${count}`)
+  const home = join(folder, `home-${count}`)
+  const paths = makeVault(vault, count)
+
+  let program = await startProgram(home)
+  const preference = "INSERT OR REPLACE INTO preferences VALUES (?, ?)"
+  await program.request('runtime:db:run', preference, ['vaultPath', vault])
+  // It changes the files, once in the life of an index.
+  await program.request('runtime:db:run', preference, ['tasksMigrationV2Done', 'true'])
+  const databaseFile = join(home, 'Yorv', 'yorv.db')
+  const plainFile = join(folder, `plain-${count}.db`)
+  // An empty index of the same form.
+  const empty = new Database(databaseFile, { readonly: true })
+  await empty.backup(plainFile)
+  empty.close()
+  const plain = new Database(plainFile)
+  plain.pragma('journal_mode = WAL')
+  plain.pragma('synchronous = NORMAL')
+
+  await program.blocks()
+  const own = await timed(() => openVault(program, vault))
+  await reportBlocks(program, 'the first index')
+  report('first index', own, await timed(() => plainIndex(plain, paths)), 2)
+
+  await untilQuiet(program)
+  await program.stop()
+  program = await startProgram(home)
+  await program.blocks()
+  const listings = []
+  const openings = []
+  for (let round = 0; round < 5; round++) {
+    openings.push(await timed(() => openVault(program, vault)))
+    listings.push(await timed(() => plainListing(vault)))
+  }
+  report('opening it again', at(openings, 0.5), at(listings, 0.5), 3)
+  await reportBlocks(program, 'opening')
+
+  const searches = { own: [], plain: [] }
+  const page = { query: (sql, params) => program.request('runtime:db:query', sql, params) }
+  const bare = { query: async (sql, params) => plain.prepare(sql).all(...params) }
+  for (let round = 0; round < 200; round++) {
+    const words = `${WORDS[(round * 97) % 2000]} ${WORDS[(round * 31) % 5000].slice(0, 4)}`
+    // Both take turns, so that neither has the quieter moments.
+    searches.own.push(await timed(() => searchNotes(page, words)))
+    searches.plain.push(await timed(() => searchNotes(bare, words)))
+  }
+  report('search, median', at(searches.own, 0.5), at(searches.plain, 0.5), 2)
+  report('search, 99 in 100', at(searches.own, 0.99), at(searches.plain, 0.99), 2)
+  await reportBlocks(program, 'searches')
+
+  const saves = { own: [], plain: [] }
+  for (let round = 0; round < 100; round++) {
+    // Nobody saves without a pause.
+    await delay(50)
+    const path = paths[(round * 7919) % count]
+    const content = `${readFileSync(path, 'utf8')}\nmore ${round}`
+    saves.own.push(
+      await timed(async () => {
+        const complete = program.next('indexing-complete')
+        await program.request('runtime:fs:write-file', path, content)
+        await program.request('index-note-content', path, basename(path, '.md'), '')
+        await complete
+      }),
+    )
+    saves.plain.push(await timed(() => plainSave(plain, path, content)))
+  }
+  report('saving a note, until it can be searched', at(saves.own, 0.5), at(saves.plain, 0.5), 3)
+  await reportBlocks(program, 'saves')
+
+  const question = { query: 'no such words', useRegex: false, caseSensitive: false, filePaths: paths }
+  const found = await timed(() => program.request('find-in-files', question))
+  report('find in files', found, await timed(() => paths.forEach((path) => readFileSync(path, 'utf8'))), 1.5)
+  await reportBlocks(program, 'find in files')
+
+  await program.stop()
+  plain.close()
+  return at(saves.own, 0.5)
+}
+
+const sizes = process.argv.slice(2).map(Number)
+for (const count of sizes.length ? sizes : [10_000, 100_000]) await bench(count)
+process.exit(failed ? 1 : 0)

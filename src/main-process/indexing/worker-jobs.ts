@@ -1,0 +1,80 @@
+import { parentPort, Worker } from 'node:worker_threads'
+import { processFile } from '#desktop/process-file.ts'
+
+/** Functions that run in a worker; their arguments and results are copied. */
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+type Jobs = Record<string, (...args: any[]) => unknown>
+
+interface Request {
+  id: number
+  job: string
+  args: unknown[]
+}
+
+type Answer = { id: number; value: unknown } | { id: number; error: string }
+
+type Calls<Given extends Jobs> = {
+  [Name in keyof Given]: (...args: Parameters<Given[Name]>) => Promise<Awaited<ReturnType<Given[Name]>>>
+}
+
+interface Pending {
+  resolve(value: never): void
+  reject(error: Error): void
+}
+
+/** The worker's side. */
+export function serveJobs(jobs: Jobs): void {
+  parentPort?.on('message', async ({ id, job, args }: Request) => {
+    let answer: Answer
+    try {
+      answer = { id, value: await jobs[job]!(...args) }
+    } catch (error) {
+      answer = { id, error: error instanceof Error ? error.message : String(error) }
+    }
+    parentPort?.postMessage(answer)
+  })
+}
+
+/** Calls the jobs of a worker, which starts with the first call and again after it has failed. */
+export function callJobs<Given extends Jobs>(
+  process: string,
+  workerData: unknown,
+  names: (keyof Given & string)[],
+): Calls<Given> & { close(): void } {
+  const pending = new Map<number, Pending>()
+  let worker: Worker | null = null
+  let lastId = 0
+
+  function start(): Worker {
+    const started = new Worker(processFile(process), { workerData })
+    const end = (error: Error) => {
+      if (worker !== started) return
+      worker = null
+      for (const { reject } of pending.values()) reject(error)
+      pending.clear()
+    }
+    started.on('message', (answer: Answer) => {
+      const request = pending.get(answer.id)
+      pending.delete(answer.id)
+      if ('error' in answer) request?.reject(new Error(answer.error))
+      else request?.resolve(answer.value as never)
+    })
+    started.on('error', end)
+    started.on('exit', () => end(new Error(`The worker ${process} has ended`)))
+    started.unref()
+    return started
+  }
+
+  const call = (job: string) =>
+    (...args: unknown[]) =>
+      new Promise<never>((resolve, reject) => {
+        worker ??= start()
+        const id = ++lastId
+        pending.set(id, { resolve, reject })
+        worker.postMessage({ id, job, args } satisfies Request)
+      })
+  return {
+    ...(Object.fromEntries(names.map((name) => [name, call(name)])) as unknown as Calls<Given>),
+    close: () => void worker?.terminate(),
+  }
+}
