@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { onboardingExperiment } from '#core/controllers/analytics/onboarding-experiment.ts'
 import { uiController } from '#core/controllers/ui-controller.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { settingsService } from '#core/settings/index.ts'
 import { IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
 import { DynamicTemplatesConsentDialog } from '../editors/dynamic-templates-consent-dialog.tsx'
 import { SettingsContent } from './settings-content.tsx'
@@ -44,6 +43,7 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
       {...{ category, query, isDevMode, onClose }}
       closeButton={isNarrow ? null : closeButton}
       onQuery={setQuery}
+      onSearched={() => setDrawerOpen(false)}
       onCategory={openCategory}
       onToggleDevMode={toggleDevMode}
     />
@@ -68,14 +68,7 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
         )}
         <SettingsContent {...{ category, query, changes }} onGoToAccount={() => openCategory('account')} />
       </Modal>
-      <DynamicTemplatesConsentDialog
-        isOpen={changes.isAskingConsent}
-        onCancel={changes.endConsent}
-        onConfirm={() => {
-          settingsService.setSetting('files.dynamicTemplatesEnabled', true)
-          changes.endConsent()
-        }}
-      />
+      <DynamicTemplatesConsentDialog isOpen={changes.isAskingConsent} onCancel={changes.endConsent} onConfirm={changes.giveConsent} />
     </>
   )
 }

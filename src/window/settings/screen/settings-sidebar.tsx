@@ -18,17 +18,20 @@ interface SettingsSidebarProps {
   isDevMode: boolean
   closeButton: ReactNode
   onQuery(query: string): void
+  /** Enter in the search: the results are wanted. */
+  onSearched(): void
   onCategory(category: string): void
   onToggleDevMode(): void
   onClose(): void
 }
 
 export function SettingsSidebar(props: SettingsSidebarProps) {
-  const { category, query, isDevMode, closeButton, onQuery, onCategory, onToggleDevMode, onClose } = props
+  const { category, query, isDevMode, closeButton, onQuery, onSearched, onCategory, onToggleDevMode, onClose } = props
   const { t } = useTranslation('settings')
 
   /** From the search, the arrow leads to the categories. */
-  const goDown = (event: KeyboardEvent<HTMLInputElement>) => {
+  const press = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSearched()
     if (event.key !== 'ArrowDown') return
     event.preventDefault()
     event.currentTarget.closest('aside')?.querySelector<HTMLElement>('nav [tabindex="0"]')?.focus()
@@ -49,7 +52,7 @@ export function SettingsSidebar(props: SettingsSidebarProps) {
         placeholder={t('search', 'Search...')}
         value={query}
         onChange={onQuery}
-        onKeyDown={goDown}
+        onKeyDown={press}
       />
       <nav aria-label="Categories" onKeyDown={(event) => moveAlong(event, { choose: true, upright: true })}>
         {categories.map(({ id, label }) => (

@@ -58,6 +58,12 @@ export function useSettingChanges() {
     setUpdated(true)
   }
 
+  const endConsent = () => setAskingConsent(false)
+  function giveConsent() {
+    save('files.dynamicTemplatesEnabled', true)
+    endConsent()
+  }
+
   return {
     change,
     reset,
@@ -66,7 +72,8 @@ export function useSettingChanges() {
     discardBindings,
     updateBindings,
     isAskingConsent,
-    endConsent: () => setAskingConsent(false),
+    endConsent,
+    giveConsent,
   }
 }
 

@@ -112,6 +112,34 @@ export const settings: TextTable = {
     },
   },
   categories: {
+    account: {
+      label: 'الحساب',
+      description: 'تسجيل الدخول وإنشاء حساب وإدارته',
+    },
+    dailyNotes: {
+      label: 'الملاحظات اليومية',
+      description: 'إعداد الملاحظات اليومية',
+    },
+    inbox: {
+      label: 'الوارد',
+      description: 'إعداد الالتقاط وصندوق الوارد',
+    },
+    sync: {
+      label: 'المزامنة',
+      description: 'مزامنة بين الأجهزة مشفرة من طرف إلى طرف',
+    },
+    integrations: {
+      label: 'عمليات الربط',
+      description: 'اربط Yorv بالأدوات التي تستخدمها',
+    },
+    automations: {
+      label: 'الأتمتة',
+      description: 'المهام المجدولة والأتمتة',
+    },
+    docs: {
+      label: 'التوثيق',
+      description: 'تعلّم كيف تستفيد من Yorv إلى أقصى حد',
+    },
     editor: {
       label: 'المحرر',
       description: 'إعداد محرر Markdown',

@@ -113,6 +113,34 @@ export const settings: TextTable = {
     },
   },
   categories: {
+    account: {
+      label: 'Cuenta',
+      description: 'Iniciar sesión, registrarse y gestionar tu cuenta',
+    },
+    dailyNotes: {
+      label: 'Notas diarias',
+      description: 'Configurar las notas diarias',
+    },
+    inbox: {
+      label: 'Bandeja de entrada',
+      description: 'Configurar la captura y la bandeja de entrada',
+    },
+    sync: {
+      label: 'Sincronización',
+      description: 'Sincronización cifrada de extremo a extremo entre dispositivos',
+    },
+    integrations: {
+      label: 'Integraciones',
+      description: 'Conecta Yorv con las herramientas que ya usas',
+    },
+    automations: {
+      label: 'Automatizaciones',
+      description: 'Tareas programadas y automatizaciones',
+    },
+    docs: {
+      label: 'Documentación',
+      description: 'Aprende a sacar el máximo partido a Yorv',
+    },
     editor: {
       label: 'Editor',
       description: 'Configura el editor de Markdown',

@@ -114,6 +114,34 @@ export const settings: TextTable = {
     },
   },
   categories: {
+    account: {
+      label: 'Compte',
+      description: 'Se connecter, s’inscrire et gérer votre compte',
+    },
+    dailyNotes: {
+      label: 'Notes quotidiennes',
+      description: 'Configurer les notes quotidiennes',
+    },
+    inbox: {
+      label: 'Boîte de réception',
+      description: 'Configurer la capture et la boîte de réception',
+    },
+    sync: {
+      label: 'Synchronisation',
+      description: 'Synchronisation chiffrée de bout en bout entre vos appareils',
+    },
+    integrations: {
+      label: 'Intégrations',
+      description: 'Relier Yorv aux outils que vous utilisez déjà',
+    },
+    automations: {
+      label: 'Automatisations',
+      description: 'Tâches planifiées et automatisations',
+    },
+    docs: {
+      label: 'Documentation',
+      description: 'Apprendre à tirer le meilleur de Yorv',
+    },
     editor: {
       label: 'Éditeur',
       description: 'Configurer l’éditeur Markdown',
