@@ -4,7 +4,15 @@ import { aliases } from './scripts/aliases.js'
 const project = (name: string, include: string[], more: object = {}) => ({
   resolve: { alias: aliases },
   // Keys take their time to derive, more so on a busy machine.
-  test: { name, include, testTimeout: 30_000, hookTimeout: 30_000, ...more },
+  test: {
+    name,
+    include,
+    testTimeout: 30_000,
+    hookTimeout: 30_000,
+    // Its modules are for bundlers: Node can't load them by itself.
+    server: { deps: { inline: ['rrule'] } },
+    ...more,
+  },
 })
 
 export default defineConfig({

@@ -34,7 +34,15 @@ export {
 } from './note-tasks.ts'
 export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata, type TaskMetadata } from './task-metadata.ts'
 export { parseTimeBlockLine, scheduleBlockLines, type TimeBlock } from './schedule.ts'
-export { parseMinutesOfDay, parseTimeRangePrefix, type TaskTime } from './time-range.ts'
+export { parseMinutesOfDay, parseTimeRangePrefix, withTaskTime, type TaskTime } from './time-range.ts'
+export {
+  formatNewTaskLine,
+  formatTaskLine,
+  newTaskId,
+  normalizeNewTaskLine,
+  rewriteTaskLine,
+  type TaskLineChanges,
+} from './write-task-line.ts'
 export { fenceWalker } from './fences.ts'
 export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { extractWikilinks, withoutNoteSuffix, type ExtractedWikilink } from './wikilinks.ts'

@@ -32,3 +32,17 @@ export function parseTimeRangePrefix(description: string): { time: TaskTime | nu
   if (single && start !== null) return { time: { start, end: null }, rest: text.slice(single[0].length) }
   return { time: null, rest: description }
 }
+
+function formatMinutes(minutes: number): string {
+  const total = Math.min(END_OF_DAY, Math.max(0, Math.round(minutes)))
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${two(Math.floor(total / 60))}:${two(total % 60)}`
+}
+
+/** Puts another time in front of a task's description, or none. */
+export function withTaskTime(description: string, time: TaskTime | null): string {
+  const { rest } = parseTimeRangePrefix(description)
+  if (!time) return rest
+  const label = formatMinutes(time.start) + (time.end === null ? '' : ` - ${formatMinutes(time.end)}`)
+  return rest ? `${label} ${rest}` : label
+}

@@ -25,6 +25,11 @@ export function addDaysToDate(key: string, days: number): string {
   return localDateKey(date)
 }
 
+/** Negative when the second date is the earlier one. */
+export function daysBetween(from: string, to: string): number {
+  return Math.round((+parseLocalDate(to) - +parseLocalDate(from)) / 86_400_000)
+}
+
 export function dateFromToday(days: number): string {
   return addDaysToDate(todayDateString(), days)
 }

@@ -1,4 +1,6 @@
 export type { ActionItem, ListedActionItem } from './action-item.ts'
+export { matchTasksToRows } from './match-tasks.ts'
+export { hashTask, TASK_LINE_COLUMNS, taskLineValues, type HashedTask, type TaskLineValues } from './task-rows.ts'
 export {
   compareTaskInfos,
   dueTaskInfos,

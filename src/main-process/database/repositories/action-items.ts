@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { isAbsolute, join } from 'node:path'
+import { cleanTaskText, normalizeCreatedAtInline, type ParsedNoteTask } from '#shared/markdown'
 import {
-  cleanTaskText,
-  hashTaskContent,
-  mapTaskStatusToDbStatus,
-  normalizeCreatedAtInline,
-  type ParsedNoteTask,
-} from '#shared/markdown'
-import type { ActionItem, ListedActionItem } from '#shared/tasks'
+  hashTask,
+  matchTasksToRows,
+  TASK_LINE_COLUMNS,
+  taskLineValues,
+  type ActionItem,
+  type ListedActionItem,
+} from '#shared/tasks'
 import { updateTaskInMarkdown } from '../../indexing/task-checkbox.ts'
 import type { Connection } from '../types.ts'
-import { matchTasksToRows } from './match-tasks.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 
 export interface TaskReconcileResult {
@@ -119,22 +119,8 @@ const REPLACED = ROW_COLUMNS.slice(ROW_COLUMNS.indexOf('note_path'))
       : `${column} = excluded.${column}`,
   )
 
-/** What a line decides about its row. */
-const LINE_COLUMNS = [
-  'content_hash',
-  'line_number',
-  'text',
-  'clean_text',
-  'task_id',
-  'status',
-  'checked',
-  'priority',
-  'due_date',
-  'tags',
-] as const
-
 const UPDATE_FROM_LINE = `UPDATE action_items SET
-  ${LINE_COLUMNS.map((column) => `${column} = @${column}`).join(', ')},
+  ${TASK_LINE_COLUMNS.map((column) => `${column} = @${column}`).join(', ')},
   started_at = CASE WHEN @status = 'in_progress' THEN COALESCE(started_at, CURRENT_TIMESTAMP) ELSE started_at END,
   completed_at = CASE WHEN @status IN ('done', 'cancelled') THEN COALESCE(completed_at, CURRENT_TIMESTAMP) END,
   updated_at = CURRENT_TIMESTAMP
@@ -169,7 +155,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     tasks: readonly ParsedNoteTask[],
     createdFallback?: number | Date,
   ): TaskReconcileResult {
-    const hashed = tasks.map((task) => ({ ...task, contentHash: hashTaskContent(task.identity) }))
+    const hashed = tasks.map(hashTask)
     const insertedIds: string[] = []
     const updatedIds: string[] = []
     const removedIds: string[] = []
@@ -181,18 +167,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
       const now = new Date().toISOString()
       const matches = matchTasksToRows(hashed, rows)
       for (const task of hashed) {
-        const values = {
-          content_hash: task.contentHash,
-          line_number: task.lineNumber,
-          text: task.text,
-          clean_text: task.cleanText,
-          task_id: task.taskId,
-          status: mapTaskStatusToDbStatus(task.status),
-          checked: Number(task.checked),
-          priority: task.priority,
-          due_date: task.dueDate,
-          tags: JSON.stringify(task.tags),
-        }
+        const values = taskLineValues(task)
         const row = matches.get(task)
         if (!row) {
           const id = randomUUID()
@@ -210,7 +185,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
             source: 'markdown',
           })
           insertedIds.push(id)
-        } else if (LINE_COLUMNS.some((column) => row[column] !== values[column])) {
+        } else if (TASK_LINE_COLUMNS.some((column) => row[column] !== values[column])) {
           sql(UPDATE_FROM_LINE).run({ ...values, id: row.id })
           updatedIds.push(row.id)
         }

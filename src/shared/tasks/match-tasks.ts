@@ -1,10 +1,5 @@
-import type { ParsedNoteTask } from '#shared/markdown'
-import type { ActionItem } from '#shared/tasks'
-
-/** A task as a note has it now, with the hash of its text. */
-export interface HashedTask extends ParsedNoteTask {
-  contentHash: string
-}
+import type { ActionItem } from './action-item.ts'
+import type { HashedTask } from './task-rows.ts'
 
 function group<Key>(rows: readonly ActionItem[], keysOf: (row: ActionItem) => (Key | null)[]): Map<Key, ActionItem[]> {
   const groups = new Map<Key, ActionItem[]>()

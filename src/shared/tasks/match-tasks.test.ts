@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import type { ActionItem } from '#shared/tasks'
-import { matchTasksToRows, type HashedTask } from './match-tasks.ts'
+import type { ActionItem } from './action-item.ts'
+import { matchTasksToRows } from './match-tasks.ts'
+import type { HashedTask } from './task-rows.ts'
 
 /** The rows' lines as the tasks at other lines, all of one text, take them. */
 function taken(rowLines: (number | null)[], taskLines: number[]) {

@@ -1,0 +1,67 @@
+import { emptyTaskFields, parseTaskLine, PRIORITY_EMOJI, type ParsedTaskLine, type TaskFields } from './task-line.ts'
+
+export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
+
+/** New values for some fields; what is left out stays as it is. */
+export type TaskLineChanges = Partial<TaskFields> & { description?: string }
+
+/** Only the emoji form is written, always in the same order. */
+export function formatTaskLine({ prefix, marker, symbol, description, fields, blockLink }: WritableTaskLine): string {
+  const { priority, dependsOn } = fields
+  const written: [emoji: string, value: string | null][] = [
+    ['🆔 ', fields.id],
+    ['⛔ ', dependsOn.join(',')],
+    ['', priority && PRIORITY_EMOJI[priority]],
+    ['🔁 ', fields.recurrence],
+    ['🏁 ', fields.onCompletion],
+    ['➕ ', fields.created],
+    ['🛫 ', fields.start],
+    ['⏳ ', fields.scheduled],
+    ['📅 ', fields.due],
+    ['❌ ', fields.cancelled],
+    ['✅ ', fields.done],
+  ]
+  const fieldText = written.map(([emoji, value]) => (value ? ` ${emoji}${value}` : '')).join('')
+  return `${prefix}${marker} [${symbol}] ${description}${fieldText}`.trimEnd() + blockLink
+}
+
+export function formatNewTaskLine(description: string, fields: Partial<TaskFields> = {}): string {
+  return formatTaskLine({
+    prefix: '',
+    marker: '-',
+    symbol: ' ',
+    description: description.trim(),
+    fields: { ...emptyTaskFields(), ...fields },
+    blockLink: '',
+  })
+}
+
+/** Null when the line is no task. */
+export function rewriteTaskLine(line: string, { description, ...fields }: TaskLineChanges): string | null {
+  const parsed = parseTaskLine(line)
+  if (!parsed) return null
+  return formatTaskLine({
+    ...parsed,
+    description: description?.trim() ?? parsed.description,
+    fields: { ...parsed.fields, ...fields },
+  })
+}
+
+const HAS_CHECKBOX = /^(?:[-*+]|\d+[.)])\s+\[.\]/u
+
+/** Makes an open task of whatever was typed; null when it says nothing. */
+export function normalizeNewTaskLine(text: string): string | null {
+  const typed = text.trim()
+  const parsed = parseTaskLine(HAS_CHECKBOX.test(typed) ? typed : `- [ ] ${typed}`)
+  if (!parsed?.description) return null
+  const fields = { ...parsed.fields, created: null, done: null, cancelled: null }
+  return formatTaskLine({ ...parsed, prefix: '', marker: '-', symbol: ' ', fields })
+}
+
+const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
+
+/** For the line of a task that others are to wait for. */
+export function newTaskId(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(6))
+  return Array.from(bytes, (byte) => ID_CHARACTERS[byte % ID_CHARACTERS.length]).join('')
+}

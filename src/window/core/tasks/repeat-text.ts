@@ -1,0 +1,69 @@
+import { RRule, type Options } from 'rrule'
+import { addDaysToDate, daysBetween } from '#shared/paths/index.ts'
+import type { TaskFields } from '#shared/markdown/index.ts'
+
+export interface RepeatRule {
+  options: Partial<Options>
+  /** Counted from the day the task was done, not from its own date. */
+  whenDone: boolean
+}
+
+export type NextOccurrenceDates = Pick<TaskFields, 'start' | 'scheduled' | 'due'>
+
+const WHEN_DONE = /\s+when done$/i
+
+/** Reads "every month on the 1st when done"; null for what is no rule by days. */
+export function parseRepeatText(text: string): RepeatRule | null {
+  const rule = text.trim()
+  const spoken = rule.replace(WHEN_DONE, '')
+  try {
+    const options = RRule.parseText(spoken)
+    if (options?.freq === undefined || options.freq > RRule.DAILY) return null
+    return { options, whenDone: spoken !== rule }
+  } catch {
+    return null
+  }
+}
+
+export function describeRepeatText(text: string): string | null {
+  const rule = parseRepeatText(text)
+  return rule && new RRule(rule.options).toText() + (rule.whenDone ? ' when done' : '')
+}
+
+// The engine knows no time zones but one: a date key stands for its midnight there.
+const asEngineDate = (key: string) => new Date(`${key}T00:00:00Z`)
+
+/** How many months lie between two dates of a plain monthly or yearly rule. */
+function monthsApart(options: Partial<Options>): number | null {
+  const text = new RRule(options).toText()
+  if (/every(?: \d+)? months?/.test(text) && !text.includes(' on ')) return options.interval ?? 1
+  return /every(?: \d+)? years?/.test(text) ? 12 * (options.interval ?? 1) : null
+}
+
+const MOST_DAYS_BACK = 31
+
+/** Where the next month lacks the day, its last day counts: after January 31 comes February 28. */
+export function nextRecurrenceAfter(options: Partial<Options>, date: string): string | null {
+  const after = (from: string) => {
+    const dtstart = asEngineDate(from)
+    return new RRule({ ...options, dtstart }).after(dtstart)?.toISOString().slice(0, 10) ?? null
+  }
+  const month = (key: string) => Number(key.slice(0, 4)) * 12 + Number(key.slice(5, 7))
+  const longest = monthsApart(options)
+  let next = after(date)
+  for (let back = 1; longest !== null && next && month(next) - month(date) > longest && back <= MOST_DAYS_BACK; back++) {
+    next = after(addDaysToDate(date, -back))
+  }
+  return next
+}
+
+/** The dates of a repeating task's next occurrence, as far apart as they were; null when there is none. */
+export function nextTaskRecurrence(text: string, fields: TaskFields, doneDate: string): NextOccurrenceDates | null {
+  const rule = parseRepeatText(text)
+  if (!rule) return null
+  const planned = fields.due ?? fields.scheduled ?? fields.start
+  const next = nextRecurrenceAfter(rule.options, rule.whenDone || !planned ? doneDate : planned)
+  if (!next) return null
+  const move = (date: string | null) => date && planned && addDaysToDate(next, daysBetween(planned, date))
+  return { start: move(fields.start), scheduled: move(fields.scheduled), due: move(fields.due) }
+}
