@@ -1,0 +1,77 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const stored = async () => {
+  const text = await readFile(join(yorv.data, 'settings.json'), 'utf8')
+  return { text, settings: JSON.parse(text) as Record<string, unknown> }
+}
+const untilStored = (key: string, value: unknown) =>
+  yorv.until(`${key} in the settings file`, async () => (await stored()).settings[key] === value)
+
+async function openSettings(category: string): Promise<Locator> {
+  await yorv.page.locator('.sidebar').first().waitFor()
+  await yorv.page.keyboard.press('Control+,')
+  const screen = yorv.page.getByRole('dialog', { name: /Settings|الإعدادات/ })
+  await screen.locator('nav button', { hasText: category }).click()
+  return screen
+}
+const rowOf = (screen: Locator, title: string) => screen.locator('.setting', { hasText: title }).first()
+
+test('a change is stored at once, and a language is kept', async () => {
+  yorv = await Driver.start()
+  const screen = await openSettings('Appearance')
+  await rowOf(screen, 'Compact Mode').getByRole('switch').click()
+  await untilStored('appearance.compactMode', true)
+  const { text, settings } = await stored()
+  expect([Object.keys(settings).length, text]).toEqual([159, JSON.stringify(settings, null, 2)])
+
+  await rowOf(screen, 'Language').getByRole('combobox').selectOption('ar')
+  await untilStored('appearance.language', 'ar')
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.page.waitForFunction(() => document.documentElement.dir === 'rtl' && document.documentElement.lang === 'ar')
+})
+
+test('new keys wait for "Update", and leaving the category forgets them', async () => {
+  yorv = await Driver.start()
+  const screen = await openSettings('Keyboard Shortcuts')
+  const record = async () => {
+    await rowOf(screen, 'Daily Note').getByRole('button').last().click()
+    // A key alone is no shortcut.
+    await yorv.page.keyboard.press('k')
+    await yorv.page.keyboard.press('Control+Shift+K')
+    await screen.getByText('Conflicts with Kanban Boards').waitFor()
+  }
+  await record()
+  await screen.locator('nav button', { hasText: 'Editor' }).click()
+  await screen.locator('nav button', { hasText: 'Keyboard Shortcuts' }).click()
+  await screen.getByText('Click a shortcut to rebind it').waitFor()
+  await record()
+  await screen.getByRole('button', { name: 'Update' }).click()
+  await untilStored('shortcuts.dailyNote', 'mod+shift+k')
+})
+
+test('template scripts run only after a warning, and a key that cannot be sealed is not called saved', async () => {
+  yorv = await Driver.start()
+  const screen = await openSettings('Files & Links')
+  const scripts = rowOf(screen, 'Enable Dynamic Templates').getByRole('switch')
+  await scripts.click()
+  await yorv.page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await scripts.isChecked()).toBe(false)
+  await scripts.click()
+  await yorv.page.getByRole('button', { name: 'Enable', exact: true }).click()
+  await untilStored('files.dynamicTemplatesEnabled', true)
+
+  await screen.locator('nav button', { hasText: 'AI & Intelligence' }).click()
+  const key = rowOf(screen, 'Gemini API Key')
+  await key.getByLabel('Gemini API Key').fill('AIza-secret')
+  await key.getByRole('button', { name: 'Save' }).click()
+  await key.getByText('The key was not stored').waitFor()
+  expect((await stored()).text).not.toContain('AIza-secret')
+})
