@@ -1,0 +1,45 @@
+export {
+  compareTaskInfos,
+  dueTaskInfos as todayTasks,
+  isDueByDate as isDueToday,
+  isOpenTaskType as isOpenTaskInfo,
+  taskPriorityRank as priorityRankOf,
+  toTaskInfos as buildTaskInfos,
+  type ActionItem,
+  type TaskInfo,
+} from '#shared/tasks/index.ts'
+export { identityOfTaskText, insertTaskUnderHeading, locateTaskLine } from './note-lines.ts'
+export { describeRepeatText, parseRepeatText } from './repeat-text.ts'
+export { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+export {
+  daysFromToday,
+  dueBucketOf,
+  relativeDateLabel,
+  relativeDayLabel,
+  startOfToday,
+  type DueBucket,
+} from './task-dates.ts'
+export { taskRepository, type TaskQuery } from './task-repository.ts'
+export { setTaskLineStatus, toggleTaskLine } from './task-status.ts'
+export {
+  completedTaskInfos,
+  noteTaskInfos,
+  plannedDateOf,
+  taskLineKey,
+  taskLineKeys,
+  upcomingDateOf,
+  upcomingTaskGroups,
+  type TaskDay,
+  type TaskViewContext,
+} from './task-views.ts'
+export {
+  createTasksController,
+  tasksController,
+  type BulkTelemetry,
+  type CreateTaskResult,
+  type NewTaskPlace,
+  type TasksController,
+  type TaskTelemetry,
+} from './tasks-controller.ts'
+export { getTasksPort, type TasksPort } from './tasks-port.ts'
+export { tasksStore, type TasksState } from './tasks-store.ts'

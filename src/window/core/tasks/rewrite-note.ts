@@ -1,0 +1,77 @@
+import { NoteModel } from '#shared/database/index.ts'
+import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { noteTitleOf } from '../models/note-paths.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { TaskMutation } from '../runtime/runtime-context.ts'
+import { reconcileNoteTasks } from './reconcile-note-tasks.ts'
+import { taskRepository } from './task-repository.ts'
+import type { TasksPort } from './tasks-port.ts'
+import type { TasksStore } from './tasks-store.ts'
+
+export interface NoteRewriteOptions {
+  db: RuntimeDatabase
+  store: TasksStore
+  taskMutation: TaskMutation
+  getPort(): TasksPort
+  getSettings(): Record<string, unknown>
+  /** Puts on the disk what an open editor of the note still holds. */
+  flushEditor(path: string): Promise<void>
+  readNote(path: string): Promise<string | null>
+  /** Everybody who shows the note learns its new text. */
+  noteWritten(path: string, content: string): void
+}
+
+/** Makes the new text from the current one, null for a missing note; null as its answer leaves the note alone. */
+export type NoteStep = (current: string | null) => string | null
+
+const ATTEMPTS = 3
+
+export function createNoteRewriter(options: NoteRewriteOptions) {
+  const { db, store, getPort } = options
+
+  /** Rows, lists and other windows follow the note. */
+  async function refreshNoteTasks(notePath: string, content: string): Promise<void> {
+    const tasks = parseTasksOfNote(content, notePath, taskExclusionOf(options.getSettings()))
+    const { insertedIds, updatedIds } = await reconcileNoteTasks(db, notePath, tasks)
+    const rows = await taskRepository.forNote(db, notePath)
+
+    const next = new Map<string, ActionItem>(store.getState().tasks)
+    const current = new Set(rows.map(({ id }) => id))
+    for (const { id, note_path } of store.getState().tasks.values()) {
+      if (note_path !== notePath || current.has(id)) continue
+      next.delete(id)
+      getPort().broadcastRemoved(id)
+    }
+    const changed = new Set([...insertedIds, ...updatedIds])
+    for (const row of rows) {
+      next.set(row.id, row)
+      if (changed.has(row.id)) getPort().broadcastChanged(row)
+    }
+    // At once: each change copies the whole map.
+    store.getState().setTasks(next)
+  }
+
+  /** Never overwrites a newer text: when the note has changed meanwhile, the step runs again on what it holds now. */
+  async function rewriteNoteGuarded(path: string, step: NoteStep): Promise<string | null> {
+    await options.flushEditor(path)
+    let current = await options.readNote(path)
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      const content = step(current)
+      if (content === null) return null
+      const answer = await options.taskMutation({ kind: 'replace', path, expected: current, content })
+      if (answer.written) {
+        // Rows of tasks need that of their note.
+        const now = Date.now()
+        if (current === null) await NoteModel.upsert(db, { path, title: noteTitleOf(path), created: now, modified: now })
+        options.noteWritten(path, content)
+        await refreshNoteTasks(path, content)
+        return content
+      }
+      current = answer.current
+    }
+    throw new Error('The note kept changing. Try again.')
+  }
+
+  return { refreshNoteTasks, rewriteNoteGuarded }
+}

@@ -1,0 +1,73 @@
+import {
+  DB_PRIORITIES,
+  extractTaskTags,
+  parseTaskLine,
+  rewriteTaskLine,
+  TASK_STATUS_SYMBOLS,
+  toCleanText,
+  type DbTaskStatus,
+  type TaskLineChanges,
+  type TaskPriority,
+} from '#shared/markdown/index.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { setTaskLineStatus } from './task-status.ts'
+
+/** What a screen changes about a task. What is left out stays; an empty value clears it. */
+export interface TaskChange {
+  /** The description with its tags and time. */
+  text?: string
+  priority?: TaskPriority | 'urgent' | null
+  due_date?: string | null
+  scheduled?: string | null
+  start?: string | null
+  recurrence?: string | null
+  onCompletion?: 'keep' | 'delete' | null
+  dependsOn?: string[]
+  /** The id by which others name it. */
+  taskId?: string | null
+  status?: Extract<DbTaskStatus, 'open' | 'in_progress' | 'done' | 'cancelled'>
+  /** Takes the line out of its note. */
+  delete?: true
+}
+
+export function taskLinePatch(change: TaskChange): TaskLineChanges {
+  const changes: TaskLineChanges = {}
+  if (change.text !== undefined) changes.description = change.text
+  if (change.priority !== undefined) changes.priority = change.priority === 'urgent' ? 'highest' : change.priority || null
+  if (change.due_date !== undefined) changes.due = change.due_date?.slice(0, 10) || null
+  if (change.scheduled !== undefined) changes.scheduled = change.scheduled || null
+  if (change.start !== undefined) changes.start = change.start || null
+  if (change.recurrence !== undefined) changes.recurrence = change.recurrence?.trim() || null
+  if (change.onCompletion !== undefined) changes.onCompletion = change.onCompletion || null
+  if (change.dependsOn !== undefined) changes.dependsOn = change.dependsOn
+  if (change.taskId !== undefined) changes.id = change.taskId || null
+  return changes
+}
+
+/** The row as it will be, to be shown while the note is written. */
+export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem {
+  const now = new Date().toISOString()
+  const row = { ...task, updated_at: now }
+  const written = `- [${TASK_STATUS_SYMBOLS[task.status]}] ${task.text}`
+  let line = rewriteTaskLine(written, taskLinePatch(change)) ?? written
+  const { status } = change
+  if (status) {
+    line = setTaskLineStatus(line, TASK_STATUS_SYMBOLS[status])?.at(-1) ?? line
+    const isFinished = status === 'done' || status === 'cancelled'
+    row.status = status
+    row.checked = Number(isFinished)
+    row.completed_at = isFinished ? (task.completed_at ?? now) : null
+    if (status === 'in_progress') row.started_at ??= now
+  }
+  const parsed = parseTaskLine(line)
+  if (!parsed) return row
+  const { description, fields } = parsed
+  return {
+    ...row,
+    text: line.slice(line.indexOf(']') + 1).trim(),
+    clean_text: toCleanText(description),
+    priority: fields.priority && DB_PRIORITIES[fields.priority],
+    due_date: fields.due,
+    tags: JSON.stringify(extractTaskTags(description)),
+  }
+}

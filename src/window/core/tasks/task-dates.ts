@@ -1,0 +1,43 @@
+import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+
+export const startOfToday = (): Date => parseLocalDate(todayDateString())
+
+/** Calendar days, so a day of 23 hours counts as one, too. */
+export const daysFromToday = (date: string): number => daysBetween(todayDateString(), date)
+
+/** "Wed" within the next week, "Jan 5" behind it. */
+function farLabel(date: string, days: number): string {
+  const options: Intl.DateTimeFormatOptions = days < 7 ? { weekday: 'short' } : { month: 'short', day: 'numeric' }
+  return parseLocalDate(date).toLocaleDateString('en-US', options)
+}
+
+const agoLabel = (days: number, past: boolean) => `${-days}d ${past ? 'ago' : 'overdue'}`
+
+/** `past` is for dates that lie behind without being late, as that of a finished task. */
+export function relativeDateLabel(date: string | null | undefined, past = false): string {
+  if (!date) return ''
+  const days = daysFromToday(date)
+  if (days < 0) return agoLabel(days, past)
+  if (days < 2) return days === 0 ? 'Today' : 'Tomorrow'
+  return farLabel(date, days)
+}
+
+/** For the end of a row, in small letters. */
+export function relativeDayLabel(date: string | null | undefined, past = false): string {
+  if (!date) return ''
+  const days = daysFromToday(date)
+  if (days < -1) return agoLabel(days, past)
+  if (days < 2) return ['yesterday', 'today', 'tomorrow'][days + 1]!
+  const label = farLabel(date, days)
+  return days < 7 ? label.toLowerCase() : label
+}
+
+export type DueBucket = 'none' | 'overdue' | 'today' | 'soon' | 'later'
+
+export function dueBucketOf(date: string | null | undefined): DueBucket {
+  if (!date) return 'none'
+  const days = daysFromToday(date)
+  if (days < 0) return 'overdue'
+  if (days === 0) return 'today'
+  return days < 3 ? 'soon' : 'later'
+}

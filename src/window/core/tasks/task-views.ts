@@ -1,0 +1,58 @@
+import { compareTaskInfos, isDueByDate, isOpenTaskType, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
+
+/** What the views need to know besides the tasks. */
+export interface TaskViewContext extends TaskInfoContext {
+  /** In milliseconds; null for what is no note of the vault. */
+  noteModified(notePath: string): number | null
+}
+
+export const plannedDateOf = ({ scheduled, fields }: TaskInfo): string | null => scheduled ?? fields.due
+
+/** The day on which a task comes up; before its start date it can't. */
+export function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: string): string | null {
+  if (!start || start <= today) return date
+  return date && date > start ? date : start
+}
+
+export interface TaskDay {
+  date: string
+  items: TaskInfo[]
+}
+
+export function upcomingTaskGroups(infos: readonly TaskInfo[], today: string): TaskDay[] {
+  const days = new Map<string, TaskInfo[]>()
+  for (const info of infos) {
+    const date = isOpenTaskType(info) && !isDueByDate(info, today) ? upcomingDateOf(info, today) : null
+    if (!date || date <= today) continue
+    const items = days.get(date)
+    if (items) items.push(info)
+    else days.set(date, [info])
+  }
+  return Array.from(days, ([date, items]) => ({ date, items: items.sort(compareTaskInfos) })).sort((one, other) =>
+    one.date < other.date ? -1 : 1,
+  )
+}
+
+/** Open ones first, each part in the order of the note. */
+export function noteTaskInfos(infos: readonly TaskInfo[], notePath: string): TaskInfo[] {
+  const isFinished = (info: TaskInfo) => Number(!isOpenTaskType(info))
+  const lineOf = ({ task }: TaskInfo) => task.line_number ?? 0
+  return infos
+    .filter(({ task }) => task.note_path === notePath)
+    .sort((one, other) => isFinished(one) - isFinished(other) || lineOf(one) - lineOf(other))
+}
+
+/** The latest first. */
+export function completedTaskInfos(infos: readonly TaskInfo[], limit = 100): TaskInfo[] {
+  const finished = infos
+    .filter(({ type }) => type === 'DONE' || type === 'CANCELLED')
+    .map((info) => ({ info, key: info.fields.done ?? info.fields.cancelled ?? info.task.completed_at ?? '' }))
+  finished.sort((one, other) => Number(one.key < other.key) - Number(one.key > other.key))
+  return finished.slice(0, limit).map(({ info }) => info)
+}
+
+/** Names a line of a note, counted from 0. */
+export const taskLineKey = (path: string, lineIndex: number): string => `${path.replaceAll('\\', '/')}:${lineIndex}`
+
+export const taskLineKeys = (infos: readonly TaskInfo[]): Set<string> =>
+  new Set(infos.map(({ task }) => taskLineKey(task.note_path, (task.line_number ?? 0) - 1)))

@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { createFakeBridge, type FakeBridge } from '../ports/fake-bridge.ts'
+import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { openEditorRegistry } from '../services/open-editor-registry.ts'
+import { setEventTracker } from '../services/track-event.ts'
+import { appStore } from '../stores/app-store.ts'
+import { buildTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
+
+const today = '2025-03-05'
+let index: IndexDatabase
+let fake: FakeBridge
+let events: unknown[][]
+let told: unknown[][]
+
+const note = (path: string) => fake.files.get(`/v/${path}`)
+const stored = () => [...tasksStore.getState().tasks.values()]
+const idOf = (text: string) => stored().find((task) => task.clean_text === text)!.id
+const statuses = () => Object.fromEntries(stored().map((task) => [task.clean_text, task.status]))
+
+/** Opens a vault whose notes are indexed. */
+async function openVault(notes: Record<string, string>) {
+  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const bridge = new Proxy(fake.bridge, {
+    get: (target, name) =>
+      String(name).startsWith('broadcast')
+        ? async (given: ActionItem | string) => void told.push([name, typeof given === 'string' ? given : given.clean_text])
+        : target[name as keyof typeof target],
+  })
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: bridge }))
+  setRuntimeVaultDir('/v')
+  appStore.setState({ vaultPath: '/v' })
+  for (const path of Object.keys(notes)) {
+    index.getDb().prepare('INSERT INTO notes (path, title) VALUES (?, ?)').run(`/v/${path}`, path)
+    // A change that changes nothing still brings the rows up to date.
+    await tasks.updateStatusDirect(`/v/${path}`, notes[path]!.split(/\r?\n/)[0]!, 'open', 1)
+  }
+  await tasks.loadAll()
+  told = []
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(`${today}T12:00:00`), toFake: ['Date'] })
+  for (const level of ['log', 'error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+  events = []
+  told = []
+  setEventTracker((...event) => events.push(event) > 0)
+})
+afterEach(() => {
+  tasks.reset()
+  index.getDb().close()
+  setEventTracker(() => false)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+test('finishing a repeating task writes two lines and tells everybody', async () => {
+  await openVault({ 'a.md': '- [ ] Water 🔁 every day 📅 2025-03-04\r\n- [ ] Rest\r\n' })
+  const done = tasks.mutate(idOf('Water'), { status: 'done' }, undefined, 'list')
+  expect(statuses()).toEqual({ Water: 'done', Rest: 'open' })
+  await done
+  expect(note('a.md')).toBe(
+    '- [ ] Water 🔁 every day 📅 2025-03-05\r\n- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05\r\n- [ ] Rest\r\n',
+  )
+  expect(events).toEqual([['task_marked_done', { source: 'list', repeating: true }]])
+  expect(stored().map((task) => [task.clean_text, task.line_number, task.status]).sort()).toEqual([
+    ['Rest', 3, 'open'],
+    ['Water', 1, 'open'],
+    ['Water', 2, 'done'],
+  ])
+  expect(told).toEqual([['broadcastTaskChanged', 'Water'], ['broadcastTaskChanged', 'Water'], ['broadcastTaskChanged', 'Rest']])
+})
+
+test('a change finds its line in a note that has changed, also while it is written', async () => {
+  await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
+  fake.files.set('/v/a.md', 'New words\n- [ ] Two\n- [ ] One')
+  const mutate = fake.bridge.runtimeTaskMutation
+  let others = 0
+  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementation(async (request) => {
+    if (others++ < 2) fake.files.set('/v/a.md', `${note('a.md')}\nmore`)
+    return mutate(request)
+  })
+  await tasks.mutate(idOf('Two'), { priority: 'urgent', due_date: '2025-04-01T10:00', text: 'Two #x' })
+  expect(note('a.md')).toBe('New words\n- [ ] Two #x 🔺 📅 2025-04-01\n- [ ] One\nmore\nmore')
+
+  others = -9
+  await expect(tasks.mutate(idOf('One'), { status: 'done' })).rejects.toThrow('The note kept changing. Try again.')
+  expect(statuses()).toEqual({ One: 'open', Two: 'open' })
+})
+
+test('a task that has gone comes back to the list', async () => {
+  await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
+  fake.files.set('/v/a.md', '- [ ] Two')
+  const deletion = tasks.mutate(idOf('One'), { delete: true }, { event: 'task_deleted', source: 'list' })
+  expect(statuses()).toEqual({ Two: 'open' })
+  await expect(deletion).rejects.toThrow('The task is no longer in its note')
+  expect([statuses(), events]).toEqual([{ One: 'open', Two: 'open' }, []])
+  expect(await tasks.destroy(idOf('Two'))).toBe(true)
+  // The other row had lost its line and went with the refresh.
+  expect([note('a.md'), statuses(), told]).toEqual(['', {}, [['broadcastTaskRemoved', expect.any(String)]]])
+})
+
+test('what an open editor holds is saved first', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  const close = openEditorRegistry.register({
+    path: () => '/v/a.md',
+    lock: () => {},
+    rename: () => {},
+    flush: async () => void fake.files.set('/v/a.md', '- [ ] One\ntyped'),
+  })
+  expect(await tasks.migrate(idOf('One'))).toEqual({ success: true, taskText: 'One', status: 'open' })
+  close()
+  expect([note('a.md'), stored()]).toEqual(['- [>] One\ntyped', []])
+})
+
+test('new tasks go to the day, under its tasks', async () => {
+  await openVault({ 'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More' })
+  const made = [
+    await tasks.create('* [x] Call #Bob ✅ 2025-01-01 📅 2025-03-09', { event: 'task_quick_add', source: 'inbox' }, { notePath: 'a.md' }),
+    await tasks.create('Plan', null, { date: '2025-03-07' }),
+    await tasks.create('First', null, { notePath: '/v/new.md' }),
+    await tasks.create(' - [ ] ', null),
+  ]
+  expect(made).toMatchObject([
+    { success: true, task: { clean_text: 'Call', line_number: 4 } },
+    { success: true, task: { clean_text: 'Plan', due_date: null } },
+    { success: true, task: { clean_text: 'First', line_number: 2 } },
+    { success: false, error: 'empty task text' },
+  ])
+  expect(note('a.md')).toBe('# Tasks\n- [ ] One\n  - detail\n- [ ] Call #Bob 📅 2025-03-09\n\nText\n```\n# Tasks\n```\n## More')
+  expect(note('Daily Notes - Yorv/2025-03-07.md')).toBe('# 2025-03-07\n\n## Tasks\n- [ ] Plan\n')
+  expect(events).toEqual([['task_quick_add', { source: 'inbox' }]])
+})
+
+test('late tasks get today as their due date, others are planned for it', async () => {
+  await openVault({ 'a.md': '- [ ] Late 📅 2025-03-01\n- [ ] Slipped ⏳ 2025-03-01 📅 2025-04-01' })
+  const infos = buildTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate: () => null })
+  await tasks.moveToToday(infos, 'rail')
+  expect(note('a.md')).toBe('- [ ] Late 📅 2025-03-05\n- [ ] Slipped ⏳ 2025-03-05 📅 2025-04-01')
+  await tasks.schedule(infos[0]!, { date: '2025-03-01', time: { start: 600, end: null } }, 'drag')
+  expect(note('a.md')).toContain('- [ ] 10:00 Late 📅 2025-03-05\n')
+  expect(events).toEqual([
+    ['task_moved_to_today', { source: 'rail', count: 2 }],
+    ['planner_task_scheduled', { method: 'drag', timed: true, moved_day: false }],
+  ])
+})
+
+test('of equal lines the nearest one changes', async () => {
+  await openVault({ 'a.md': '- [ ] a\n\n- [ ] a' })
+  expect(await tasks.updateStatusDirect('/v/a.md', '- [ ] a', 'done', 2)).toBe(true)
+  expect(await tasks.updateStatusDirect('/v/a.md', '- [ ] b', 'done', 2)).toBe(false)
+  expect(note('a.md')).toBe('- [x] a ✅ 2025-03-05\n\n- [ ] a')
+})
+
+test('tasks of the old inbox move into a note of their own, once', async () => {
+  await openVault({})
+  await fake.bridge.runtimeFsMkdir('/v')
+  const insert = index.getDb().prepare(`INSERT INTO action_items
+    (id, note_path, content_hash, text, status, checked, completed_at, created_at, updated_at)
+    VALUES (?, '.yorv/inbox.md', '', ?, ?, 0, '2024-11-02 12:00:00', '', '')`)
+  const addLegacy = () => {
+    index.getDb().prepare("INSERT OR IGNORE INTO notes (path, title) VALUES ('.yorv/inbox.md', '')").run()
+    insert.run('1', 'Old', 'done')
+    insert.run('2', 'Next @task:Ab3dE5f7', 'open')
+    insert.run('3', 'next', 'open')
+  }
+  addLegacy()
+  await tasks.migrateInboxTasks()
+  const text = `# Task Inbox
+
+Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
+
+## Tasks
+- [x] Old ✅ 2024-11-02
+- [ ] Next
+`
+  expect(note('Task Inbox.md')).toBe(text)
+  addLegacy()
+  await tasks.migrateInboxTasks()
+  expect([note('Task Inbox.md'), (await tasks.query()).length]).toEqual([text, 2])
+  expect(events).toEqual([['tasks_inbox_migrated', { count: 2 }], ['tasks_inbox_migrated', { count: 0 }]])
+})

@@ -1,0 +1,360 @@
+import {
+  normalizeNewTaskLine,
+  rewriteTaskLine,
+  TASK_STATUS_SYMBOLS,
+  withTaskTime,
+  type TaskTime,
+} from '#shared/markdown/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
+import { onboardingExperiment } from '../controllers/analytics/onboarding-experiment.ts'
+import { notesController } from '../controllers/notes-controller.ts'
+import { registerTaskLists } from '../controllers/task-lists.ts'
+import { sendWindowEvent } from '../registry/window-events.ts'
+import { getRuntime } from '../runtime/runtime-context.ts'
+import { errorText } from '../services/error-text.ts'
+import type { FileOperationResult } from '../services/file-operation-result.ts'
+import { openEditorRegistry } from '../services/open-editor-registry.ts'
+import { trackEvent, type TrackEvent } from '../services/track-event.ts'
+import { settingsStore } from '../settings/settings-store.ts'
+import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
+import {
+  identityOfTaskText,
+  insertTaskUnderHeading,
+  linesOf,
+  nearest,
+  replaceLine,
+  replaceTaskLine,
+  type LineEdit,
+} from './note-lines.ts'
+import { createNoteRewriter, type NoteRewriteOptions } from './rewrite-note.ts'
+import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+import { daysFromToday } from './task-dates.ts'
+import { taskRepository, type TaskQuery } from './task-repository.ts'
+import { setTaskLineStatus } from './task-status.ts'
+import { plannedDateOf } from './task-views.ts'
+import { getTasksPort } from './tasks-port.ts'
+import { tasksStore } from './tasks-store.ts'
+
+export interface TasksControllerOptions extends NoteRewriteOptions {
+  vaultDir(): string | null
+  /** Finds the daily note of a day, or makes it. */
+  ensureDailyNote(date: string): Promise<{ success: boolean; path?: string; error?: string }>
+  createNote(request: { title: string; content: string; targetFolder: string }): Promise<FileOperationResult>
+  taskCreated(): void
+  trackEvent: TrackEvent
+}
+
+export interface TaskTelemetry {
+  event: string
+  source?: string
+}
+
+export interface BulkTelemetry {
+  event: 'tasks_bulk_action' | 'mobile_tasks_bulk_action' | 'dashboard_v2_tasks_bulk_action'
+  count: number
+  action: string
+}
+
+export interface NewTaskPlace {
+  notePath?: string
+  /** The day whose daily note takes the task; today when left out. */
+  date?: string
+}
+
+export type CreateTaskResult = { success: true; task: ActionItem | null } | { success: false; error: string }
+
+export interface MigrateTaskResult {
+  success: boolean
+  taskText: string
+  status: string
+  error?: string
+}
+
+const ABSOLUTE = /^(?:\/|[A-Za-z]:[\\/])/
+const CHECKBOX = /^([\s>]*(?:[-*+]|\d+[.)]) +)\[.\]/u
+const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'dashboard_v2_tasks_bulk_action'])
+
+/**
+ * The one door through which screens read and change tasks. A task is a line of a note: every change rewrites that line,
+ * and the task's row follows from it. The lists show the expected result meanwhile.
+ */
+export function createTasksController(options: TasksControllerOptions) {
+  const { db, store, getPort, trackEvent: report, vaultDir } = options
+  const { refreshNoteTasks, rewriteNoteGuarded } = createNoteRewriter(options)
+  const taskOf = (id: string) => store.getState().tasks.get(id)
+
+  function resolveNotePath(path: string): string {
+    const vault = vaultDir()?.replace(/[\\/]+$/, '')
+    if (!vault || ABSOLUTE.test(path) || path.startsWith(`${vault}/`) || path.startsWith(`${vault}\\`)) return path
+    return `${vault}/${path}`
+  }
+
+  async function rewriteTaskInNote(task: ActionItem, edit: LineEdit): Promise<ActionItem | null> {
+    let problem = 'The task is no longer in its note'
+    const written = await rewriteNoteGuarded(resolveNotePath(task.note_path), (text) => {
+      if (text === null) problem = "The task's note is missing"
+      return text === null ? null : (replaceTaskLine(text, task, edit)?.content ?? null)
+    })
+    if (written === null) throw new Error(problem)
+    return taskOf(task.id) ?? null
+  }
+
+  /** Shows a change before it is in the note, and takes it back when it can't be written. */
+  async function expecting(task: ActionItem, expected: ActionItem | null, name: string, work: () => Promise<unknown>) {
+    const vault = vaultDir()
+    if (expected) store.getState().upsertTask(expected)
+    else store.getState().removeTaskFromStore(task.id)
+    try {
+      await work()
+    } catch (error) {
+      console.error(`[tasksController] ${name} failed, rolling back:`, error)
+      if (vaultDir() === vault) store.getState().upsertTask(task)
+      throw error
+    }
+  }
+
+  function reportDeletion(telemetry: TaskTelemetry | undefined): void {
+    if (!telemetry) return
+    if (telemetry.event !== 'task_deleted') report('dashboard_v2_task_deleted')
+    else if (telemetry.source) report('task_deleted', { source: telemetry.source })
+    else report('task_deleted')
+  }
+
+  async function mutate(id: string, change: TaskChange, telemetry?: TaskTelemetry, source = 'unknown'): Promise<void> {
+    const task = taskOf(id)
+    if (!task) return console.warn('[tasksController] mutate: unknown id', id)
+    if (change.delete) {
+      await expecting(task, null, 'delete', () => rewriteTaskInNote(task, () => []))
+      return reportDeletion(telemetry)
+    }
+    const { status } = change
+    const today = todayDateString()
+    let repeating = false
+    await expecting(task, applyTaskPatch(task, change), 'mutate', () =>
+      rewriteTaskInNote(task, (line) => {
+        const changed = rewriteTaskLine(line, taskLinePatch(change)) ?? line
+        if (!status) return [changed]
+        const lines = setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[status], today)
+        repeating = (lines?.length ?? 0) > 1
+        return lines
+      }),
+    )
+    if (status === 'done' && task.status !== 'done') report('task_marked_done', { source, repeating })
+    reportDeletion(telemetry)
+  }
+
+  /** True when it worked; the failure stands in the log. */
+  async function succeeds(work: Promise<unknown>, name: string): Promise<boolean> {
+    try {
+      await work
+      return true
+    } catch (error) {
+      console.error(`[tasksController] ${name} failed:`, error)
+      return false
+    }
+  }
+
+  async function addTask(line: string, { notePath, date = todayDateString() }: NewTaskPlace): Promise<CreateTaskResult> {
+    let path = notePath && resolveNotePath(notePath)
+    if (!path) {
+      const daily = await options.ensureDailyNote(date)
+      if (!daily.success || !daily.path) return { success: false, error: daily.error || "Could not open today's note" }
+      path = daily.path
+    }
+    let lineNumber = 0
+    await rewriteNoteGuarded(path, (text) => {
+      const { content, index } = insertTaskUnderHeading(text ?? '', line)
+      lineNumber = index + 1
+      return content
+    })
+    const added = (task: ActionItem) => task.note_path === path && task.line_number === lineNumber
+    return { success: true, task: [...store.getState().tasks.values()].find(added) ?? null }
+  }
+
+  async function migrateInboxTasks(): Promise<void> {
+    const vault = vaultDir()?.replace(/[\\/]+$/, '')
+    const rows = vault ? await taskRepository.legacyInbox(db) : []
+    if (!vault || !rows.length) return
+    const path = `${vault}/${TASK_INBOX}.md`
+    let { content, added } = planInboxMigration(rows, null)
+    if ((await options.readNote(path)) !== null) {
+      await rewriteNoteGuarded(path, (text) => {
+        ;({ content, added } = planInboxMigration(rows, text))
+        return content
+      })
+    } else if (content !== null) {
+      const made = await options.createNote({ title: TASK_INBOX, content, targetFolder: vault })
+      if (!made.success || !made.path) throw new Error(made.error || 'Could not create the Task Inbox note')
+      await refreshNoteTasks(made.path, content)
+    }
+    for (const { id } of rows) await taskRepository.destroy(db, id)
+    report('tasks_inbox_migrated', { count: added })
+  }
+
+  /** Once for the window, also when it had no vault then; only a failure is tried again. */
+  let migration: Promise<void> | null = null
+  let loads = 0
+
+  async function loadAll(): Promise<void> {
+    const load = ++loads
+    store.getState().setLoading(true)
+    migration ??= migrateInboxTasks().catch((error) => {
+      console.error('[tasksController] inbox migration failed:', error)
+      migration = null
+    })
+    await migration
+    try {
+      const rows = await taskRepository.query(db)
+      // What was asked for later is newer, or belongs to another vault.
+      if (load === loads) store.setState({ tasks: new Map(rows.map((row) => [row.id, row])), isLoadingTasks: false })
+    } catch (error) {
+      console.error('[tasksController] loadAll failed:', error)
+      if (load === loads) store.getState().setLoading(false)
+    }
+  }
+
+  return {
+    mutate,
+    migrateInboxTasks,
+    loadAll,
+    /** For another vault: a load that is still running must not fill the lists again. */
+    reset(): void {
+      loads++
+      store.getState().reset()
+    },
+
+    query: (filter?: TaskQuery) => taskRepository.query(db, filter),
+    listOpen: (limit = 200) => taskRepository.query(db, { status: ['open', 'in_progress'], checked: 0, limit }),
+    listCompleted: (limit = 50) =>
+      taskRepository.query(db, { status: ['done', 'cancelled'], orderBy: 'completed', limit }),
+    identityOf: ({ text }: ActionItem): string => identityOfTaskText(text) ?? text,
+
+    async create(text: string, telemetry?: TaskTelemetry | null, place: NewTaskPlace = {}): Promise<CreateTaskResult> {
+      const line = normalizeNewTaskLine(text)
+      if (!line) return { success: false, error: 'empty task text' }
+      try {
+        const result = await addTask(line, place)
+        if (result.success && telemetry) {
+          if (!telemetry.source?.startsWith('onboarding')) options.taskCreated()
+          report('task_quick_add', { source: telemetry.source })
+        }
+        return result
+      } catch (error) {
+        console.error('[tasksController] create failed:', error)
+        return { success: false, error: errorText(error) }
+      }
+    },
+
+    toggle: (id: string, done: boolean, source?: string): Promise<boolean> =>
+      succeeds(mutate(id, { status: done ? 'done' : 'open' }, undefined, source), 'toggle'),
+    destroy: (id: string): Promise<boolean> => succeeds(mutate(id, { delete: true }), 'destroy'),
+
+    async schedule(info: TaskInfo, target: { date: string; time: TaskTime | null }, method: string): Promise<void> {
+      const change: TaskChange = {}
+      const text = withTaskTime(info.description, target.time)
+      if (text !== info.description) change.text = text
+      if (target.date !== plannedDateOf(info)) change.scheduled = target.date
+      if (!Object.keys(change).length) return
+      await mutate(info.task.id, change, undefined, 'planner')
+      const moved = change.scheduled !== undefined
+      report('planner_task_scheduled', { method, timed: target.time !== null, moved_day: moved })
+    },
+
+    async moveToToday(infos: readonly TaskInfo[], source: string): Promise<void> {
+      const today = todayDateString()
+      let count = 0
+      for (const { task, fields } of infos) {
+        const change = fields.due && fields.due < today ? { due_date: today } : { scheduled: today }
+        if (await succeeds(mutate(task.id, change, undefined, source), 'moveToToday')) count++
+      }
+      if (count) report('task_moved_to_today', { source, count })
+    },
+
+    async bulkMutate(ids: readonly string[], change: TaskChange, telemetry?: BulkTelemetry | null, source = 'bulk'): Promise<void> {
+      for (const id of ids) await mutate(id, change, undefined, source)
+      if (!telemetry || !BULK_EVENTS.has(telemetry.event)) return
+      report(telemetry.event, { count: telemetry.count, action: telemetry.action })
+    },
+
+    /** For lines that are shown without their rows. Changes the one nearest to the line number. */
+    async updateStatusDirect(
+      notePath: string,
+      lineText: string,
+      status: 'open' | 'in_progress' | 'done',
+      lineNumber: number | null = null,
+    ): Promise<boolean> {
+      if (!['open', 'in_progress', 'done'].includes(status)) return false
+      const symbol = TASK_STATUS_SYMBOLS[status]
+      try {
+        const written = await rewriteNoteGuarded(resolveNotePath(notePath), (text) => {
+          if (text === null) return null
+          const equal = linesOf(text).flatMap((line, index) => (line === lineText ? [index] : []))
+          const index = nearest(equal, (lineNumber ?? 0) - 1)
+          return index === undefined ? null : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol))
+        })
+        return written !== null
+      } catch (error) {
+        console.error('[tasksController] updateStatusDirect failed:', error)
+        return false
+      }
+    },
+
+    /** Marks the line as carried over to another note. */
+    async migrate(id: string): Promise<MigrateTaskResult> {
+      const task = taskOf(id) ?? (await taskRepository.find(db, id))
+      if (!task) return { success: false, taskText: '', status: '', error: 'Task not found' }
+      const { text: taskText, status } = task
+      try {
+        await rewriteTaskInNote(task, (line) => [line.replace(CHECKBOX, '$1[>]')])
+        return { success: true, taskText, status }
+      } catch (error) {
+        return { success: false, taskText, status, error: errorText(error) }
+      }
+    },
+
+    onTaskChanged: (listener: (task: ActionItem) => void) => getPort().onTaskChanged(listener),
+    onTaskRemoved: (listener: (id: string) => void) => getPort().onTaskRemoved(listener),
+    onActionItemsChanged: (listener: (change: { notePath: string }) => void) => getPort().onActionItemsChanged(listener),
+    onTaskQuickCaptureShown: (listener: () => void) => getPort().onTaskQuickCaptureShown(listener),
+    onNotificationNavigateToTask: (listener: (taskId: string) => void) => getPort().onNotificationNavigateToTask(listener),
+    hideTaskQuickCapture: () => getPort().hideTaskQuickCapture(),
+    openNoteInMainWindow: (path: string) => getPort().openNoteInMainWindow(path),
+
+    opened: (surface = 'desktop') =>
+      void report(surface === 'mobile' ? 'mobile_task_index_opened' : 'task_index_opened'),
+    viewChanged: (surface: string, view: string) => void report('tasks_view_changed', { surface, view }),
+    quickCaptureOpened: () => void report('task_quick_capture_opened'),
+    dashboardStatusCycled: (from: string, to: string) => void report('dashboard_v2_task_status_cycle', { from, to }),
+    dashboardStatusSet: (status: string) => void report('dashboard_v2_task_status_set', { status }),
+    dashboardPrioritySet: (priority: string | null) =>
+      void report('dashboard_v2_task_priority_set', { priority: priority || 'none' }),
+    dashboardDueSet: (cleared: boolean) => void report('dashboard_v2_task_due_set', { cleared }),
+  }
+}
+
+export type TasksController = ReturnType<typeof createTasksController>
+
+const { db, taskMutation, vaultDir } = getRuntime().adapters
+
+export const tasksController = createTasksController({
+  db,
+  taskMutation,
+  vaultDir,
+  store: tasksStore,
+  getPort: getTasksPort,
+  getSettings: () => settingsStore.getState().settings,
+  flushEditor: (path) => openEditorRegistry.flush(path),
+  readNote: notesController.read,
+  noteWritten(path, content) {
+    notesController.updateContent(path, content)
+    sendWindowEvent('note-content-updated', { path })
+  },
+  ensureDailyNote: (date) => notesController.openDaily(daysFromToday(date)),
+  createNote: ({ title, content, targetFolder }) =>
+    notesController.create({ title, content, targetDirectory: targetFolder, isQuickCapture: false }),
+  taskCreated: () => onboardingExperiment.taskAction('task_created'),
+  trackEvent,
+})
+
+registerTaskLists(tasksController)

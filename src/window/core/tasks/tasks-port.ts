@@ -1,0 +1,39 @@
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { getPlatformPort } from '../ports/index.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
+
+type Remove = () => void
+
+/** How windows tell each other about tasks. */
+export interface TasksPort {
+  broadcastChanged(task: ActionItem): void
+  broadcastRemoved(id: string): void
+  onTaskChanged(listener: (task: ActionItem) => void): Remove
+  onTaskRemoved(listener: (id: string) => void): Remove
+  onActionItemsChanged(listener: (change: { notePath: string }) => void): Remove
+  onTaskQuickCaptureShown(listener: () => void): Remove
+  onNotificationNavigateToTask(listener: (taskId: string) => void): Remove
+  hideTaskQuickCapture(): Promise<boolean>
+  openNoteInMainWindow(path: string): Promise<boolean>
+}
+
+const nothing = () => {}
+
+function inBackground(work: Promise<unknown> | undefined): void {
+  work?.catch((error) => console.warn('[tasksController] other windows were not told:', error))
+}
+
+const bridgePort: TasksPort = {
+  broadcastChanged: (task) => inBackground(findAppBridge()?.broadcastTaskChanged?.(task)),
+  broadcastRemoved: (id) => inBackground(findAppBridge()?.broadcastTaskRemoved?.(id)),
+  onTaskChanged: (listener) => findAppBridge()?.onTaskChanged?.(({ task }) => listener(task as ActionItem)) ?? nothing,
+  onTaskRemoved: (listener) => findAppBridge()?.onTaskRemoved?.(({ id }) => listener(id)) ?? nothing,
+  onActionItemsChanged: (listener) => findAppBridge()?.onActionItemsChanged?.(listener) ?? nothing,
+  onTaskQuickCaptureShown: (listener) => findAppBridge()?.onTaskQuickCaptureShown?.(listener) ?? nothing,
+  onNotificationNavigateToTask: (listener) =>
+    findAppBridge()?.onNotificationNavigateToTask?.(({ taskId }) => listener(taskId)) ?? nothing,
+  hideTaskQuickCapture: async () => (await findAppBridge()?.taskQuickCaptureHide?.()) ?? false,
+  openNoteInMainWindow: async (path) => (await findAppBridge()?.openNoteInMainWindow?.(path)) ?? false,
+}
+
+export const getTasksPort = (): TasksPort => getPlatformPort<TasksPort>('tasks') ?? bridgePort
