@@ -1,5 +1,6 @@
 import { Decoration, WidgetType } from '@codemirror/view'
 import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
+import { hangWrappedLines } from './hanging-lines.ts'
 import './lists.css'
 
 class BulletWidget extends WidgetType {
@@ -17,7 +18,7 @@ class BulletWidget extends WidgetType {
 const bullet = Decoration.replace({ widget: new BulletWidget() })
 const listNumber = Decoration.mark({ class: 'cm-md-list-marker' })
 
-export const decorateListLine: LineDecorator = (line) => {
+export const decorateListLine: LineDecorator = (line, _, { state }) => {
   const found = /^(\s*)([-*+]|\d{1,9}[.)])(\s+)/.exec(line.text)
   if (!found) return false
   const [whole, indent = '', marker = ''] = found
@@ -32,5 +33,6 @@ export const decorateListLine: LineDecorator = (line) => {
       { from: markerTo, to, decoration: isRevealed ? dimmedSyntax : hiddenRange, priority: 5 },
     )
   }
+  hangWrappedLines(line, state, indent.length, whole.length)
   return true
 }
