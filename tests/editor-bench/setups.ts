@@ -2,8 +2,8 @@ import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
-import type { Extension } from '@codemirror/state'
-import { drawSelection, keymap } from '@codemirror/view'
+import { EditorState, type Extension } from '@codemirror/state'
+import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { markdownDialect } from '#editor/dialect/index.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
@@ -64,3 +64,6 @@ export function linksEditor(rawMode = false): Extension {
     editorContextMenu,
   ]
 }
+
+export const readOnly = EditorState.readOnly.of(true)
+export const notEditable = EditorView.editable.of(false)

@@ -1,4 +1,31 @@
-import type { LineDecorator } from '../live-preview/index.ts'
+import { Decoration } from '@codemirror/view'
+import { hangWrappedLines } from '../lists/hanging-lines.ts'
+import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
+import { TaskCheckboxWidget } from './task-checkbox-widget.ts'
+import { taskMarkerStatuses } from './task-marker-statuses.ts'
 
-/** Declines every line until tasks are drawn. */
-export const decorateTaskLine: LineDecorator = () => false
+const TASK = /^(\s*)[-*+]\s+\[([^\]\r\n])\]\s+/u
+const doneText = Decoration.mark({ class: 'cm-md-task-done' })
+
+/** As many characters as the box is wide. */
+const BOX_WIDTH = 3
+
+export const decorateTaskLine: LineDecorator = (line, _, view) => {
+  const found = TASK.exec(line.text)
+  const status = found && taskMarkerStatuses.get(found[2]!)?.status
+  if (!found || !status) return false
+  const [whole, indent = ''] = found
+  const from = line.lineStart + indent.length
+  const to = line.lineStart + whole.length
+  const isRevealed = isLineRangeRevealed(line, from, to)
+  hangWrappedLines(line, view.state, indent.length, isRevealed ? whole.length : indent.length + BOX_WIDTH)
+  if (isRevealed) line.decorations.push({ from, to, decoration: dimmedSyntax, priority: 5 })
+  else {
+    const box = Decoration.widget({ widget: new TaskCheckboxWidget(status), side: -1 })
+    line.decorations.push({ from, to, decoration: hiddenRange, priority: 5 }, { from, to: from, decoration: box, priority: 10 })
+  }
+  if (status === 'done' && to < line.lineEnd) {
+    line.decorations.push({ from: to, to: line.lineEnd, decoration: doneText, priority: 3, overlap: true })
+  }
+  return true
+}

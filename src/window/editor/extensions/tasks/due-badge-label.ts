@@ -1,0 +1,22 @@
+import { daysFromToday } from '#core/tasks/index.ts'
+import { parseLocalDate } from '#shared/paths/index.ts'
+
+const NEAR = ['yesterday', 'today', 'tomorrow']
+
+/** How a badge says a date, which may have a time behind it. */
+export function formatDueBadgeLabel(text: string): string {
+  const key = text.slice(0, 10)
+  try {
+    const date = parseLocalDate(key)
+    if (Number.isNaN(+date)) return key
+    const days = daysFromToday(key)
+    const near = NEAR[days + 1]
+    if (near) return near
+    if (days > 1 && days < 8) return date.toLocaleDateString(undefined, { weekday: 'short' })
+    const isThisYear = date.getFullYear() === new Date().getFullYear()
+    return date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) })
+  } catch (error) {
+    console.warn('[taskMarkerHide] date formatting failed', error)
+    return key
+  }
+}

@@ -1,0 +1,224 @@
+import { RangeSet, type Range } from '@codemirror/state'
+import { Decoration, ViewPlugin, WidgetType, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
+import { isLivePreviewHeld, releasesLivePreviewHold } from '../live-preview/index.ts'
+import { formatDueBadgeLabel } from './due-badge-label.ts'
+import { canEditTasks } from './edit-task-line.ts'
+import { openDatePicker } from './open-date-picker.ts'
+import './tasks.css'
+
+const TASK = /^\s*- \[[ /xX>]\]\s/
+const TIME = 'T\\d{2}:\\d{2}'
+const STAMP = `\\d{4}-\\d{2}-\\d{2}(?:${TIME}(?::\\d{2})?(?:Z|[+-]\\d{2}:?\\d{2})?)?`
+const DUE = `due:(\\d{4}-\\d{2}-\\d{2}(?:${TIME})?)`
+
+/** All words that stand for something on a task line. */
+const TOKENS = new RegExp(
+  [
+    '(?<id>@task:[A-Za-z0-9]{8}|(?<=^|\\s)@task(?=\\s|$))',
+    `(?<due>${DUE})`,
+    `(?<created>created:${STAMP})`,
+    `(?<completed>completed:${STAMP})`,
+    '(?<=^|\\s)(?<priority>!urgent|!high|!medium|!med|!low|p[0-3])\\b',
+  ].join('|'),
+  'g',
+)
+
+type Level = 'urgent' | 'high' | 'medium' | 'low'
+const levels: Record<string, Level> = {
+  '!urgent': 'urgent',
+  p0: 'urgent',
+  '!high': 'high',
+  p1: 'high',
+  '!medium': 'medium',
+  '!med': 'medium',
+  p2: 'medium',
+  '!low': 'low',
+  p3: 'low',
+}
+
+/** A token may follow the badge's place by a little. */
+const TOKEN_REACH = 30
+
+export class DueBadgeWidget extends WidgetType {
+  readonly date: string
+
+  constructor(date: string) {
+    super()
+    this.date = date
+  }
+
+  override eq(other: DueBadgeWidget) {
+    return other.date === this.date
+  }
+
+  override toDOM(view: EditorView) {
+    const badge = document.createElement('span')
+    badge.className = 'cm-task-due-badge'
+    badge.contentEditable = 'false'
+    const label = document.createElement('span')
+    label.className = 'cm-task-due-badge-label'
+    label.textContent = formatDueBadgeLabel(this.date)
+    const input = document.createElement('input')
+    input.type = 'date'
+    input.className = 'cm-task-due-input'
+    input.tabIndex = -1
+    input.value = this.date.slice(0, 10)
+    badge.append(label, input)
+
+    // The cursor would go into the words that the badge stands for.
+    badge.addEventListener('mousedown', (event) => event.preventDefault())
+    badge.addEventListener('click', (event) => {
+      // A picker that can't be opened clicks its input.
+      if (event.target !== input && canEditTasks(view)) openBadgePicker(input)
+    })
+    input.addEventListener('change', () => {
+      if (!input.value || !canEditTasks(view)) return
+      const from = view.posAtDOM(badge)
+      const found = new RegExp(`^${DUE}`).exec(view.state.sliceDoc(from, from + TOKEN_REACH))
+      if (found) view.dispatch({ changes: { from, to: from + found[0].length, insert: `due:${input.value}` } })
+    })
+    return badge
+  }
+
+  override ignoreEvent() {
+    return true
+  }
+}
+
+const openBadgePicker = (input: HTMLInputElement) =>
+  openDatePicker(input, (error) => console.warn('[taskMarkerHide] showPicker not supported', error))
+
+export class PriorityBadgeWidget extends WidgetType {
+  readonly level: Level
+
+  constructor(level: Level) {
+    super()
+    this.level = level
+  }
+
+  override eq(other: PriorityBadgeWidget) {
+    return other.level === this.level
+  }
+
+  override toDOM() {
+    const badge = document.createElement('span')
+    badge.className = `cm-task-priority-badge cm-task-priority-${this.level}`
+    badge.textContent = this.level
+    return badge
+  }
+}
+
+export class HiddenTaskMarkerWidget extends WidgetType {
+  override eq() {
+    return true
+  }
+
+  override toDOM() {
+    const marker = document.createElement('span')
+    marker.className = 'cm-task-marker-hidden'
+    return marker
+  }
+
+  override ignoreEvent() {
+    return true
+  }
+}
+
+const hidden = Decoration.replace({ widget: new HiddenTaskMarkerWidget() })
+const tinted = (className: string) => Decoration.mark({ class: className })
+const ID_WORD = '@task'.length
+
+function decorateToken(groups: Record<string, string | undefined>, from: number, to: number, isCursorLine: boolean): Range<Decoration>[] {
+  const { id, due, completed, priority } = groups
+  if (id && isCursorLine) {
+    const word = tinted('cm-task-id-marker-active').range(from, from + ID_WORD)
+    return id.length > ID_WORD ? [word, hidden.range(from + ID_WORD, to)] : [word]
+  }
+  if (due) {
+    const badge = Decoration.replace({ widget: new DueBadgeWidget(due.slice('due:'.length)) })
+    return [(isCursorLine ? tinted('cm-task-due-marker-active') : badge).range(from, to)]
+  }
+  if (completed) return [tinted(`cm-task-completed-marker${isCursorLine ? '-active' : ''}`).range(from, to)]
+  if (priority) {
+    const level = levels[priority]!
+    const badge = Decoration.replace({ widget: new PriorityBadgeWidget(level) })
+    return [(isCursorLine ? tinted(`cm-task-priority-marker-active cm-task-priority-${level}`) : badge).range(from, to)]
+  }
+  return [hidden.range(from, to)]
+}
+
+export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
+  const { doc, selection } = view.state
+  const cursorLine = view.hasFocus ? doc.lineAt(selection.main.head).from : -1
+  const ranges: Range<Decoration>[] = []
+  let last = -1
+  for (const visible of view.visibleRanges) {
+    for (let position = visible.from; position <= visible.to; ) {
+      const { from, to, text } = doc.lineAt(position)
+      position = to + 1
+      if (from === last || !TASK.test(text)) continue
+      last = from
+      for (const token of text.matchAll(TOKENS)) {
+        const start = from + token.index
+        ranges.push(...decorateToken(token.groups!, start, start + token[0].length, from === cursorLine))
+      }
+    }
+  }
+  return RangeSet.of(ranges)
+}
+
+const BEFORE_DUE_DATE = /^\s*- \[[ /xX>]\].*\bdue:$/
+
+/** Whoever has typed "due:" gets a date to change. */
+export function autoFillDueDate(update: ViewUpdate): void {
+  if (!update.transactions.some((transaction) => transaction.isUserEvent('input'))) return
+  const { view, state } = update
+  const { head } = state.selection.main
+  let typedColon = false
+  update.changes.iterChanges((_fromA, _toA, _fromB, toB, inserted) => {
+    typedColon ||= toB >= 4 && inserted.length > 0 && inserted.sliceString(inserted.length - 1) === ':'
+  })
+  if (!typedColon) return
+  const line = state.doc.lineAt(head)
+  const before = line.text.slice(0, head - line.from)
+  if (!BEFORE_DUE_DATE.test(before) || /^\S/.test(line.text.slice(before.length))) return
+
+  queueMicrotask(() => {
+    if (view.state !== state) return
+    const insert = addDaysToDate(todayDateString(), 1)
+    view.dispatch({ changes: { from: head, insert }, selection: { anchor: head + insert.length } })
+    requestAnimationFrame(() => openPickerAt(view, head - 'due:'.length))
+  })
+}
+
+function openPickerAt(view: EditorView, position: number): void {
+  try {
+    const inputs = [...view.dom.querySelectorAll<HTMLInputElement>('.cm-task-due-input')]
+    const input = inputs.findLast((one) => Math.abs(view.posAtDOM(one.parentElement!) - position) <= 1)
+    if (input) openBadgePicker(input)
+  } catch (error) {
+    console.warn('[taskMarkerHide] failed to open due-date picker', error)
+  }
+}
+
+/** Dates, priorities and ids that are written as plain words: badges, or nothing, until the cursor comes to their line. */
+export const dueBadgeExtension = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet
+
+    constructor(view: EditorView) {
+      this.decorations = buildTaskMarkerDecorations(view)
+    }
+
+    update(update: ViewUpdate) {
+      const { docChanged, viewportChanged, selectionSet, focusChanged, transactions } = update
+      if (isLivePreviewHeld(update.state)) this.decorations = this.decorations.map(update.changes)
+      else if (docChanged || viewportChanged || selectionSet || focusChanged || releasesLivePreviewHold(transactions)) {
+        this.decorations = buildTaskMarkerDecorations(update.view)
+      }
+      autoFillDueDate(update)
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+)

@@ -1,0 +1,62 @@
+import { EditorView } from '@codemirror/view'
+import { trackEvent } from '#core/services/index.ts'
+import { setTaskLineStatus } from '#core/tasks/index.ts'
+import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
+import { previewModeFacet } from '../live-preview/index.ts'
+
+/** A choice of the menu or a badge. Null takes the field away. */
+export type TaskLineEdit =
+  | { type: 'status'; symbol: string }
+  | { type: 'priority'; priority: TaskPriority | null }
+  | { type: 'due'; dueDate: string | null }
+  | { type: 'scheduled'; date: string | null }
+
+/**
+ * Whoever reads a note in preview mode may still tick off its tasks by the menu. Embedded notes, previews of links and
+ * notes that are locked can't be edited at all: a change there would be shown, but never saved.
+ */
+export const canEditTasks = ({ state }: EditorView) =>
+  state.facet(EditorView.editable) && (!state.readOnly || state.facet(previewModeFacet))
+
+export function deleteTaskLine(view: EditorView, position: number): void {
+  const { doc } = view.state
+  const { from, to } = doc.lineAt(position)
+  view.dispatch({ changes: { from, to: Math.min(to + 1, doc.length) } })
+}
+
+/** Puts lines in the place of the one at the position. */
+export function replaceTaskLine(view: EditorView, position: number, lines: readonly string[] | null): void {
+  if (!lines) return
+  if (!lines.length) return deleteTaskLine(view, position)
+  const { from, to, text } = view.state.doc.lineAt(position)
+  const insert = lines.join('\n')
+  if (insert !== text) view.dispatch({ changes: { from, to, insert } })
+}
+
+function editedLines(text: string, edit: TaskLineEdit): string[] | null {
+  if (edit.type === 'status') return setTaskLineStatus(text, edit.symbol)
+  const line =
+    edit.type === 'priority'
+      ? rewriteTaskLine(text, { priority: edit.priority })
+      : rewriteTaskLine(text, edit.type === 'due' ? { due: edit.dueDate } : { scheduled: edit.date })
+  return line === null ? null : [line]
+}
+
+/** Answers what took the line's place; null when it is no task any more. */
+export function applyTaskLineEdit(view: EditorView, position: number, edit: TaskLineEdit): string[] | null {
+  const lines = editedLines(view.state.doc.lineAt(position).text, edit)
+  replaceTaskLine(view, position, lines)
+  return lines
+}
+
+export function goToTaskLine(view: EditorView, position: number): void {
+  view.dispatch({ selection: { anchor: view.state.doc.lineAt(position).from }, scrollIntoView: true })
+  view.focus()
+}
+
+const isDone = (line: string) => taskStatusOf(parseTaskLine(line)?.symbol ?? ' ') === 'DONE'
+
+export function trackTaskMarkedDone(oldText: string, newLines: readonly string[] | null, source: string): void {
+  if (!newLines?.some(isDone) || !parseTaskLine(oldText) || isDone(oldText)) return
+  trackEvent('task_marked_done', { source, repeating: newLines.length > 1 })
+}

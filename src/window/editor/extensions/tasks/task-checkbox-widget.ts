@@ -1,0 +1,65 @@
+import { WidgetType, type EditorView } from '@codemirror/view'
+import { toggleTaskLine } from '#core/tasks/index.ts'
+import { setLivePreviewHold } from '../live-preview/index.ts'
+import { take } from '../links-and-menus/pointer.ts'
+import { canEditTasks, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
+import { isFinishedStatus, isInteractiveTaskStatus, taskMarkerStatuses, type TaskMarkerStatus } from './task-marker-statuses.ts'
+import { editorTaskMenu } from './task-menu.ts'
+import { taskStatusIcon } from './task-status-icon.ts'
+import './tasks.css'
+
+const labelOf = (status: TaskMarkerStatus) =>
+  [...taskMarkerStatuses.values()].find((marker) => marker.status === status)?.label ?? 'Task marker'
+
+function toggle(view: EditorView, position: number): void {
+  if (!view.hasFocus) view.focus()
+  // The press has stopped all redrawing, but this change is what it was for.
+  view.dispatch({ effects: setLivePreviewHold.of(false) })
+  const { text } = view.state.doc.lineAt(position)
+  const lines = toggleTaskLine(text)
+  replaceTaskLine(view, position, lines)
+  trackTaskMarkedDone(text, lines, 'note_checkbox')
+}
+
+/** Stands for "- [ ] ". Where it is, the page knows: so it stays while lines above it come and go. */
+export class TaskCheckboxWidget extends WidgetType {
+  readonly status: TaskMarkerStatus
+
+  constructor(status: TaskMarkerStatus) {
+    super()
+    this.status = status
+  }
+
+  override eq(other: TaskCheckboxWidget) {
+    return other.status === this.status
+  }
+
+  override toDOM(view: EditorView) {
+    const { status } = this
+    const isInteractive = isInteractiveTaskStatus(status)
+    const box = document.createElement('span')
+    box.className = `cm-task-checkbox cm-task-${status} cm-task-${isInteractive ? 'interactive' : 'static'}`
+    box.role = isInteractive ? 'checkbox' : 'img'
+    box.ariaLabel = labelOf(status)
+    box.append(taskStatusIcon(status))
+    if (!isInteractive) return box
+
+    box.ariaChecked = status === 'in_progress' ? 'mixed' : String(isFinishedStatus(status))
+    box.addEventListener('mousedown', (event) => {
+      if (event.button !== 0 || view.state.readOnly) return
+      take(event)
+      toggle(view, view.posAtDOM(box))
+    })
+    box.addEventListener('contextmenu', (event) => {
+      if (!canEditTasks(view)) return
+      take(event)
+      editorTaskMenu(view, view.posAtDOM(box), status, event)
+    })
+    return box
+  }
+
+  /** The editor places its cursor where nothing else happens. */
+  override ignoreEvent() {
+    return false
+  }
+}

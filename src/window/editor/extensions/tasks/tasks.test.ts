@@ -1,0 +1,133 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 90_000)
+afterAll(() => bench.close())
+
+const today = todayDateString()
+const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const editor: Part[] = [
+  base,
+  ['extensions/live-preview-extensions.ts', 'livePreviewExtensions'],
+  ['extensions/tasks/due-badges.ts', 'dueBadgeExtension'],
+]
+const preview: Part[] = [...editor, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true], ['/tests/editor-bench/setups.ts', 'readOnly']]
+const embed: Part[] = [...preview, ['/tests/editor-bench/setups.ts', 'notEditable']]
+
+const boxes = () => bench.page.getByRole('checkbox')
+const menuRow = (name: string | RegExp) => bench.page.getByRole('menuitem', { name, exact: true })
+/** What the reader sees of each line. */
+const lines = () =>
+  bench.run((view) => [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')))
+
+test('known markers become icons until the cursor comes to them', async () => {
+  await bench.open('- [ ] a\n* [X]  b\n+ [!] c\n1. [ ] d\n- [q] e\n- [ ]\n> [!tip] t\n> - [-] f\n\n|', editor)
+  const icons = await bench.run((view) =>
+    [...view.dom.querySelectorAll('.cm-task-checkbox')].map((icon) => [icon.role, icon.ariaLabel, icon.ariaChecked].join()),
+  )
+  expect(icons).toEqual(['checkbox,Incomplete task,false', 'checkbox,Completed task,true', 'img,Important,', 'checkbox,Cancelled,true'])
+  expect((await lines()).slice(0, 6)).toEqual(['a', 'b', 'c', '1.[ ] d', '•[q] e', '•[ ]'])
+  await bench.open('- [ ] |a', editor)
+  expect(await lines()).toEqual(['a'])
+  await bench.page.keyboard.press('ArrowLeft')
+  expect(await lines()).toEqual(['- [ ] a'])
+})
+
+test.each([
+  ['- [ ] a', `- [x] a ✅ ${today}`],
+  ['- [/] a ^b', `- [x] a ✅ ${today} ^b`],
+  ['- [-] a ❌ 2025-01-01', '- [ ] a'],
+  ['- [ ] a 🔁 every day', `- [ ] a 🔁 every day\n- [x] a 🔁 every day ✅ ${today}`],
+  ['- [ ] a 🏁 delete', ''],
+])('a click turns %j into %j', async (before, after) => {
+  await bench.open(`${before}\n|end`, editor)
+  await boxes().first().click()
+  expect(await bench.text()).toBe(after ? `${after}\n|end` : '|end')
+  await bench.page.keyboard.press('Control+z')
+  expect(await bench.text()).toContain(before)
+})
+
+test('the menu changes the line, and writes it in order', async () => {
+  await bench.open('x\n- [ ] a 📅 2025-01-01 🔼 ⏳ 2025-01-02|', editor)
+  const choose = async (name: string) => {
+    await boxes().click({ button: 'right' })
+    await menuRow(name).click()
+  }
+  await boxes().click({ button: 'right' })
+  expect(await bench.page.locator('.task-popmenu-row').allInnerTexts()).toEqual([
+    ...['Mark done', 'Start (in progress)', 'Cancel', 'Highest\n🔺', 'High\n⏫', 'Medium\n🔼', 'Low\n🔽', 'Lowest\n⏬', 'None'],
+    ...['Change due date', 'Clear due date', 'Reschedule', 'Clear scheduled date', 'Go to source note', 'Delete task'],
+  ])
+  expect(await bench.page.locator('.task-popmenu-row-active').innerText()).toContain('Medium')
+  await bench.page.keyboard.press('Escape')
+  expect(await bench.page.locator('.task-popmenu').count()).toBe(0)
+
+  await choose('None')
+  expect(await bench.text()).toBe('x\n- [ ] a ⏳ 2025-01-02 📅 2025-01-01|')
+  await boxes().click({ button: 'right' })
+  await bench.page.locator('.cm-task-context-due-input').first().fill('2025-02-03')
+  await choose('Start (in progress)')
+  expect(await bench.text()).toBe('x\n- [/] a ⏳ 2025-01-02 📅 2025-02-03|')
+  await choose('Delete task')
+  expect(await bench.text()).toBe('x\n|')
+})
+
+test('a menu that outlives its line changes nothing', async () => {
+  await bench.open('- [ ] a\n- [ ] b', editor)
+  await boxes().last().click({ button: 'right' })
+  await bench.run((view) => view.dispatch({ changes: { from: 0, to: 8 } }))
+  await menuRow('Delete task').click()
+  expect(await bench.text()).toBe('|- [ ] b')
+})
+
+test('a preview changes tasks by the menu only, an embedded note not at all', async () => {
+  const text = '- [ ] a due:2025-01-01'
+  const written = () => bench.run((view) => view.state.doc.toString())
+  for (const [parts, after] of [[preview, '- [-] a 📅 2025-01-01'], [embed, text]] as const) {
+    await bench.open(text, [...parts])
+    await boxes().click()
+    expect(await written()).toBe(text)
+    await boxes().click({ button: 'right' })
+    if (parts === preview) await menuRow('Cancel').click()
+    expect(await bench.page.locator('.task-popmenu').count()).toBe(0)
+    expect((await written()).replace(/ ❌.*/, '')).toBe(after)
+    if (parts === preview) continue
+    await bench.page.locator('.cm-task-due-input').evaluate((input: HTMLInputElement) => {
+      input.value = '2026-01-01'
+      input.dispatchEvent(new Event('change'))
+    })
+    expect(await written()).toBe(text)
+  }
+})
+
+test('plain words for dates and priorities are badges', async () => {
+  const text = `- [ ] a @task:Ab3dE5f7 !high due:2020-03-04T09:00 created:2020-01-01 me@task.org
+- [x] b completed:2020-03-04
+* [ ] c due:2020-03-04
+
+`
+  await bench.open(`${text}|`, editor)
+  expect((await lines()).slice(0, 3)).toEqual([
+    'a high Mar 4, 2020 me@task.org',
+    'b completed:2020-03-04',
+    'c due:2020-03-04',
+  ])
+  await bench.page.locator('.cm-task-due-input').fill('2020-03-05')
+  expect(await bench.text()).toBe(`${text.replace('03-04T09:00', '03-05')}|`)
+  await bench.run((view) => (view.focus(), view.dispatch({ selection: { anchor: 7 } })))
+  await expect.poll(async () => (await lines())[0]).toBe('a @task !high due:2020-03-05 me@task.org')
+})
+
+test('"due:" fills in tomorrow', async () => {
+  const type = async (text: string) => {
+    await bench.open(text, editor)
+    await bench.page.keyboard.type('due:')
+    await bench.page.waitForTimeout(30)
+    return bench.text()
+  }
+  expect(await type('- [ ] a |')).toBe(`- [ ] a due:${addDaysToDate(today, 1)}|`)
+  expect(await type('* [ ] a |')).toBe('* [ ] a due:|')
+  expect(await type('- [ ] a |b')).toBe('- [ ] a due:|b')
+})
