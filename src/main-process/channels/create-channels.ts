@@ -1,6 +1,7 @@
 import type { WebSocket } from 'ws'
 import { decode, describeError, encode, type Encoded } from '#shared/channels/codec.ts'
 import type { BridgeRequests, FromPage, ToPage } from '#shared/channels/protocol.ts'
+import { encodeAnswer, type EncodedAnswer } from './encode-answer.ts'
 import type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'
 
 export interface PageIdentity {
@@ -36,11 +37,11 @@ export function createChannels(services: Partial<BridgeServices> = {}): Channels
   }
 
   async function answer(page: ConnectedPage, id: number, channel: string, args: unknown[]) {
-    let reply: Encoded
+    let reply: EncodedAnswer
     try {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
-      reply = encodeForPage(['answer', id, await handler(page, ...args)])
+      reply = await encodeAnswer(id, await handler(page, ...args))
     } catch (error) {
       reply = encodeForPage(['failure', id, describeError(error)])
     }
@@ -113,13 +114,8 @@ function receiveMessages(socket: WebSocket, page: ConnectedPage, receive: (page:
 
 const encodeForPage = (message: ToPage) => encode(message)
 
-interface Outgoing {
-  text: string | Buffer
-  frames: Uint8Array[]
-}
-
 /** The text as bytes, so that it is turned into them once and not for each page. */
-const forSeveral = ({ text, frames }: Encoded): Outgoing => ({ text: Buffer.from(text), frames })
+const forSeveral = ({ text, frames }: Encoded): EncodedAnswer => ({ text: Buffer.from(text), frames })
 
 class ConnectedPage implements Page {
   readonly windowId: string
@@ -143,7 +139,7 @@ class ConnectedPage implements Page {
     this.send(event, payload)
   }
 
-  deliver({ text, frames }: Outgoing) {
+  deliver({ text, frames }: EncodedAnswer) {
     if (!this.alive || this.#socket.readyState !== this.#socket.OPEN) return
     for (const frame of frames) this.#socket.send(frame, { binary: true })
     this.#socket.send(text, { binary: false })

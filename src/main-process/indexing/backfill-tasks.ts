@@ -4,17 +4,20 @@ import { keepTurnShort } from '../vault/files/index.ts'
 
 const DAY_MS = 86_400_000
 
+/** Of notes that wait to be indexed, the tasks will be read then. */
+const INDEXED_SINCE = 'SELECT path, modified FROM notes WHERE indexed_modified IS NOT NULL AND modified >= ?'
+
 /** Reads the tasks of the notes changed lately, for an index that has none yet; answers how many there were. */
 export async function backfillActionItems(index: IndexDatabase, days = 7): Promise<number> {
-  const since = Date.now() - days * DAY_MS
+  const notes = index.getDb().prepare<[number], { path: string; modified: number }>(INDEXED_SINCE)
   let count = 0
-  for (const { path, modified } of index.listNotesMeta()) {
-    if (!/\.(?:md|markdown)$/.test(path) || (modified ?? 0) < since) continue
+  for (const { path, modified } of notes.all(Date.now() - days * DAY_MS)) {
+    if (!/\.(?:md|markdown)$/.test(path)) continue
     await keepTurnShort()
     try {
       const tasks = index.parseTasksFromContent(readFileSync(path, 'utf8'), path)
       if (tasks.length === 0) continue
-      await getTransactionScope(index.getDb()).step(() => index.ingestTaskLinesForNote(path, tasks, modified!))
+      await getTransactionScope(index.getDb()).step(() => index.ingestTaskLinesForNote(path, tasks, modified))
       count += tasks.length
     } catch (error) {
       console.error(`[ActionItems] Backfill error for ${path}:`, error)

@@ -188,7 +188,11 @@ test('a purged note leaves no row behind, the inbox keeps all', async () => {
 
 test('tasks of notes changed lately are read without the queue', async () => {
   const [fresh, old] = [save('fresh.md', '- [ ] one\n- [x] two'), save('old.md', '- [ ] old')]
+  await whenComplete()
+  index.getDb().exec('DELETE FROM action_items')
   index.touchNoteModified(fresh)
+  save('waiting.md', '- [ ] read when it is indexed')
+  index.touchNoteModified(at('waiting.md'))
   expect(await indexing.backfillActionItems()).toBe(2)
   expect(index.getActionItemsForNote(old)).toEqual([])
 })

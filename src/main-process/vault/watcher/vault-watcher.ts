@@ -5,7 +5,7 @@ import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
 import { consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
-import { withLockedFileAccess } from '../files/index.ts'
+import { keepTurnShort, withLockedFileAccess } from '../files/index.ts'
 import { createIgnoreRules, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
 import type { Observation } from './observation-queue.ts'
 import { TreeWatcher } from './tree-watcher.ts'
@@ -186,10 +186,12 @@ export function createVaultWatcher({
 
     /** Files that went while nobody watched. Only what the listing lacks is worth a closer look. */
     async function removeMissing(): Promise<void> {
-      const missing = index
-        .listNotePathsAndTitles()
-        .map(({ path }) => path)
-        .filter((path) => !tree.knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path))
+      const missing: string[] = []
+      for (const { path } of index.iterateNotes()) {
+        await keepTurnShort()
+        if (tree.knowsFile(path) || !isVaultContentFile(path) || isAppInboxPath(path) || !isEligible(path)) continue
+        missing.push(path)
+      }
       for (let from = 0; from < missing.length && isCurrent(); from += INSPECTED_AT_ONCE) {
         const entries = missing.slice(from, from + INSPECTED_AT_ONCE).map((path) => [path, 'remove'] as const)
         await queue.inspect(entries, async (observations) => {
