@@ -5,16 +5,26 @@ import '../../src/window/core/ui/theme/index.css'
 
 declare global {
   interface Window {
-    bench: { view: EditorView; calls: unknown[][]; open(doc: string, parts: Part[], cursor: number): Promise<void> }
+    bench: {
+      view: EditorView
+      calls: unknown[][]
+      open(doc: string, parts: Part[], cursor: number): Promise<void>
+      /** A module of the editor, for tests that call its functions in the page. */
+      load(path: string): Promise<Record<string, unknown>>
+    }
   }
 }
 
 const modules = import.meta.glob(['/src/window/editor/**/*.ts', '/tests/editor-bench/setups.ts', '!**/*.test.ts'])
 
-async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
+async function loadModule(path: string) {
   const load = modules[path] ?? modules[`/src/window/editor/${path}`]
   if (!load) throw new Error(`No module ${path} in the editor`)
-  const made = ((await load()) as Record<string, unknown>)[name]
+  return (await load()) as Record<string, unknown>
+}
+
+async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
+  const made = (await loadModule(path))[name]
   if (made === undefined) throw new Error(`${path} exports no ${name}`)
   if (typeof made === 'function') return made(...options) as Extension
   return made instanceof Facet ? made.of(options[0]) : (made as Extension)
@@ -32,6 +42,7 @@ Object.assign(window, { appBridge: bridge })
 window.bench = {
   view: null as unknown as EditorView,
   calls,
+  load: loadModule,
   async open(doc, parts, cursor) {
     this.view?.destroy()
     calls.length = 0

@@ -1,11 +1,11 @@
 import type { Extension } from '@codemirror/state'
 import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
-import { calloutFoldField } from './callouts/callout-folds.ts'
+import { calloutFoldExtension } from './callouts/callout-folds.ts'
 import { renderedLinks } from './inline/rendered-links.ts'
 import { spanDecorations } from './inline/span-decorations.ts'
 import { livePreviewHold } from './live-preview/index.ts'
 import { livePreviewPlugin } from './live-preview-plugin.ts'
-import { tableDecorations } from './tables/table-decorations.ts'
+import { tableDecorationsField } from './tables/table-decorations.ts'
 import './note-text.css'
 
 /**
@@ -17,9 +17,9 @@ export const livePreviewExtensions = (noteNames?: () => ReadonlySet<string>): Ex
   syntaxTreeField,
   parseAhead,
   spanDecorations,
-  calloutFoldField,
+  calloutFoldExtension,
   livePreviewPlugin(noteNames),
-  tableDecorations,
+  tableDecorationsField,
   renderedLinks,
 ]
 

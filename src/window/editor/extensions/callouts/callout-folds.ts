@@ -86,11 +86,14 @@ export const calloutFoldField = StateField.define<CalloutFolds>({
     if (!isUntouched(folds, transaction)) return computeCalloutFolds(newDoc, overrides)
     return folds.collapsed.size ? { collapsed: moved(folds.collapsed, changes), overrides, decorations: hidden } : folds
   },
-  provide: (field) => [
-    EditorView.decorations.from(field, ({ decorations }) => decorations),
-    EditorView.atomicRanges.of((view) => view.state.field(field).decorations),
-  ],
+  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
+
+/** The cursor jumps over what is folded. */
+export const calloutFoldExtension = [
+  calloutFoldField,
+  EditorView.atomicRanges.of((view) => view.state.field(calloutFoldField).decorations),
+]
 
 export const isCalloutCollapsed = (state: EditorState, from: number, byDefault: boolean): boolean =>
   state.field(calloutFoldField, false)?.collapsed.get(from) ?? byDefault

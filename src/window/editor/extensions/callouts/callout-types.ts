@@ -15,34 +15,54 @@ const drawings = {
   textPage: `${page}<path d="M9 9h3M9 13h6M9 17h6"/>`,
 }
 
-interface CalloutType {
-  title: string
-  icon: keyof typeof drawings
+const CALLOUT_TITLES: Record<string, string> = {
+  note: 'Note',
+  info: 'Info',
+  tip: 'Tip',
+  hint: 'Hint',
+  important: 'Important',
+  warning: 'Warning',
+  caution: 'Caution',
+  danger: 'Danger',
+  error: 'Error',
+  success: 'Success',
+  check: 'Check',
+  done: 'Done',
+  bug: 'Bug',
+  example: 'Example',
+  quote: 'Quote',
+  question: 'Question',
+  fail: 'Fail',
+  failure: 'Failure',
+  todo: 'Todo',
+  abstract: 'Abstract',
+  summary: 'Summary',
+  tldr: 'TL;DR',
 }
 
-const calloutTypes: Record<string, CalloutType> = {
-  note: { title: 'Note', icon: 'information' },
-  info: { title: 'Info', icon: 'information' },
-  tip: { title: 'Tip', icon: 'bulb' },
-  hint: { title: 'Hint', icon: 'bulb' },
-  important: { title: 'Important', icon: 'attention' },
-  warning: { title: 'Warning', icon: 'triangle' },
-  caution: { title: 'Caution', icon: 'triangle' },
-  danger: { title: 'Danger', icon: 'cross' },
-  error: { title: 'Error', icon: 'cross' },
-  success: { title: 'Success', icon: 'check' },
-  check: { title: 'Check', icon: 'check' },
-  done: { title: 'Done', icon: 'check' },
-  bug: { title: 'Bug', icon: 'bug' },
-  example: { title: 'Example', icon: 'pencil' },
-  quote: { title: 'Quote', icon: 'quotes' },
-  question: { title: 'Question', icon: 'question' },
-  fail: { title: 'Fail', icon: 'cross' },
-  failure: { title: 'Failure', icon: 'cross' },
-  todo: { title: 'Todo', icon: 'checkedPage' },
-  abstract: { title: 'Abstract', icon: 'textPage' },
-  summary: { title: 'Summary', icon: 'textPage' },
-  tldr: { title: 'TL;DR', icon: 'textPage' },
+const CALLOUT_ICONS: Record<string, keyof typeof drawings> = {
+  note: 'information',
+  info: 'information',
+  tip: 'bulb',
+  hint: 'bulb',
+  important: 'attention',
+  warning: 'triangle',
+  caution: 'triangle',
+  danger: 'cross',
+  error: 'cross',
+  success: 'check',
+  check: 'check',
+  done: 'check',
+  bug: 'bug',
+  example: 'pencil',
+  quote: 'quotes',
+  question: 'question',
+  fail: 'cross',
+  failure: 'cross',
+  todo: 'checkedPage',
+  abstract: 'textPage',
+  summary: 'textPage',
+  tldr: 'textPage',
 }
 
 const aliases = new Map([
@@ -55,14 +75,14 @@ const aliases = new Map([
 
 /** The type whose look a callout has. */
 export const canonicalCalloutType = (type: string): string =>
-  Object.hasOwn(calloutTypes, type) ? type : (aliases.get(type) ?? 'note')
+  Object.hasOwn(CALLOUT_ICONS, type) ? type : (aliases.get(type) ?? 'note')
 
 /** For a callout without a title of its own. */
 export const calloutTitle = (type: string): string =>
-  Object.hasOwn(calloutTypes, type) ? calloutTypes[type]!.title : type.charAt(0).toUpperCase() + type.slice(1)
+  Object.hasOwn(CALLOUT_TITLES, type) ? CALLOUT_TITLES[type]! : type.charAt(0).toUpperCase() + type.slice(1)
 
 export const calloutIcon = (type: string): string =>
   '<svg class="cm-callout-svg" viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="currentColor" ' +
   `stroke-width="2" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${
-    drawings[calloutTypes[canonicalCalloutType(type)]!.icon]
+    drawings[CALLOUT_ICONS[canonicalCalloutType(type)]!]
   }</svg>`

@@ -11,14 +11,15 @@ const titleKeys = new Set(['title', 'filename', 'file'])
 const numberKeys = new Set(['line-numbers', 'linenumbers', 'linenos'])
 const startKeys = new Set(['line-start', 'linestart', 'start'])
 
-const unquoted = (value: string) => /^(["'])([^]*)\1$/.exec(value)?.[2] ?? value
+const unquoteFenceValue = (value: string) => /^(["'])([^]*)\1$/.exec(value)?.[2] ?? value
 const withoutBraces = (text: string) => text.replace(/^\{/, '').replace(/\}$/, '')
+
+const tokenizeFenceInfo = (text: string) =>
+  Array.from(text.trim().replace(/^\{\s*/, '').replace(/\s*\}$/, '').matchAll(token), ([part]) => withoutBraces(part))
 
 export function parseCodeFenceInfo(text: string): CodeFenceInfo {
   const info: CodeFenceInfo = { language: '', title: null, lineNumbers: false, startLine: 1 }
-  const inside = text.trim().replace(/^\{\s*/, '').replace(/\s*\}$/, '')
-  for (const [whole] of inside.matchAll(token)) {
-    const part = withoutBraces(whole)
+  for (const part of tokenizeFenceInfo(text)) {
     const equals = /^["']/.test(part) ? -1 : part.indexOf('=')
     if (equals < 0) {
       if (numberKeys.has(part.toLowerCase())) info.lineNumbers = true
@@ -26,7 +27,7 @@ export function parseCodeFenceInfo(text: string): CodeFenceInfo {
       continue
     }
     const key = part.slice(0, equals).toLowerCase()
-    const value = unquoted(part.slice(equals + 1).trim())
+    const value = unquoteFenceValue(part.slice(equals + 1).trim())
     if (titleKeys.has(key)) info.title = value || info.title
     else if (numberKeys.has(key)) info.lineNumbers = value !== 'false' && value !== '0'
     else if (startKeys.has(key)) {

@@ -1,4 +1,4 @@
-const badges: Record<string, string> = {
+const CODE_LANGUAGE_LABELS: Record<string, string> = {
   javascript: 'JS',
   js: 'JS',
   jsx: 'JS',
@@ -35,5 +35,5 @@ const badges: Record<string, string> = {
 
 export function codeLanguageLabel(language: string): string {
   const name = language.trim().toLowerCase()
-  return Object.hasOwn(badges, name) ? badges[name]! : name.slice(0, 3).toUpperCase()
+  return Object.hasOwn(CODE_LANGUAGE_LABELS, name) ? CODE_LANGUAGE_LABELS[name]! : name.slice(0, 3).toUpperCase()
 }

@@ -71,10 +71,7 @@ export function showHtml(element: Element, html: string) {
   element.replaceChildren(template.content)
 }
 
-/** Shows a piece of a note in an element, and its math as soon as it is typeset. */
-export function renderFragmentInto(element: HTMLElement, text: string, unwrap: boolean, view: EditorView) {
-  const { html, math } = renderMarkdownFragment(text, unwrap)
-  showHtml(element, html)
+function fillMathPlaceholders(element: HTMLElement, { math }: RenderedFragment, view: EditorView) {
   for (const { source, display, marker } of math) {
     const place = element.querySelector(`[data-yorv-math="${marker}"]`)
     if (!place) continue
@@ -83,4 +80,11 @@ export function renderFragmentInto(element: HTMLElement, text: string, unwrap: b
     if (display) place.classList.add('cm-math-display')
     showMath(place, { source, display }, view).catch(() => (element.title = mathFailure))
   }
+}
+
+/** Shows a piece of a note in an element, and its math as soon as it is typeset. */
+export function renderFragmentInto(element: HTMLElement, text: string, unwrap: boolean, view: EditorView) {
+  const fragment = renderMarkdownFragment(text, unwrap)
+  showHtml(element, fragment.html)
+  fillMathPlaceholders(element, fragment, view)
 }

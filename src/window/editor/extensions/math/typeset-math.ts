@@ -16,7 +16,7 @@ let waiting: Waiting[] = []
 
 const keyOf = ({ source, display }: MathExpression) => (display ? '$$' : '$') + source
 
-async function renderWaiting() {
+async function typesetMathBatch() {
   const batch = waiting
   waiting = []
   try {
@@ -41,7 +41,7 @@ async function renderWaiting() {
 /** All that is asked for at once is typeset together, by a module that is loaded when the first math shows. */
 function typesetMath(expression: MathExpression): Promise<DocumentFragment> {
   return new Promise((resolve, reject) => {
-    if (!waiting.length) queueMicrotask(() => void renderWaiting())
+    if (!waiting.length) queueMicrotask(() => void typesetMathBatch())
     waiting.push({ expression, resolve, reject })
   })
 }
