@@ -100,3 +100,16 @@ export function newlineKeepingIndent(view: EditorView): boolean {
   view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
   return true
 }
+
+/**
+ * Text right under a list belongs to its last item as far as Markdown goes, which would indent the next line. Whoever
+ * wrote it at the edge of the page has left the list.
+ */
+export function newlineUnderList(view: EditorView): boolean {
+  const { state } = view
+  const isUnderList = state.selection.ranges.every(({ from }) => {
+    const line = state.doc.lineAt(from)
+    return /^[^\s>]/.test(line.text) && !parseListMarker(line.text) && isWithin(['ListItem'], state, line.from, 1)
+  })
+  return isUnderList && newlineKeepingIndent(view)
+}

@@ -2,7 +2,13 @@ import { acceptCompletion } from '@codemirror/autocomplete'
 import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type Command, type KeyBinding } from '@codemirror/view'
 import { cycleTaskCheckbox } from './cycle-task-checkbox.ts'
-import { continueListOnEnter, exitEmptyQuoteLine, newlineKeepingIndent, softBreakInListItem } from './enter-commands.ts'
+import {
+  continueListOnEnter,
+  exitEmptyQuoteLine,
+  newlineKeepingIndent,
+  newlineUnderList,
+  softBreakInListItem,
+} from './enter-commands.ts'
 import { indentListItem, isCompleting, outdentListItem, shiftLineIndent, smartHome } from './indent-commands.ts'
 
 const firstOf =
@@ -16,8 +22,9 @@ const indentLine: Command = (view) => shiftLineIndent(view, 1)
 const outdentLine: Command = (view) => shiftLineIndent(view, -1)
 
 export function listKeymap({ smartIndentList = true } = {}): Extension {
+  const smartEnter = firstOf(completion, exitEmptyQuoteLine, continueListOnEnter, newlineUnderList)
   const enter: KeyBinding = smartIndentList
-    ? { key: 'Enter', run: firstOf(completion, exitEmptyQuoteLine, continueListOnEnter), shift: softBreakInListItem }
+    ? { key: 'Enter', run: smartEnter, shift: softBreakInListItem }
     : { key: 'Enter', run: firstOf(completion, newlineKeepingIndent), shift: newlineKeepingIndent }
   const tab: KeyBinding = smartIndentList
     ? { key: 'Tab', run: firstOf(completion, indentListItem, indentLine), shift: firstOf(outdentListItem, outdentLine) }

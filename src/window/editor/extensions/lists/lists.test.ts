@@ -27,6 +27,7 @@ test.each([
   ['> a|', '> a\n> |'],
   ['```\n- a|\n```', '```\n- a\n|\n```'],
   ['  plain|', '  plain\n  |'],
+  ['- a\nno item|', '- a\nno item\n|'],
 ])('Enter turns %j into %j', async (before, after) => expect(await press(before, 'Enter')).toBe(after))
 
 test.each([

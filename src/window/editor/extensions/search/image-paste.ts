@@ -64,7 +64,7 @@ export function pastedImageName(time: Date): string {
 }
 
 /** A blank or a bracket would end the link's address, and a "%41" in a file's name is no "A". */
-const imageLink = (path: string) =>
+export const imageLink = (path: string) =>
   `![](${path.replace(/%(?=[\da-f]{2})|[\s()<>\\]/gi, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)})`
 
 /** The images that a note waits for, in the order of their placeholders. */

@@ -1,4 +1,4 @@
 export { findKeymap, openFindWithSelection, replaceRowField, setReplaceRowVisible } from './find-commands.ts'
 export { findReplaceExtension } from './find-replace.ts'
-export { imagePasteExtension, PASTED_IMAGE_PLACEHOLDER, type ImagePastePorts } from './image-paste.ts'
+export { imageLink, imagePasteExtension, PASTED_IMAGE_PLACEHOLDER, type ImagePastePorts } from './image-paste.ts'
 export { createSearchPanel } from './search-panel.ts'
