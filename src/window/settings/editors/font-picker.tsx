@@ -61,7 +61,7 @@ export function FontPicker({ label, value, onChange }: PickerProps) {
       shown={value ? <span style={inFont(value)}>{value}</span> : systemFont}
       placeholder={t('fontSearch', 'Search fonts...')}
       find={find}
-      note={(query) => (matching(query).length ? undefined : t('noSettingsFound', 'No settings found matching your search.'))}
+      note={(choices) => (choices.length > 1 ? undefined : t('noSettingsFound', 'No settings found matching your search.'))}
       onChoose={onChange}
     />
   )

@@ -1,31 +1,23 @@
 import { FileText } from 'lucide-react'
+import { useRef } from 'react'
 import { appStore } from '#core/stores/index.ts'
 import type { PickerProps } from './font-picker.tsx'
+import { findNotePaths, listNotePaths } from './find-note-paths.ts'
 import { SearchPicker, type PickerChoice } from './search-picker.tsx'
 
-const mostChoices = 50
 const none = 'None (use default template)'
 
-/** The first notes, by their path in the vault, that hold the text. */
-export function findNotePaths(notes: readonly { path: string }[], vaultPath: string | null, query: string): string[] {
-  const inVault = vaultPath ? `${vaultPath}/` : ''
-  return notes
-    .filter(({ path }) => path.endsWith('.md'))
-    .map(({ path }) => (inVault && path.startsWith(inVault) ? path.slice(inVault.length) : path))
-    .filter((path) => path.toLowerCase().includes(query))
-    .sort()
-    .slice(0, mostChoices)
-}
-
-/** A Markdown note of the vault. The notes are looked at only while the list is open, since there may be many. */
+/** A Markdown note of the vault. The notes are put in order only once the list is open. */
 export function NotePicker({ label, value, onChange }: PickerProps) {
-  const pathsFor = (query: string) => {
+  const known = useRef<{ notes: readonly object[]; paths: string[] }>(null)
+  function allPaths(): string[] {
     const { notes, vaultPath } = appStore.getState()
-    return findNotePaths(notes, vaultPath, query)
+    if (known.current?.notes !== notes) known.current = { notes, paths: listNotePaths(notes, vaultPath) }
+    return known.current.paths
   }
   const find = (query: string): PickerChoice[] => [
     { value: '', label: none, quiet: true },
-    ...pathsFor(query).map((path) => ({ value: path, label: path, icon: FileText })),
+    ...findNotePaths(allPaths(), query).map((path) => ({ value: path, label: path, icon: FileText })),
   ]
   return (
     <SearchPicker
@@ -34,7 +26,7 @@ export function NotePicker({ label, value, onChange }: PickerProps) {
       shown={value || none}
       placeholder="Search notes..."
       find={find}
-      note={(query) => (find(query).length > 1 ? undefined : 'No notes found')}
+      note={(choices) => (choices.length > 1 ? undefined : 'No notes found')}
       onChoose={onChange}
     />
   )

@@ -22,7 +22,7 @@ export interface SearchPickerProps {
   /** Asked at each keystroke, with the text in lower case. */
   find(query: string): readonly PickerChoice[]
   /** Stands under the choices: that they are loading, or that there are none. */
-  note?(query: string): string | undefined
+  note?(choices: readonly PickerChoice[]): string | undefined
   onChoose(value: string): void
 }
 
@@ -64,7 +64,7 @@ function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<Se
   const [text, setText] = useState('')
   const query = text.toLowerCase()
   const choices = find(query)
-  const remark = note?.(query)
+  const remark = note?.(choices)
   const [reached, setReached] = useState(() => choices.findIndex((choice) => choice.value === value))
 
   function press(event: KeyboardEvent) {

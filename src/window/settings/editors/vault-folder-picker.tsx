@@ -35,7 +35,7 @@ export function VaultFolderPicker({ label, value, onChange }: PickerProps) {
       shown={value || rootName}
       placeholder="Search folders..."
       find={find}
-      note={(query) => (isLoading ? 'Loading folders...' : find(query).length ? undefined : 'No folders found')}
+      note={(choices) => (isLoading ? 'Loading folders...' : choices.length ? undefined : 'No folders found')}
       onChoose={onChange}
     />
   )

@@ -1,0 +1,20 @@
+const mostChoices = 50
+
+/** The Markdown notes by their path in the vault, in order. */
+export function listNotePaths(notes: readonly { path: string }[], vaultPath: string | null): string[] {
+  const inVault = vaultPath ? `${vaultPath}/` : ''
+  return notes
+    .filter(({ path }) => path.endsWith('.md'))
+    .map(({ path }) => (inVault && path.startsWith(inVault) ? path.slice(inVault.length) : path))
+    .sort()
+}
+
+/** The first paths that hold the text; a large vault is not read to its end for them. */
+export function findNotePaths(paths: readonly string[], query: string): string[] {
+  const found: string[] = []
+  for (const path of paths) {
+    if (found.length === mostChoices) break
+    if (path.toLowerCase().includes(query)) found.push(path)
+  }
+  return found
+}
