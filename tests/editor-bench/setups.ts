@@ -4,7 +4,11 @@ import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
+import { createFakeBridge } from '#core/ports/fake-bridge.ts'
+import type { NoteRecord } from '#core/services/index.ts'
 import { markdownDialect } from '#editor/dialect/index.ts'
+import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
+import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview-extensions.ts'
@@ -16,6 +20,7 @@ import {
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
 import { imagePasteExtension, type ImagePastePorts } from '#editor/extensions/search/index.ts'
+import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 
 const basics: Extension = [
   history(),
@@ -67,3 +72,38 @@ export function linksEditor(rawMode = false): Extension {
 
 export const readOnly = EditorState.readOnly.of(true)
 export const notEditable = EditorView.editable.of(false)
+
+declare global {
+  interface Window {
+    /** What completion finds in the vault, and the vault's files. */
+    completion: {
+      notes: string[]
+      tags: [name: string, count: number][]
+      tasks: object[]
+      /** The open note. */
+      note: string | null
+      saves: boolean
+      files: Map<string, string>
+    }
+  }
+}
+
+export function completionEditor(): Extension {
+  const { completion } = window
+  const notes = completion.notes.map((path) => ({ path, isDirectory: path.endsWith('/') }) as NoteRecord)
+  const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes: { 'source.md': '- [ ] pay' } })
+  completion.files = files
+  window.appBridge = Object.assign(Object.create(bridge), {
+    runtimeDbQuery: async (sql: string) => (sql.includes('action_items') ? completion.tasks : []),
+    runtimeDbExecute: async () => {},
+    runtimeDbBatch: async () => [],
+  })
+  return [
+    baseEditorSetup({ autoPairBrackets: true, showLineNumbers: false, useTabs: true, tabSize: 4, rightToLeft: false }),
+    editorAutocomplete(() => notes, () => completion.tags.map(([name, count]) => ({ name, count })), undefined, {
+      getNotePath: () => completion.note,
+      save: async () => completion.saves,
+    }),
+    smartUrlPaste(async () => ({ title: ' The ] page ' })),
+  ]
+}

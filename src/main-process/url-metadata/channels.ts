@@ -1,5 +1,5 @@
+import { normalizeUrl } from '#shared/urls/index.ts'
 import type { Context } from '../start/context.ts'
-import { normalizeUrl } from './normalize-url.ts'
 import { assertPublicUrlTarget, fetchPublicUrl } from './public-fetch.ts'
 import { fetchUrlMetadata } from './url-metadata.ts'
 

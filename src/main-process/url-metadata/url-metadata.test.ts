@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { normalizeUrl } from './normalize-url.ts'
+import { normalizeUrl } from '#shared/urls/index.ts'
 import { assertPublicUrlTarget, createPublicFetch, sendRequest, type Send } from './public-fetch.ts'
 import { fetchUrlMetadata } from './url-metadata.ts'
 

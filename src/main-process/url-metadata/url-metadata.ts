@@ -1,5 +1,5 @@
 import type { UrlMetadata } from '#shared/channels/assistant.ts'
-import { parseVideoLink, VIDEO_SITE } from './normalize-url.ts'
+import { parseVideoLink, VIDEO_SITE } from '#shared/urls/index.ts'
 
 const TIMEOUT = 2500
 const LARGEST_PAGE = 128_000

@@ -56,10 +56,10 @@ test('the menu changes the line, and writes it in order', async () => {
     await menuRow(name).click()
   }
   await boxes().click({ button: 'right' })
-  expect(await bench.page.locator('.task-popmenu-row').allInnerTexts()).toEqual([
-    ...['Mark done', 'Start (in progress)', 'Cancel', 'Highest\n🔺', 'High\n⏫', 'Medium\n🔼', 'Low\n🔽', 'Lowest\n⏬', 'None'],
-    ...['Change due date', 'Clear due date', 'Reschedule', 'Clear scheduled date', 'Go to source note', 'Delete task'],
-  ])
+  expect(await bench.page.locator('.task-popmenu-row').allInnerTexts()).toEqual(
+    `Mark done, Start (in progress), Cancel, Highest\n🔺, High\n⏫, Medium\n🔼, Low\n🔽, Lowest\n⏬, None, Change due date,
+Clear due date, Reschedule, Clear scheduled date, Go to source note, Delete task`.split(/,\s/),
+  )
   expect(await bench.page.locator('.task-popmenu-row-active').innerText()).toContain('Medium')
   await bench.page.keyboard.press('Escape')
   expect(await bench.page.locator('.task-popmenu').count()).toBe(0)

@@ -1,0 +1,1 @@
+export { normalizeUrl, parseVideoLink, VIDEO_SITE } from './normalize-url.ts'

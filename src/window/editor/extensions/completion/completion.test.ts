@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+import { emojiForName, searchEmoji } from './emoji-search.ts'
+import { createEmojiUsageStore } from './emoji-usage.ts'
+import { findNoteNames } from './note-name-list.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 90_000)
+afterAll(() => bench.close())
+
+const vault: Omit<Window['completion'], 'files'> = {
+  notes: ['/v/Plan.md', '/v/old/plan b.markdown', '/v/My plan.md', '/v/Ärger.md', '/v/Zoo.md', '/v/Plans/', '/v/scan.pdf'],
+  tags: [['work', 3], ['garden', 7], ['homework', 9]],
+  tasks: [],
+  note: '/v/here.md',
+  saves: true,
+}
+
+async function type(text: string, keys: string, given: Partial<typeof vault> = {}) {
+  await bench.page.evaluate((completion) => Object.assign(window, { completion }), { ...vault, ...given })
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'completionEditor']])
+  await bench.page.keyboard.type(keys)
+}
+const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
+const shown = async (count: number) => {
+  await bench.page.locator('.cm-tooltip-autocomplete li').nth(count - 1).waitFor()
+  return (await options()).map((option) => option.replace(/\s+/g, ' '))
+}
+const choose = (name: string) => bench.page.locator('.cm-tooltip-autocomplete li', { hasText: name }).first().click()
+
+test('notes after "[["', async () => {
+  await type('|', '[[')
+  expect(await shown(6)).toEqual(['Ärger note', 'My plan note', 'Plan note', 'plan b note', 'scan.pdf note', 'Zoo note'])
+  await bench.page.keyboard.type('plan')
+  await expect.poll(options).toHaveLength(3)
+  expect(await shown(3)).toEqual(['Plan note', 'plan b note', 'My plan note'])
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe('[[Plan]]|')
+  await type('see |', '[[New')
+  expect(await shown(1)).toEqual(['Create "New" new'])
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe('see [[New]]|')
+})
+
+test('tags after "#", but not in code', async () => {
+  await type('a\t|', '#wor')
+  expect(await shown(2)).toEqual(['#work 3 notes', '#homework 9 notes'])
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe('a\t#work|')
+  for (const keys of ['#', '[[', ':ta']) {
+    await type('```sh\n|\n```', keys)
+    await bench.page.waitForTimeout(150)
+    expect(await options()).toEqual([])
+  }
+})
+
+test('emoji by their names', async () => {
+  await type('|', 'so (:tad')
+  expect((await shown(1))[0]).toBe('🎉 :tada:')
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe('so (🎉|)')
+  await type('|', ':wave_dark_skin_tone: ')
+  await expect.poll(() => bench.text()).toMatch(/^👋🏿/)
+  await type('|', 'at 10:30:45 :smi:')
+  await expect.poll(() => bench.text()).toBe('at 10:30:45 😄|')
+})
+
+test('languages at a fence that opens', async () => {
+  await type('|\n```', '```')
+  expect((await shown(8)).slice(0, 8)).toEqual(
+    ['javascript JavaScript', 'typescript TypeScript', 'python Python', 'html HTML', 'css CSS', 'json JSON', 'bash Shell', 'sql SQL'],
+  )
+  await bench.page.keyboard.type('ts')
+  await expect.poll(async () => (await options())[0]).toContain('TypeScript')
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe('```ts\n|```')
+  await type('```js\n|', '```')
+  await bench.page.waitForTimeout(150)
+  expect(await options()).toEqual([])
+})
+
+test('Ctrl-Space stays with the checkboxes', async () => {
+  await type('[[|', '')
+  await bench.page.keyboard.press('Control+Space')
+  await bench.page.waitForTimeout(150)
+  expect(await options()).toEqual([])
+})
+
+test('an address is pasted in its plain form, and can become a link', async () => {
+  const paste = async (text: string) =>
+    bench.run((view, given) => {
+      const data = new DataTransfer()
+      data.setData('text/plain', given)
+      view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }))
+    }, text)
+  await type('see |', '')
+  await paste('HTTPS://Www.Example.com:443/a(b)?utm_source=x&b=2&a=1#f')
+  expect(await bench.text()).toBe('see https://www.example.com/a(b)?a=1&b=2|')
+  await expect.poll(async () => (await options()).join()).toContain('Link as “The ] page”')
+  await choose('Link as')
+  expect(await bench.text()).toBe('see [The \\] page](https://www.example.com/a\\(b\\)?a=1&b=2)|')
+  await type('|', '')
+  await paste('https://example.com/')
+  await shown(2)
+  await bench.page.keyboard.press('Enter')
+  expect([await bench.text(), await options()]).toEqual(['https://example.com/|', []])
+})
+
+const pay = { id: '1', note_path: '/v/source.md', text: 'pay', status: 'in_progress', priority: 'urgent', line_number: 1, task_id: null }
+
+test('a task of another note moves to where it is asked for', async () => {
+  const tasks = [pay, { ...pay, id: '2', note_path: '\\v\\HERE.md', text: 'own' }, { ...pay, id: '3', text: 'known @task:Ab3dE5f7' }]
+  const text = '- [x] known @task:Ab3dE5f7\n\t* [ ] |'
+  await type(text, '{{task:', { tasks })
+  expect(await shown(1)).toEqual(['◐ pay urgent'])
+  await choose('pay')
+  expect(await bench.text()).toBe('- [x] known @task:Ab3dE5f7\n\t- [/] pay|')
+  await expect.poll(() => bench.page.evaluate(() => window.completion.files.get('/v/source.md'))).toBe('- [>] pay')
+
+  await type('|', '{{task:', { tasks, saves: false })
+  await choose('pay')
+  await bench.page.waitForTimeout(100)
+  expect([await bench.text(), await bench.page.evaluate(() => window.completion.files.get('/v/source.md'))]).toEqual(['- [/] pay|', '- [ ] pay'])
+})
+
+test('the emoji that were used come first among equals', () => {
+  const store = new Map<string, string>()
+  const storage = { get: (key: string) => store.get(key) ?? null, set: (key: string, text: string) => (store.set(key, text), true) }
+  const usage = createEmojiUsageStore(storage)
+  const found = (word: string, count: number) => searchEmoji(word, usage.snapshot(), count).map(({ label }) => label)
+  expect(found('happy', 4)).toEqual([':smile:', ':smiley:', ':grinning:', ':blush:'])
+  expect([found('lol', 2), found('rokcet', 1)]).toEqual([[':joy:', ':lollipop:'], [':rocket:']])
+  usage.record('heartpulse')
+  expect(found('hear', 2)).toContain(':heartpulse:')
+  expect(found('heart_medium_skin_tone', 1)).not.toContain(':heart_medium_skin_tone:')
+  expect([emojiForName('heart_dark_skin_tone', usage.snapshot()), emojiForName('face_with_raised_eyebrow', usage.snapshot())?.emoji]).toEqual([
+    null,
+    '🤨',
+  ])
+
+  for (let index = 0; index < 300; index++) usage.record(`e${index}`)
+  const kept = createEmojiUsageStore(storage).snapshot()
+  expect([kept.recents.length, kept.recents[0], Object.keys(kept.frequency).length, kept.frequency.e251]).toEqual([50, 'e299', 200, 1])
+  store.set('yorv.emoji-autocomplete-usage.v1', '{"recents":7,"frequency":{"a":"x","b":2}}')
+  expect(createEmojiUsageStore(storage).snapshot()).toEqual({ recents: [], frequency: { b: 2 } })
+})
+
+test('a hundred thousand names are looked through while a key goes down', () => {
+  const notes = Array.from({ length: 100_000 }, (_, index) => ({ path: `/v/Note ${index}.md`, isDirectory: false })) as never[]
+  findNoteNames(notes, '', 15)
+  const started = performance.now()
+  for (const text of ['', 'n', 'note 9', 'é']) findNoteNames(notes, text, 15)
+  expect(performance.now() - started).toBeLessThan(400)
+  expect(findNoteNames(notes, 'note 99', 3).names).toEqual(['Note 99', 'Note 990', 'Note 9900'])
+})

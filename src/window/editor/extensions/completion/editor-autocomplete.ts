@@ -1,0 +1,80 @@
+import {
+  autocompletion,
+  completionKeymap,
+  startCompletion,
+  type Completion,
+  type CompletionSource,
+} from '@codemirror/autocomplete'
+import { Prec, type EditorState, type Extension } from '@codemirror/state'
+import { keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import type { NoteRecord } from '#core/services/index.ts'
+import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
+import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
+import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'
+import { tagCompletionSource, wikilinkCompletionSource, type CountedTag } from './link-sources.ts'
+import { pendingUrlPasteField, smartUrlCompletionSource } from './smart-url-paste.ts'
+import { textBefore } from './text-before.ts'
+import './completion.css'
+
+const OPENING_DELAY = 10
+const OPENERS = [OPENING_FENCE, /\[\[$/, EMOJI_WORD, /(?:^|\s)[#/]$/]
+
+/** Opens the list right behind what it is for; elsewhere the editor waits until somebody pauses. */
+const autocompleteTriggers = ViewPlugin.define(() => ({
+  update({ view, state, docChanged }: ViewUpdate) {
+    if (!docChanged || !view.hasFocus) return
+    const text = textBefore(state, state.selection.main.head)
+    if (OPENERS.some((opener) => opener.test(text))) setTimeout(() => startCompletion(view), OPENING_DELAY)
+  },
+}))
+
+function optionClass({ label, type }: Completion): string {
+  if (label.startsWith('Create "')) return 'cm-wikilink-create-option'
+  if (label.startsWith('#')) return 'cm-tag-option'
+  if (label.startsWith('/')) return 'cm-slash-command-option'
+  if (/^:[a-z0-9_+-]+:$/.test(label)) return 'cm-emoji-option'
+  if (type === 'smart-url' || type === 'code-language') return `cm-${type}-option`
+  return 'cm-wikilink-option'
+}
+
+function popupClass(state: EditorState): string {
+  const text = textBefore(state, state.selection.main.head)
+  if (/(?:^|\s)\/[A-Za-z0-9]*$/.test(text)) return 'cm-slash-commands-popup'
+  if (TASK_EMBED.test(text)) return 'cm-task-embed-popup'
+  if (EMOJI_WORD.test(text)) return 'cm-emoji-popup'
+  if (state.field(pendingUrlPasteField, false)) return 'cm-smart-url-popup'
+  return OPENING_FENCE.test(text) ? 'cm-code-language-popup' : 'cm-autocomplete-popup'
+}
+
+/** What is offered while a note is written. Ctrl-Space stays with the checkboxes. */
+export function editorAutocomplete(
+  getNotes?: () => readonly NoteRecord[],
+  getTags?: () => readonly CountedTag[],
+  slashSource?: CompletionSource,
+  taskEmbedOptions?: TaskEmbedOptions,
+): Extension[] {
+  const sources = [
+    getNotes && wikilinkCompletionSource(getNotes),
+    getTags && tagCompletionSource(getTags),
+    slashSource,
+    taskEmbedOptions && embeddedTaskCompletionSource(taskEmbedOptions),
+    emojiCompletionSource,
+    smartUrlCompletionSource,
+    codeLanguageCompletionSource,
+  ]
+  return [
+    autocompleteTriggers,
+    emojiShortcodeReplacer,
+    [
+      autocompletion({
+        override: sources.filter((source) => source !== undefined),
+        interactionDelay: 0,
+        icons: false,
+        defaultKeymap: false,
+        optionClass,
+        tooltipClass: popupClass,
+      }),
+      Prec.highest(keymap.of(completionKeymap.filter(({ key }) => key !== 'Ctrl-Space'))),
+    ],
+  ]
+}

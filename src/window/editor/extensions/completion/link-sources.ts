@@ -1,0 +1,52 @@
+import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
+import type { NoteRecord } from '#core/services/index.ts'
+import { isPositionInCode } from '../setup/code-position.ts'
+import { bestOf } from './best-of.ts'
+import { findNoteNames } from './note-name-list.ts'
+import { textBefore } from './text-before.ts'
+
+const LONGEST_LIST = 15
+
+/** Notes after "[[". */
+export function wikilinkCompletionSource(getNotes: () => readonly NoteRecord[]): CompletionSource {
+  return (context: CompletionContext): CompletionResult | null => {
+    const { state, pos } = context
+    const typed = /\[\[([^\]\n]*)$/.exec(textBefore(state, pos))?.[1]
+    // A shell's "[[" is none of ours.
+    if (typed === undefined || isPositionInCode(context, pos)) return null
+    const closing = /^\]{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length
+    const { names, isKnown } = findNoteNames(getNotes(), typed, LONGEST_LIST)
+    const options: Completion[] = names.map((name) => ({ label: name, detail: 'note', apply: `${name}]]` }))
+    if (typed && !isKnown) options.push({ label: `Create "${typed}"`, detail: 'new', boost: -100, apply: `${typed}]]` })
+    return options.length ? { from: pos - typed.length, to: pos + closing, options, filter: false } : null
+  }
+}
+
+export interface CountedTag {
+  name: string
+  count: number
+}
+
+const collator = new Intl.Collator()
+
+/** Tags after "#". */
+export function tagCompletionSource(getTags: () => readonly CountedTag[]): CompletionSource {
+  return (context: CompletionContext): CompletionResult | null => {
+    const { state, pos } = context
+    const typed = /(?:^|\s)#([A-Za-z0-9_-]*)$/.exec(textBefore(state, pos))?.[1]
+    if (typed === undefined || isPositionInCode(context, pos)) return null
+    const query = typed.toLowerCase()
+    const rank = ({ name }: CountedTag) => {
+      const lower = name.toLowerCase()
+      return lower === query ? 0 : lower.startsWith(query) ? 1 : 2
+    }
+    const matching = getTags().filter(({ name }) => name.toLowerCase().includes(query))
+    const best = bestOf(
+      matching,
+      LONGEST_LIST,
+      (one, other) => rank(one) - rank(other) || other.count - one.count || collator.compare(one.name, other.name),
+    )
+    const options = best.map(({ name, count }) => ({ label: `#${name}`, detail: `${count} notes`, apply: `#${name}` }))
+    return options.length ? { from: pos - typed.length - 1, options, filter: false } : null
+  }
+}

@@ -1,0 +1,143 @@
+import { startCompletion, type CompletionContext, type CompletionResult, type CompletionSource } from '@codemirror/autocomplete'
+import type { Text } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { uiController } from '#core/controllers/index.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { tasksController, type ActionItem } from '#core/tasks/index.ts'
+import { fenceWalker } from '#shared/markdown/index.ts'
+import { getDocText } from '../../dialect/index.ts'
+
+export interface TaskEmbedOptions {
+  getNotePath(): string | null
+  /** False when the note could not be written. */
+  save(path: string, content: string): Promise<boolean>
+}
+
+export const TASK_EMBED = /\{\{task:([^}]*)$/
+const TRIGGER = '{{task:'
+const CACHED_FOR_MS = 3000
+
+let cache: { tasks: ActionItem[]; fetchedAt: number } | null = null
+
+async function openTasks(): Promise<ActionItem[]> {
+  if (!cache || Date.now() - cache.fetchedAt > CACHED_FOR_MS) {
+    cache = { tasks: await tasksController.listOpen(), fetchedAt: Date.now() }
+  }
+  return cache.tasks
+}
+
+const FILLERS =
+  /\s*(?:!(?:urgent|high|medium|med|low)\b|\bp[0-3]\b|@due\s+\S+|@(?:today|tomorrow|yesterday)\b|@(?:next\s+)?(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|@in\s+\d+\s+days?\b)/gi
+
+/** A task's text without the plain words for its date and priority. */
+export const taskEmbedDisplayText = (text: string): string =>
+  text.replace(FILLERS, '').replace(/^\s*- \[[ xX/>]\]\s*/, '').trim()
+
+export const markerForTaskStatus = (status: string): string =>
+  status === 'in_progress' ? '- [/]' : status === 'done' ? '- [x]' : '- [ ]'
+
+const EMBEDDED = /^\s*- \[[ /xX]\]\s+.*?@task:([A-Za-z0-9]{8})/
+
+/** The id of a task that stands in this line; null for every other line. */
+export const parseEmbeddedTaskLine = (line: string): string | null => EMBEDDED.exec(line)?.[1] ?? null
+
+const idOf = ({ task_id, text }: ActionItem) => task_id ?? /@task:(.{8})/.exec(text)?.[1] ?? null
+
+function embeddedIds(doc: Text): Set<string> {
+  const ids = new Set<string>()
+  if (!getDocText(doc).includes('@task:')) return ids
+  const isCode = fenceWalker()
+  for (const line of doc.iterLines()) {
+    const id = isCode(line) ? null : parseEmbeddedTaskLine(line)
+    if (id) ids.add(id)
+  }
+  return ids
+}
+
+const comparablePath = (path: string | null) => path?.replaceAll('\\', '/').normalize('NFC').toLowerCase()
+const noteNameOf = (path: string) => (path.split(/[\\/]/).at(-1) ?? '').replace(/\.(?:md|markdown)$/i, '')
+
+const EMPTY_TASK = /^(\s*)[-*+]\s+\[[ xX/>]\]\s*$/
+
+/** The line is written here first: only once it is saved does the other note let go of the task. */
+async function finishMove(task: ActionItem, saving: Promise<boolean>): Promise<void> {
+  const isSaved = await saving.catch(() => false)
+  const isMoved = isSaved && (await tasksController.migrate(task.id).catch(() => null))?.success
+  const outcome = isMoved ? 'moved' : isSaved ? 'move_incomplete' : 'save_failed'
+  trackEvent('embed_task_move_result', { outcome })
+  if (isMoved) return
+  const message = isSaved
+    ? 'Task saved here, but the move could not finish. Check the original note.'
+    : 'Could not save the destination. The original task has not been moved.'
+  uiController.showToast(message, 'error')
+}
+
+function moveTaskHere(view: EditorView, task: ActionItem, from: number, to: number, options: TaskEmbedOptions): void {
+  const path = options.getNotePath()
+  if (!path) return uiController.showToast('Open a destination note before moving a task.', 'error')
+  const { doc } = view.state
+  const id = idOf(task)
+  if (id && embeddedIds(doc).has(id)) return uiController.showToast('This task is already in this note.', 'warning')
+  const line = doc.lineAt(from)
+  const indent = EMPTY_TASK.exec(doc.sliceString(line.from, from))?.[1]
+  const start = indent === undefined ? from : line.from
+  const insert = `${indent ?? ''}${markerForTaskStatus(task.status)} ${task.text}`
+  view.dispatch({
+    changes: { from: start, to, insert },
+    selection: { anchor: start + insert.length },
+    userEvent: 'input.complete',
+  })
+  void finishMove(task, options.save(path, getDocText(view.state.doc)))
+  cache = null
+  trackEvent('embed_task_selected', { source_note: noteNameOf(task.note_path) })
+}
+
+const BOOSTS: Partial<Record<string, number>> = { urgent: 100, high: 50 }
+const LONGEST_LABEL = 60
+
+/** Tasks of other notes after "{{task:": the chosen one moves here. */
+export function embeddedTaskCompletionSource(options: TaskEmbedOptions): CompletionSource {
+  return async ({ state, pos }: CompletionContext): Promise<CompletionResult | null> => {
+    const line = state.doc.lineAt(pos)
+    const found = TASK_EMBED.exec(state.sliceDoc(line.from, pos))
+    if (!found) return null
+    const query = found[1]!.trim().toLowerCase()
+    const tasks = await openTasks().catch((error): ActionItem[] => {
+      console.error('[embeddedTasks] open tasks failed:', error)
+      return []
+    })
+    const here = comparablePath(options.getNotePath())
+    const known = embeddedIds(state.doc)
+    const offered = tasks.flatMap((task) => {
+      const note = noteNameOf(task.note_path)
+      const text = taskEmbedDisplayText(task.text)
+      const fits = text.toLowerCase().includes(query) || note.toLowerCase().includes(query)
+      return !fits || comparablePath(task.note_path) === here || known.has(idOf(task) ?? '') ? [] : [{ task, note, text }]
+    })
+    if (!offered.length) return null
+    const notes = [...new Set(offered.map(({ note }) => note))]
+    const sections = new Map(notes.map((name, rank) => [name, { name, rank }]))
+    return {
+      from: line.from + found.index,
+      to: pos + /^\}{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length,
+      filter: false,
+      options: offered.map(({ task, note, text }) => ({
+        label: text.slice(0, LONGEST_LABEL) || 'Untitled task',
+        displayLabel: `${task.status === 'in_progress' ? '◐' : '○'} ${text}`,
+        detail: task.priority ? ` ${task.priority}` : '',
+        boost: BOOSTS[task.priority ?? ''] ?? 0,
+        section: sections.get(note)!,
+        apply: (view: EditorView, _completion: unknown, from: number, to: number) =>
+          moveTaskHere(view, task, from, to, options),
+      })),
+    }
+  }
+}
+
+/** Asks for a task in the place of a typed command. */
+export function insertTaskEmbedTrigger(view: EditorView, from: number, to: number): true {
+  const anchor = from + TRIGGER.length
+  view.dispatch({ changes: { from, to, insert: `${TRIGGER}}}` }, selection: { anchor }, userEvent: 'input' })
+  setTimeout(() => startCompletion(view), 20)
+  return true
+}
