@@ -2,16 +2,19 @@
 let blocks = []
 let last = performance.now()
 
-setInterval(() => {
-  const now = performance.now()
-  // Timers are a little late even in an idle process.
-  if (now - last > 3) blocks.push(now - last - 1)
-  last = now
-}, 1).unref()
+// Its helper processes inherit this file.
+if (process.argv[1]?.endsWith('main.js')) {
+  setInterval(() => {
+    const now = performance.now()
+    // Timers are a little late even in an idle process.
+    if (now - last > 3) blocks.push(now - last - 1)
+    last = now
+  }, 1).unref()
 
-process.on('message', (message) => {
-  if (message !== 'blocks') return
-  process.send(blocks)
-  blocks = []
-})
-process.channel?.unref()
+  process.on('message', (message) => {
+    if (message !== 'blocks') return
+    process.send(blocks)
+    blocks = []
+  })
+  process.channel?.unref()
+}

@@ -34,6 +34,7 @@ export async function startProgram(folder) {
     env: environment,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
+  process.once('exit', () => child.kill())
   let log = ''
   const address = await new Promise((resolve, reject) => {
     for (const output of [child.stdout, child.stderr]) {

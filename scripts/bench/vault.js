@@ -94,7 +94,7 @@ function plainSave(database, path, content) {
 
 /** What a window does when it opens a vault. */
 async function openVault(program, vault) {
-  const entries = await program.request('runtime:fs:scan-dir', vault, [])
+  const entries = await program.request('scan-vault', vault)
   const files = entries.map(({ name, path, isDirectory, modified }) => ({ name, path, isDirectory, modified: +modified }))
   const complete = program.next('indexing-complete')
   const stale = await indexVault(

@@ -27,7 +27,8 @@ async function scan(
   for (const entry of entries) {
     const isDirectory = entry.isDirectory()
     if (!isKept(entry, excluded) || !(isDirectory || isVaultContentFile(entry.name))) continue
-    await keepTurnShort()
+    // Asked for every file, this would take as long as looking at it.
+    if (found.length % 16 === 0) await keepTurnShort()
     const path = `${folder}/${entry.name}`
     const status = statusOf(entry, path)
     // A pipe or a folder under a note's name cannot be read as one.

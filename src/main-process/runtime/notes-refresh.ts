@@ -7,6 +7,11 @@ import { runOwnedFileWork } from '../vault/files/index.ts'
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
 
+function nullIfMissing(error: NodeJS.ErrnoException): null {
+  if (error.code === 'ENOENT') return null
+  throw error
+}
+
 /** Brings the rows of files up to date that a window found on disk. */
 export function registerNotesRefresh({
   channels,
@@ -28,9 +33,9 @@ export function registerNotesRefresh({
       async (files) => {
         const statements = []
         for (const path of paths) {
-          if (!isVaultContentFile(path) || !(await files.exists(path))) continue
-          const { isDirectory, isSymbolicLink, created, modified } = await files.stat(path)
-          if (isDirectory || isSymbolicLink) continue
+          const file = isVaultContentFile(path) ? await files.stat(path).catch(nullIfMissing) : null
+          if (!file || file.isDirectory || file.isSymbolicLink) continue
+          const { created, modified } = file
           const title = pathBaseName(path).replace(NOTE_SUFFIX, '')
           const note = { path, title, created: created.getTime(), modified: modified.getTime() }
           statements.push({ sql: UPSERT_NOTE, params: upsertNoteParams(note, computeNoteBucket(note)) })

@@ -149,7 +149,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
         await ensureEmbeddingModel()
       } catch (error) {
         // Without a network this comes every half a minute.
-        if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error)
+        if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
         lastFailure = String(error)
       }
     },

@@ -19,6 +19,7 @@ const BACKFILL_PATIENCE_MS = 5 * 60_000
 const EMBEDDINGS_FULL = 20
 const EMBEDDINGS_LOW = 10
 const INSPECTED_AT_ONCE = 50
+const PATHS_AT_ONCE = 1000
 
 export type VaultWatcher = ReturnType<typeof createVaultWatcher>
 
@@ -187,10 +188,15 @@ export function createVaultWatcher({
     /** Files that went while nobody watched. Only what the listing lacks is worth a closer look. */
     async function removeMissing(): Promise<void> {
       const missing: string[] = []
-      for (const { path } of index.iterateNotes()) {
+      const isMissing = (path: string) =>
+        !tree.knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path)
+      const nextPaths = index
+        .getDb()
+        .prepare<[after: string], string>(`SELECT path FROM notes WHERE path > ? ORDER BY path LIMIT ${PATHS_AT_ONCE}`)
+        .pluck()
+      for (let paths = nextPaths.all(''); paths.length > 0 && isCurrent(); paths = nextPaths.all(paths.at(-1)!)) {
+        missing.push(...paths.filter(isMissing))
         await keepTurnShort()
-        if (tree.knowsFile(path) || !isVaultContentFile(path) || isAppInboxPath(path) || !isEligible(path)) continue
-        missing.push(path)
       }
       for (let from = 0; from < missing.length && isCurrent(); from += INSPECTED_AT_ONCE) {
         const entries = missing.slice(from, from + INSPECTED_AT_ONCE).map((path) => [path, 'remove'] as const)
