@@ -1,8 +1,7 @@
 import { GFM, parser } from '@lezer/markdown'
-import { tablesAfterText } from './tables-after-text.ts'
 import { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'
 
 /** What the notes' Markdown knows beyond the common kind; the editor's language is set up with the same list. */
-export const markdownDialect = [GFM, tablesAfterText, wikiLinkHighlightExtension]
+export const markdownDialect = [GFM, wikiLinkHighlightExtension]
 
 export const markdownDialectParser = parser.configure(markdownDialect)

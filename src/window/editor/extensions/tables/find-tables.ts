@@ -28,6 +28,7 @@ function shapeOf({ tree, from, to }: BlockNode, doc: Text): TableShape | null {
   const prefixes: string[] = []
   let line = doc.lineAt(from)
   for (let row = tree.topNode.firstChild; row; row = row.nextSibling) {
+    if (row.name === 'QuoteMark') continue
     const next = doc.lineAt(from + row.from)
     if (next.number !== line.number + (prefixes.length ? 1 : 0)) break
     line = next
