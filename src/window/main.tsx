@@ -1,5 +1,7 @@
 import '#core/ui/theme/index.css'
 import '#editor/entry.ts'
+import '#features/onboarding/entry.ts'
+import '#features/scratchpad/entry.ts'
 import { startWindow } from '#shell/index.ts'
 
 const root = document.getElementById('root')!

@@ -4,6 +4,8 @@ try {
   const read = (key) => JSON.parse(localStorage.getItem(key) || '{}')
   const look = read('yorv.look')
   for (const name in look) if (look[name]) root.setAttribute(name, look[name])
-  const { sidebarOpen = true, sidebarWidth = 300 } = read('yorv.workspace')
-  root.style.setProperty('--kept-side', sidebarOpen ? `${sidebarWidth}px` : '48px')
+  const { vault, sidebarOpen = true, sidebarWidth = 300 } = read('yorv.workspace')
+  const mode = new URLSearchParams(location.search).get('mode')
+  root.dataset.start = mode && mode !== 'main' ? 'capture' : vault ? 'workspace' : 'splash'
+  root.style.setProperty('--kept-side', sidebarOpen ? `${sidebarWidth}px` : '44px')
 } catch {}

@@ -1,44 +1,23 @@
-import { useEffect, type CSSProperties } from 'react'
-import { displayName } from '#core/services/note-titles.ts'
-import { uiStore, unsavedNotes } from '#core/stores/index.ts'
-import { UiRoot } from '#core/ui/index.ts'
-import { useActivePath } from '../active-note.ts'
-import { WindowButtons } from '../frame/window-frame.tsx'
-import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
-import { MainArea } from '../router/main-area.tsx'
-import { SettingsHost } from '../overlays/settings-host.tsx'
-import { TabBar } from '../router/tab-bar.tsx'
-import { Sidebar } from '../sidebar/sidebar.tsx'
-import { commands, pressTabKeys } from './commands.ts'
-import { useShortcuts } from './shortcuts.ts'
-import '../frame/window-frame.css'
+import { lazy, Suspense } from 'react'
+import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
+import { MainWindow } from './main-window.tsx'
+import { WINDOW_MODE, type WindowMode } from './window-mode.ts'
 
-function useTitle() {
-  const active = useActivePath()
-  const unsaved = unsavedNotes(({ paths }) => active !== null && paths.has(active))
-  const title = active ? `${unsaved ? '• ' : ''}${displayName(active)} - Yorv` : 'Yorv'
-  useEffect(() => void (document.title = title), [title])
+const ScratchpadJot = lazy(() => import('./jot/scratchpad-jot.tsx'))
+const MissingCapture = lazy(() => import('./jot/missing-capture.tsx'))
+
+/** A small window shows its one page and starts nothing else. */
+function CaptureWindow({ mode }: { mode: Exclude<WindowMode, 'main'> }) {
+  if (mode === 'scratchpad-jot') return <ScratchpadJot />
+  const name = mode === 'quick-capture' ? 'quick-capture-window' : 'task-capture-window'
+  return hasScreen(name) ? <FeatureScreen name={name} given={{}} /> : <MissingCapture mode={mode} />
 }
 
-export function App() {
-  const open = !uiStore((state) => state.sidebarCollapsed)
-  const width = uiStore((state) => state.sidebarWidth)
-  useTitle()
-  useShortcuts(commands)
-  useEffect(() => {
-    addEventListener('keydown', pressTabKeys, true)
-    return () => removeEventListener('keydown', pressTabKeys, true)
-  }, [])
-  return (
-    <UiRoot>
-      <div className={`window ${open ? '' : 'bare'}`} style={open ? ({ '--side': `${width}px` } as CSSProperties) : undefined}>
-        <Sidebar />
-        <TabBar />
-        <MainArea />
-        <WindowButtons />
-      </div>
-      <ProtectedItemLayer />
-      <SettingsHost />
-    </UiRoot>
+export const App = () =>
+  WINDOW_MODE === 'main' ? (
+    <MainWindow />
+  ) : (
+    <Suspense>
+      <CaptureWindow mode={WINDOW_MODE} />
+    </Suspense>
   )
-}

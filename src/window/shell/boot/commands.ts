@@ -1,17 +1,38 @@
-import { uiController } from '#core/controllers/index.ts'
+import { notesController, uiController } from '#core/controllers/index.ts'
+import { hasScreen } from '#core/registry/screens.ts'
 import { openEditorRegistry } from '#core/services/index.ts'
-import { appStore, tabsOfPane } from '#core/stores/index.ts'
-import { pathDirName } from '#shared/paths/index.ts'
-import { activePath } from '../active-note.ts'
-import { createNote } from '../note-actions.ts'
-import { openSettings } from '../overlays/settings-host.tsx'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { openScreen } from '../overlays/open-screens.ts'
 import { useShell } from '../shell-store.ts'
-import type { Commands } from './shortcuts.ts'
 
-/** A new note goes into the folder of the open one. */
-export function newNote() {
-  const path = activePath()
-  void createNote(path ? pathDirName(path) : undefined)
+/** An empty note in a tab of its own. */
+async function createEmptyNote(mobileSource?: string): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath) return
+  const made = await notesController.create({
+    vaultPath,
+    title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
+    content: '',
+    isQuickCapture: true,
+    defaultLocation: 'root',
+    open: true,
+    source: 'daily_note',
+    telemetry: { created: true, mobileSource },
+  })
+  if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
+}
+
+export const newNote = () => void createEmptyNote('floating_menu')
+/** Asked for by another part of the window, not by a button that a phone shows, too. */
+export const newNoteByEvent = () => void createEmptyNote()
+
+/** Today's, unless an offset in days says otherwise. */
+export async function openDailyNote(dateOffset = 0): Promise<string | null> {
+  const result = await notesController.openDaily(dateOffset, { open: true })
+  if (result.success) return result.path
+  uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
+  return null
 }
 
 export const toggleSidebar = () => uiController.toggleSidebar()
@@ -21,37 +42,11 @@ export function startSearch() {
   useShell.setState((state) => ({ searching: true, searchAsked: state.searchAsked + 1 }))
 }
 
-function nextTab(by: 1 | -1) {
-  const { tabs, activeTabId, setActiveTab } = appStore.getState()
-  const all = tabsOfPane(tabs, 'primary')
-  const next = all[(all.findIndex(({ id }) => id === activeTabId) + by + all.length) % all.length]
-  if (next) setActiveTab(next.id)
-}
+/** The quick search, or the sidebar's while there is none. */
+export const openSearch = () => (hasScreen('search') ? openScreen('search') : startSearch())
 
-export const saveAll = () => openEditorRegistry.flush().then(
-  () => true,
-  () => false,
-)
-
-export const commands: Commands = {
-  'shortcuts.newNote': newNote,
-  'shortcuts.findInFiles': startSearch,
-  'shortcuts.search': startSearch,
-  'shortcuts.toggleSidebar': toggleSidebar,
-  'shortcuts.goBack': () => appStore.getState().navigateBack(),
-  'shortcuts.goForward': () => appStore.getState().navigateForward(),
-  'shortcuts.settings': () => openSettings(),
-  'shortcuts.save': () => void saveAll(),
-}
-
-/** Keys that every program with tabs has, and that nobody sets. */
-export function pressTabKeys(event: KeyboardEvent) {
-  if (!event.ctrlKey || event.altKey) return
-  const { activeTabId, closeTab } = appStore.getState()
-  if (event.key === 'Tab') nextTab(event.shiftKey ? -1 : 1)
-  else if (event.key.toLowerCase() === 'w' && !event.shiftKey) {
-    if (activeTabId) closeTab(activeTabId)
-  } else return
-  event.preventDefault()
-  event.stopPropagation()
-}
+export const saveAll = () =>
+  openEditorRegistry.flush().then(
+    () => true,
+    () => false,
+  )

@@ -17,7 +17,7 @@ interface Kept {
 export function showKeptWorkspace(): void {
   try {
     const kept = JSON.parse(localTextStorage.get(KEY) ?? '{}') as Partial<Kept>
-    if (kept.vault) appStore.setState({ vaultPath: kept.vault, ...parseWorkspaceSession(kept.session ?? null) })
+    if (kept.vault) appStore.setState({ vaultPath: kept.vault, onboardingComplete: true, ...parseWorkspaceSession(kept.session ?? null) })
     uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
     useShell.setState({ expanded: new Set(kept.expanded) })

@@ -1,14 +1,14 @@
-import { ChevronsUpDown, Folder, FolderOpen, FolderPlus, FoldVertical, Monitor, Moon, Palette, PanelLeftClose, PanelLeftOpen, Search, Settings, Sun, UnfoldVertical } from 'lucide-react'
+import { ChevronsUpDown, Folder, FolderOpen, FolderPlus, FoldVertical, PanelLeftClose, PanelLeftOpen, Search, Settings, UnfoldVertical } from 'lucide-react'
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { vaultController } from '#core/controllers/index.ts'
-import { useSetting, useThemeInfo } from '#core/settings/index.ts'
 import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
 import { Icon, IconButton, Keys, showMenu } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { prepareSettings } from '#settings/index.ts'
 import { startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
-import { openSettings } from '../overlays/settings-host.tsx'
+import type { SidebarProps } from '../frame/areas.ts'
+import { ThemeToggle } from '../frame/theme-toggle.tsx'
 import { createFolder } from '../note-actions.ts'
 import { useShell } from '../shell-store.ts'
 import { FileTree } from './file-tree.tsx'
@@ -18,20 +18,6 @@ import './sidebar.css'
 const narrowest = 220
 const widest = 480
 const files = new Intl.NumberFormat()
-
-const modes = {
-  light: { icon: Sun, name: 'Light', next: 'dark' },
-  dark: { icon: Moon, name: 'Dark', next: 'system' },
-  system: { icon: Monitor, name: 'Auto', next: 'light' },
-} as const
-
-function ThemeToggle() {
-  const [mode, setMode] = useSetting('appearance.theme')
-  const { themeDefinition: theme } = useThemeInfo()
-  const { icon, name, next } = modes[mode as keyof typeof modes] ?? modes.system
-  if (theme.fixedColorMode) return <IconButton icon={Palette} label={`${theme.label} uses ${theme.fixedColorMode} mode`} />
-  return <IconButton icon={icon} label={`Color mode: ${name}`} onClick={() => setMode(next)} />
-}
 
 function Section() {
   const count = vaultTree(({ index }) => index?.fileCount)
@@ -82,8 +68,8 @@ function Grip() {
   )
 }
 
-export function Sidebar() {
-  const open = !uiStore((state) => state.sidebarCollapsed)
+export function Sidebar({ isMobileOverlay, onOpenSettings }: SidebarProps) {
+  const open = isMobileOverlay || !uiStore((state) => state.sidebarCollapsed)
   const path = appStore((state) => state.vaultPath)
   const searching = useShell((state) => state.searching)
   const searchKeys = useKeysOf('shortcuts.findInFiles')
@@ -142,15 +128,15 @@ export function Sidebar() {
           </button>
         )}
         <div className="last">
-          <ThemeToggle />
-          <button type="button" className="row end to-settings" onPointerEnter={prepareSettings} onClick={() => openSettings()}>
+          <ThemeToggle collapsed />
+          <button type="button" className="row end to-settings" onPointerEnter={prepareSettings} onClick={onOpenSettings}>
             <Icon of={Settings} />
             <span className="hidden">Settings</span>
             <Keys>{settingsKeys}</Keys>
           </button>
         </div>
       </div>
-      <Grip />
+      {!isMobileOverlay && <Grip />}
     </aside>
   )
 }

@@ -1,5 +1,5 @@
-import { workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
-import type { appStore } from '#core/stores/index.ts'
+import { persistPreference, workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
+import { appStore } from '#core/stores/index.ts'
 
 interface SessionSaveOptions {
   store: Pick<typeof appStore, 'getState' | 'subscribe'>
@@ -39,3 +39,12 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
   }
   return scheduler
 }
+
+/** The scheduler over the window's own store and preferences. */
+export function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {}) {
+  const preferences = { set: persistPreference }
+  const { start, stop, saveNow, scheduleSave } = createSessionSaveScheduler({ store: appStore, preferences, ...options })
+  return { saveNow, scheduleSave, startAutosave: start, stopAutosave: stop }
+}
+
+export const workspaceSessionAutosave = createWorkspaceSessionAutosave()

@@ -1,0 +1,55 @@
+type Nothing = undefined
+
+export interface TextCaptureRequest {
+  kind: 'note' | 'task'
+  source: 'selection_toolbar' | 'android_process_text' | 'android_share' | 'ios_share'
+  text: string
+}
+
+/** What the parts of one window tell each other without knowing each other, and what each event brings. */
+export interface WindowEvents {
+  // The workspace opens a screen.
+  'yorv:open-search': Nothing
+  'yorv:open-quick-capture': Nothing
+  'yorv:open-daily-note': Nothing
+  'yorv:new-note': Nothing
+  'open-mood-picker': Nothing
+  'open-sync-settings': Nothing
+  'open-account-settings': Nothing
+  'open-ai-settings': Nothing
+  'open-inbox-settings': Nothing
+  'open-integrations-settings': Nothing
+  'excalidraw-modal-open': { filePath: string }
+  'presentation-open': { content: string; source?: string }
+  'open-insert-template': Nothing
+  'yorv:open-task-quick-capture': Nothing
+  // Text on its way into a note or task: who asks, and who is there to take it.
+  'yorv:text-capture-request': TextCaptureRequest
+  'yorv:text-capture-handler-probe': Nothing
+  'yorv:text-capture-handler-ready': Nothing
+  // For the sidebar, the floating menu, the toolbox and the editors.
+  'yorv:open-vault-search': Nothing
+  'toggle-yorv-menu': Nothing
+  'yorv:start-pomodoro': { label?: string }
+  'yorv:extract-selection-to-new-note': { source: 'shortcut' | 'palette' | 'selection_toolbar' }
+  'yorv:scroll-to-line': { line: number }
+  'excalidraw-modal-closed': Nothing
+  // Something was written.
+  'note-content-updated': { path: string }
+  'kanban-board-updated': Nothing
+  'yorv:inbox-capture-changed': Nothing
+}
+
+export type WindowEventName = keyof WindowEvents
+type Detail<Name extends WindowEventName> = WindowEvents[Name] extends Nothing ? [] : [detail: WindowEvents[Name]]
+
+export function sendWindowEvent<Name extends WindowEventName>(name: Name, ...[detail]: Detail<Name>): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+/** Answers how to stop listening. Anybody can send: a handler looks at what it is given before it trusts it. */
+export function onWindowEvent<Name extends WindowEventName>(name: Name, run: (detail: WindowEvents[Name]) => void): () => void {
+  const take = (event: Event) => run((event as CustomEvent<WindowEvents[Name]>).detail)
+  window.addEventListener(name, take)
+  return () => window.removeEventListener(name, take)
+}

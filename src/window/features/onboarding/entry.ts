@@ -1,0 +1,3 @@
+import { registerScreen } from '#core/registry/screens.ts'
+
+registerScreen('onboarding', () => import('./onboarding-gate.tsx'))

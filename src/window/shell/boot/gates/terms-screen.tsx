@@ -1,0 +1,72 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { shellController } from '#core/controllers/index.ts'
+import { hapticLight } from '#core/ports/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
+import { Checkbox, useIsMobile } from '#core/ui/index.ts'
+import { TERMS_VERSION } from '../start-up.ts'
+import './gates.css'
+
+const TERMS_PAGE = 'https://yorv.example/terms'
+
+export const TERMS_SECTIONS = [
+  { title: 'Your files', body: 'Notes stay on your device. You are responsible for backups.' },
+  {
+    title: 'Usage analytics',
+    body: 'Accepting enables anonymous, aggregate product analytics. Note content, titles, and file paths are never sent. Turn analytics off anytime in Settings.',
+  },
+]
+
+export default function TermsScreen({ onAccept }: { onAccept(): void }) {
+  const [isTicked, setTicked] = useState(false)
+  const isNarrow = useIsMobile()
+
+  function accept() {
+    if (!isTicked) return
+    settingsService.setSetting('advanced.termsAcceptedVersion', TERMS_VERSION)
+    settingsService.setSetting('privacy.analyticsEnabled', true)
+    onAccept()
+  }
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    // A focused link or button takes the key for itself.
+    if (event.key === 'Enter' && !(event.target instanceof Element && event.target.closest('button'))) accept()
+  })
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => press(event)
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [])
+
+  return (
+    <div className="terms-screen" data-drag-region>
+      <OnboardingBackdrop />
+      <main>
+        <small>Terms and privacy</small>
+        <h1>Before you start.</h1>
+        {TERMS_SECTIONS.map(({ title, body }) => (
+          <section key={title}>
+            <h2>{title}</h2>
+            <p>{body}</p>
+          </section>
+        ))}
+        <button type="button" className="link" onClick={() => shellController.openExternal(TERMS_PAGE)}>
+          Read the full Terms of Use
+        </button>
+        <label>
+          <Checkbox
+            label="I accept the Terms of Use"
+            checked={isTicked}
+            onChange={(ticked) => {
+              void hapticLight()
+              setTicked(ticked)
+            }}
+          />
+          I accept the Terms of Use
+        </label>
+        <OnboardingButton full={isNarrow} disabled={!isTicked} onClick={accept}>
+          Continue
+        </OnboardingButton>
+      </main>
+    </div>
+  )
+}

@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react'
+import { appStore } from '#core/stores/index.ts'
+import { AppLogo, Progress } from '#core/ui/index.ts'
+import { useIndexingState } from './use-indexing-state.ts'
+import './gates.css'
+
+const SHOWN_AT_LEAST = 1500
+const LEAVES_AFTER = 500
+/** So few are read while the user looks around. */
+const FEW = 10
+
+const numbers = new Intl.NumberFormat()
+
+export default function VaultSetupScreen() {
+  const name = appStore((state) => state.vaultPath?.split(/[\\/]/).findLast(Boolean) ?? 'vault')
+  const notes = appStore((state) => state.notes)
+  const count = notes.reduce((sum, { isDirectory }) => sum + (isDirectory ? 0 : 1), 0)
+  const { isIndexing, remaining, total } = useIndexingState()
+  const [hasBeenSeen, setSeen] = useState(false)
+  const isDone = hasBeenSeen && remaining < FEW
+
+  useEffect(() => {
+    const timer = setTimeout(setSeen, SHOWN_AT_LEAST, true)
+    return () => clearTimeout(timer)
+  }, [])
+  useEffect(() => {
+    if (!isDone) return
+    const timer = setTimeout(() => appStore.getState().setVaultSetupInProgress(false), LEAVES_AFTER)
+    return () => clearTimeout(timer)
+  }, [isDone])
+
+  return (
+    <div className="vault-setup" data-drag-region>
+      <AppLogo variant="full" size={64} />
+      <h1>Setting up {name}</h1>
+      <p className="number">{count ? `Found ${numbers.format(count)} notes` : 'Scanning your vault...'}</p>
+      <Progress label="Reading the vault" part={isIndexing && total ? (total - remaining) / total : undefined} />
+      <p className="number" role="status">
+        {isIndexing ? total > 50 && `Indexing for search... ${total - remaining}/${total}` : 'Almost ready...'}
+      </p>
+      <small>This only happens once per vault</small>
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import { NotebookPen } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { scratchpadController } from '#core/services/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import './jot.css'
+
+/** The page of the small window into which one thought is typed. */
+export default function ScratchpadJot() {
+  const [isShown, setShown] = useState(false)
+  const [text, setText] = useState('')
+  const isSaving = useRef(false)
+  const field = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const remove = scratchpadController.onJotShown(() => {
+      setText('')
+      setShown(true)
+      clearTimeout(timer)
+      timer = setTimeout(() => field.current?.focus(), 50)
+    })
+    return () => {
+      clearTimeout(timer)
+      remove()
+    }
+  }, [])
+
+  async function save() {
+    const jotted = text.trim()
+    if (!jotted || isSaving.current) return
+    isSaving.current = true
+    try {
+      // What could not be saved stays, to be tried again.
+      if (!(await scratchpadController.create(jotted))) return
+      setText('')
+      await scratchpadController.hideJot()
+    } catch (error) {
+      console.error('[ScratchpadJot] Failed to save:', error)
+    } finally {
+      isSaving.current = false
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      void scratchpadController.hideJot()
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault()
+      void save()
+    }
+  }
+
+  if (!isShown) return null
+  return (
+    <div className="jot">
+      <header data-drag-region>
+        <Icon of={NotebookPen} />
+        <b>Jot</b>
+        <span>Enter to save - Esc to dismiss</span>
+      </header>
+      <textarea
+        ref={field}
+        dir="auto"
+        aria-label="Jot"
+        placeholder="Jot something down..."
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+    </div>
+  )
+}

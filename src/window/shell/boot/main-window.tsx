@@ -1,0 +1,109 @@
+import { lazy, Suspense, useEffect } from 'react'
+import { FeatureScreen } from '#core/registry/screens.ts'
+import { runVaultSteps, startWindowServices } from '#core/registry/window-services.ts'
+import { settingsService, settingsStore } from '#core/settings/index.ts'
+import { appStore, uiStore } from '#core/stores/index.ts'
+import { UiRoot } from '#core/ui/index.ts'
+import { useDeepLinks } from '../events/deep-links.ts'
+import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
+import { Workspace } from '../frame/workspace.tsx'
+import { IndexingToast } from '../overlays/indexing-toast.tsx'
+import { Layers } from '../overlays/layers.tsx'
+import { closeScreen, openScreen } from '../overlays/open-screens.ts'
+import { ToastHost } from '../overlays/toast-host.tsx'
+import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
+import { openDailyNote } from './commands.ts'
+import { LoadingSplash } from './gates/loading-splash.tsx'
+import { useAmbientCapture } from './services/ambient-capture.ts'
+import { useExternalMarkdownQueue } from './services/external-markdown.ts'
+import { recentHistoryCleaner } from './services/history-cleaner.ts'
+import { useTextCaptureRequests } from './services/text-capture-requests.ts'
+import { startUp, TERMS_VERSION } from './start-up.ts'
+
+const TermsScreen = lazy(() => import('./gates/terms-screen.tsx'))
+const VaultSetupScreen = lazy(() => import('./gates/vault-setup-screen.tsx'))
+
+function captureNote(text: string, source: string) {
+  closeScreen('task-capture')
+  openScreen('quick-capture', { initialContent: text, captureSource: source })
+}
+function captureTask(text: string, source: string) {
+  closeScreen('quick-capture')
+  openScreen('task-capture', { initialText: text, captureSource: source })
+}
+
+const openAccountSettings = () => openScreen('settings', { category: 'account' })
+
+/** Any screen may ask for the settings at a category. */
+function takeSettingsRequest() {
+  const { settingsRequest, clearSettingsRequest } = uiStore.getState()
+  if (!settingsRequest) return
+  clearSettingsRequest()
+  openScreen('settings', { category: settingsRequest.category })
+}
+
+/** What follows once the workspace shows a vault, and again after each switch. */
+function useVaultSteps(isReady: boolean) {
+  const vaultPath = appStore((state) => state.vaultPath)
+  const opensDailyNote = settingsStore((state) => state.getSetting('dailyNotes.openOnStartup'))
+  useEffect(() => {
+    if (!isReady || !vaultPath || !opensDailyNote) return
+    const timer = setTimeout(() => void openDailyNote(), 500)
+    return () => clearTimeout(timer)
+  }, [isReady, vaultPath, opensDailyNote])
+  useEffect(() => {
+    if (!isReady || !vaultPath) return
+    const timer = setTimeout(runVaultSteps, 800, vaultPath)
+    return () => clearTimeout(timer)
+  }, [isReady, vaultPath])
+}
+
+function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
+  const isReady = isWorkspace && !isHydrating
+  const hasVault = appStore((state) => state.vaultPath !== null)
+  useTextCaptureRequests(captureNote, captureTask, isReady && hasVault)
+  useExternalMarkdownQueue(isHydrating)
+  useDeepLinks(openAccountSettings)
+  useGlobalShortcuts(isWorkspace)
+  useAppWindowEvents()
+  useAmbientCapture()
+  useVaultSteps(isReady)
+  useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])
+  useEffect(() => (isHydrating ? undefined : startWindowServices()), [isHydrating])
+  useEffect(() => {
+    takeSettingsRequest()
+    return uiStore.subscribe(takeSettingsRequest)
+  }, [])
+  useEffect(() => {
+    if (isReady && isWhatsNewDue(settingsService.get('advanced.lastSeenWhatsNew'))) openScreen('whats-new')
+  }, [isReady])
+}
+
+function Gates() {
+  const { isHydrating, showTerms } = startUp()
+  const onboardingComplete = appStore((state) => state.onboardingComplete)
+  const isSettingUp = appStore((state) => state.vaultSetupInProgress)
+  const hasAccepted = settingsStore((state) => state.getSetting('advanced.termsAcceptedVersion') === TERMS_VERSION)
+  useMainWindow(onboardingComplete && !showTerms, isHydrating)
+
+  // The workspace as it was left needs nobody to wait for it.
+  if (isHydrating && !onboardingComplete) return <LoadingSplash />
+  if (showTerms || (!onboardingComplete && !hasAccepted)) return <TermsScreen onAccept={() => startUp.setState({ showTerms: false })} />
+  if (!onboardingComplete) return <FeatureScreen name="onboarding" given={{}} />
+  if (isSettingUp) return <VaultSetupScreen />
+  return (
+    <>
+      <Workspace />
+      <Layers />
+    </>
+  )
+}
+
+export const MainWindow = () => (
+  <UiRoot pills={<IndexingToast />}>
+    <ToastHost />
+    <Suspense fallback={<LoadingSplash />}>
+      <Gates />
+    </Suspense>
+  </UiRoot>
+)

@@ -1,0 +1,116 @@
+import { useEffect } from 'react'
+import { notesController, uiController, vaultController } from '#core/controllers/index.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { appStore } from '#core/stores/index.ts'
+
+interface OpenContext {
+  getVaultPath(): string | null
+  switchVault(folder: string): Promise<unknown>
+  openNote(path: string): void
+  trackOpened?(action: 'current' | 'switched'): void
+  showError?(message: string): void
+  /** As the operating system calls itself. */
+  platform?: string
+}
+
+const isMarkdown = (path: string) => /\.(?:md|markdown)$/i.test(path)
+
+function isInside(path: string, vault: string | null, platform: string): boolean {
+  if (!vault) return false
+  const normalize = (text: string) => {
+    const plain = text.replaceAll('\\', '/').replace(/\/+$/, '')
+    return platform === 'win32' ? plain.toLocaleLowerCase('en-US') : plain
+  }
+  const [inner, outer] = [normalize(path), normalize(vault)]
+  return inner === outer || inner.startsWith(`${outer}/`)
+}
+
+function folderOf(path: string): string | null {
+  const at = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+  if (at < 0) return null
+  const isRoot = at === 0 || /^[A-Za-z]:$/.test(path.slice(0, at))
+  return path.slice(0, isRoot ? at + 1 : at)
+}
+
+async function open(path: string, context: OpenContext): Promise<void> {
+  const { getVaultPath, switchVault, openNote, trackOpened, showError, platform = 'unknown' } = context
+  const isNote = isMarkdown(path)
+  if (isInside(path, getVaultPath(), platform)) {
+    if (!isNote) return
+    openNote(path)
+    return trackOpened?.('current')
+  }
+  const folder = isNote ? folderOf(path) : path
+  if (!folder) return showError?.('Yorv could not determine the folder for that Markdown file.')
+  await switchVault(folder)
+  // The switch may have been refused, and has then said why.
+  if (!isInside(path, getVaultPath(), platform)) return
+  if (isNote) openNote(path)
+  trackOpened?.('switched')
+}
+
+/** Files, and folders of them, that the operating system hands over. What lies outside the vault brings its folder along. */
+export const OpenExternalMarkdownService = {
+  async call(paths: readonly string[], context: OpenContext): Promise<void> {
+    for (const path of paths) {
+      try {
+        await open(path, context)
+      } catch (error) {
+        console.error('[OpenExternalMarkdownService] Failed to open Markdown file:', error)
+        context.showError?.('Yorv could not open that Markdown file.')
+      }
+    }
+  },
+}
+
+const openFromWorkspace = (paths: readonly string[]) =>
+  OpenExternalMarkdownService.call(paths, {
+    getVaultPath: () => appStore.getState().vaultPath,
+    switchVault: vaultController.switchToVault,
+    openNote: (path) => notesController.open(path, true),
+    trackOpened: (action) => void trackEvent('external_markdown_opened', { vault_action: action }),
+    showError: (message) => uiController.showToast(message, 'error'),
+    platform: findAppBridge()?.getPlatform?.(),
+  })
+
+/** One batch at a time, and none before the window knows its vault. */
+export function createMarkdownQueue(openAll: (paths: string[]) => Promise<void> = openFromWorkspace) {
+  let waiting: string[] = []
+  let isBlocked = true
+  let isDraining = false
+
+  async function drain(): Promise<void> {
+    if (isBlocked || isDraining) return
+    isDraining = true
+    while (waiting.length) {
+      const paths = waiting
+      waiting = []
+      await openAll(paths)
+    }
+    isDraining = false
+  }
+  return {
+    add(paths: string[]): void {
+      waiting.push(...paths)
+      void drain()
+    },
+    setBlocked(blocked: boolean): void {
+      isBlocked = blocked
+      void drain()
+    },
+  }
+}
+
+const queue = createMarkdownQueue()
+
+export function useExternalMarkdownQueue(blocked: boolean): void {
+  useEffect(() => {
+    const bridge = findAppBridge()
+    if (!bridge?.onOpenMarkdownFiles || !bridge.markMarkdownFileOpenReady) return
+    const remove = bridge.onOpenMarkdownFiles(queue.add)
+    bridge.markMarkdownFileOpenReady()
+    return remove
+  }, [])
+  useEffect(() => queue.setBlocked(blocked), [blocked])
+}

@@ -1,0 +1,64 @@
+import { create } from 'zustand'
+import {
+  analyticsBootstrap,
+  bookmarksController,
+  protectedFilesService,
+  vaultController,
+} from '#core/controllers/index.ts'
+import { setUiLanguage } from '#core/language/index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { openScreen } from '../overlays/open-screens.ts'
+import { useShell } from '../shell-store.ts'
+import { workspaceSessionAutosave } from './services/session-autosave.ts'
+
+interface StartUp {
+  /** What is stored has not been read yet. */
+  isHydrating: boolean
+  showTerms: boolean
+}
+
+export const startUp = create<StartUp>(() => ({ isHydrating: true, showTerms: false }))
+
+export const TERMS_VERSION = '1.0'
+const OPEN_SYNC = 'yorv.openSyncAfterOnboarding'
+
+/** A vault on a disk that is not connected is no empty vault. */
+export async function checkVault(): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  const isThere = !vaultPath || (await vaultController.pathExists(vaultPath).catch(() => false))
+  useShell.setState({ vault: isThere ? 'known' : 'missing' })
+}
+
+function openSyncAfterOnboarding(): void {
+  try {
+    if (localStorage.getItem(OPEN_SYNC) === null) return
+    localStorage.removeItem(OPEN_SYNC)
+  } catch {
+    return
+  }
+  setTimeout(() => openScreen('settings', isNativeMobile() ? {} : { category: 'sync' }), 800)
+}
+
+/** Reads what the main process keeps. The window may show its workspace already, as it was left. */
+export async function loadStored(): Promise<void> {
+  void protectedFilesService.syncSessions()
+  try {
+    await Promise.all([vaultController.loadSettings(), settingsService.load(), bookmarksController.load()])
+    const isAnalyticsOn = () => settingsService.get('privacy.analyticsEnabled')
+    const noteCount = appStore.getState().notes.filter(({ isDirectory }) => !isDirectory).length
+    // Nobody waits for it: it may take two seconds and changes nothing that is seen.
+    void analyticsBootstrap.init(isAnalyticsOn(), noteCount, isAnalyticsOn)
+    await setUiLanguage(settingsService.get('appearance.language') || 'auto')
+    workspaceSessionAutosave.startAutosave()
+    openSyncAfterOnboarding()
+  } catch (error) {
+    console.error('[App] Settings load failed:', error)
+  }
+  startUp.setState({
+    isHydrating: false,
+    showTerms: !appStore.getState().onboardingComplete && settingsService.get('advanced.termsAcceptedVersion') !== TERMS_VERSION,
+  })
+  await checkVault()
+}

@@ -1,0 +1,93 @@
+import { analyticsBootstrap, notesController, shellController, uiController } from '#core/controllers/index.ts'
+import { taskLists } from '#core/controllers/task-lists.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { scratchpadController } from '#core/services/index.ts'
+import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/stores/index.ts'
+import { newNote, openDailyNote } from '../boot/commands.ts'
+import { openNote } from '../note-actions.ts'
+import { openScreen } from '../overlays/open-screens.ts'
+
+type Subscription = () => (() => void) | undefined
+
+const SCRATCHPAD_PAUSE = 100
+const TASKS_PAUSE = 100
+const TASKS_EVERY = 1000
+
+/** Many changes at once are one load, and loads keep a distance. */
+export function throttledReload(load: () => unknown, pause = TASKS_PAUSE, every = TASKS_EVERY) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let last = -Infinity
+  return {
+    request() {
+      timer ??= setTimeout(
+        () => {
+          timer = undefined
+          last = Date.now()
+          load()
+        },
+        Math.max(pause, last + every - Date.now()),
+      )
+    },
+    cancel() {
+      clearTimeout(timer)
+      timer = undefined
+    },
+  }
+}
+
+/** Tabs that are pinned stay: then it is the window that closes. */
+function closeActiveTab() {
+  const state = appStore.getState()
+  const tab = findTab(state, activeTabIdOf(state, focusedPaneOf(state)))
+  if (tab && !tab.pinned) state.closeTab(tab.id)
+  else void shellController.close()
+}
+
+async function startFocusMode() {
+  uiController.setZenMode(true)
+  await openDailyNote()
+  uiController.gsdModeActivated()
+}
+
+const followTasks: Subscription = () => {
+  const load = () => void taskLists.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
+  const reload = throttledReload(load)
+  const remove = findAppBridge()?.onActionItemsChanged?.(reload.request)
+  load()
+  return () => {
+    reload.cancel()
+    remove?.()
+  }
+}
+
+const followScratchpad: Subscription = () => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const remove = scratchpadController.onChanged(() => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void scratchpadController.load(), SCRATCHPAD_PAUSE)
+  })
+  return () => {
+    clearTimeout(timer)
+    remove()
+  }
+}
+
+/** What the main process asks of the workspace: its menus, the tray, global keys, other windows. */
+const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
+  () => analyticsBootstrap.onNativeAITelemetry(({ eventName, properties }) => analyticsBootstrap.track(eventName, properties)),
+  // The window is back already: only the mode that goes with it has to end.
+  () => shellController.onFullScreenChanged((isFull) => !isFull && uiStore.getState().setZenMode(false)),
+  () => shellController.onOpenSettings(() => openScreen('settings')),
+  () => shellController.onContextMenuCommand((command, path) => command === 'new-note' && !path && newNote()),
+  () => shellController.onTriggerCloseActiveTab(closeActiveTab),
+  () => shellController.onTriggerGSDMode(() => void startFocusMode()),
+  () => findAppBridge()?.onOpenDailyNoteFromTray?.(() => void openDailyNote()),
+  () => notesController.onOpenNoteRequest((path) => openNote(path)),
+  followTasks,
+  followScratchpad,
+]
+
+export function followMainProcess(): () => void {
+  const removers = MAIN_PROCESS_EVENTS.map((subscribe) => subscribe())
+  return () => removers.forEach((remove) => remove?.())
+}

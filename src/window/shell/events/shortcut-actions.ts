@@ -1,0 +1,100 @@
+import {
+  dashboardController,
+  navigationController,
+  notesController,
+  uiController,
+} from '#core/controllers/index.ts'
+import { hasScreen } from '#core/registry/screens.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { scratchpadController } from '#core/services/index.ts'
+import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, otherPane, uiStore } from '#core/stores/index.ts'
+import type { ShortcutId } from '#shared/settings/index.ts'
+import { activePath } from '../active-note.ts'
+import { openDailyNote, openSearch } from '../boot/commands.ts'
+import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
+
+const workspace = () => appStore.getState()
+
+async function writeDailyNote() {
+  const path = await openDailyNote()
+  const tabId = activeTabIdOf(workspace(), focusedPaneOf(workspace()))
+  if (path && tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
+}
+
+function searchWords() {
+  sendWindowEvent('yorv:open-vault-search')
+  setTimeout(() => {
+    const field = document.querySelector<HTMLInputElement>('[data-tour-target="search"] input')
+    if (!field) return
+    // The field's own setter would hide the change from the component that draws it.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, '#')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    field.focus()
+  }, 100)
+}
+
+async function presentNote() {
+  const path = activePath()
+  const content = path && (await notesController.read(path))
+  if (content) sendWindowEvent('presentation-open', { content, source: 'shortcut' })
+}
+
+const isKanban = () => ['kanban-manager', 'kanban-board'].includes(workspace().currentView)
+
+function toggleKanban() {
+  if (isKanban()) return navigationController.returnToPrevious()
+  if (workspace().splitView.enabled) workspace().toggleSplitView()
+  appStore.setState({ activeTabId: null, activeTag: null, tagNotePaths: [] })
+  navigationController.setCurrentView('kanban-manager')
+}
+
+function togglePin() {
+  const { activeTabId, togglePinTab } = workspace()
+  if (activeTabId) togglePinTab(activeTabId)
+}
+
+function moveTabToOtherPane() {
+  const pane = focusedPaneOf(workspace())
+  const tabId = activeTabIdOf(workspace(), pane)
+  if (tabId) workspace().moveTabToPane(tabId, otherPane(pane))
+}
+
+/** What each shortcut of the window does; those of features stand in the registry of commands. */
+export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
+  'shortcuts.search': () => (hasScreen('search') ? toggleScreen('search') : openSearch()),
+  'shortcuts.dailyNote': writeDailyNote,
+  'shortcuts.findInFiles': () => sendWindowEvent('yorv:open-vault-search'),
+  'shortcuts.wordSearch': searchWords,
+  'shortcuts.templates': () => openScreen('templates'),
+  'shortcuts.insertTemplate': () => openScreen('insert-template'),
+  'shortcuts.presentNote': presentNote,
+  'shortcuts.settings': () => openScreen('settings'),
+  'shortcuts.goBack': () => workspace().navigateBack(),
+  'shortcuts.goForward': () => workspace().navigateForward(),
+  'shortcuts.toggleSidebar': () => uiController.toggleSidebar(),
+  'shortcuts.toggleRightBar': () => uiStore.getState().toggleRightBar(),
+  'shortcuts.splitRight': () => workspace().toggleSplitView('horizontal'),
+  'shortcuts.splitDown': () => workspace().toggleSplitView('vertical'),
+  'shortcuts.focusPrimary': () => workspace().setSplitFocus('primary'),
+  'shortcuts.focusSecondary': () => workspace().setSplitFocus('secondary'),
+  'shortcuts.moveTabToOtherPane': moveTabToOtherPane,
+  'shortcuts.swapPanes': () => workspace().swapPanes(),
+  'shortcuts.closePane': () => workspace().closePane(focusedPaneOf(workspace())),
+  'shortcuts.extractSelectionToNewNote': () => sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'shortcut' }),
+  'shortcuts.pinTab': togglePin,
+  'shortcuts.toggleOutline': () => editorPanelsStore.getState().toggleOutlinePanel(),
+  'shortcuts.toggleScratchpad': () => scratchpadController.toggle(),
+  'shortcuts.zenMode': () => uiController.toggleZenMode(),
+  'shortcuts.yorvMenu': () => sendWindowEvent('toggle-yorv-menu'),
+  'shortcuts.dashboard'() {
+    navigationController.openDashboard()
+    dashboardController.entered('shortcut')
+  },
+  'shortcuts.askBrain': () => navigationController.setCurrentView(workspace().currentView === 'chat' ? 'files' : 'chat'),
+  'shortcuts.kanban': toggleKanban,
+  'shortcuts.diary': () =>
+    workspace().currentView === 'diary' ? navigationController.returnToPrevious() : navigationController.setCurrentView('diary'),
+  'shortcuts.voice': () => uiStore.getState().openVoiceRecorder(),
+  'shortcuts.tasks': () => openScreen('task-capture', { initialText: '' }),
+  'shortcuts.taskQuickCapture': () => openScreen('task-capture', { initialText: '' }),
+}

@@ -1,0 +1,26 @@
+import { useEffect } from 'react'
+import { onWindowEvent, type WindowEventName, type WindowEvents } from '#core/registry/window-events.ts'
+import { followMainProcess } from './main-process-events.ts'
+import { pressKeys } from './press-keys.ts'
+import { WINDOW_EVENTS } from './window-event-table.ts'
+
+function followWindowEvents(): () => void {
+  const removers = (Object.keys(WINDOW_EVENTS) as WindowEventName[]).map((name) =>
+    onWindowEvent(name, WINDOW_EVENTS[name] as (detail: WindowEvents[typeof name]) => void),
+  )
+  return () => removers.forEach((remove) => remove())
+}
+
+/** Screens that come before the workspace have no keys but their own. */
+export function useGlobalShortcuts(isWorkspace: boolean): void {
+  useEffect(() => {
+    if (!isWorkspace) return
+    addEventListener('keydown', pressKeys)
+    return () => removeEventListener('keydown', pressKeys)
+  }, [isWorkspace])
+}
+
+export function useAppWindowEvents(): void {
+  useEffect(followWindowEvents, [])
+  useEffect(followMainProcess, [])
+}

@@ -1,0 +1,36 @@
+/** What the frame gives to the areas that it puts together. */
+export interface SidebarProps {
+  /** In a drawer over a narrow window. */
+  isMobileOverlay?: boolean
+  /** A choice in the drawer may close it. */
+  onMobileNavigate?(): void
+  onQuickCapture(): void
+  onOpenSettings(): void
+  onOpenFeedback(): void
+}
+
+export interface MainContentProps {
+  onNewNote(): void
+  onOpenSearch(): void
+  onQuickCapture(): void
+  onOpenDailyNote(): void
+  onNewTask(): void
+}
+
+export interface RightBarProps {
+  isMobileOverlay?: boolean
+  onOpenTemplates(): void
+}
+
+export interface CommandPaletteProps {
+  isOpen: boolean
+  onClose(): void
+  onNewNote(): void
+  onOpenSettings(): void
+  onOpenTemplates(): void
+  onOpenInsertTemplate(): void
+  onOpenSearch(): void
+  onQuickCapture(): void
+  onOpenMoodPicker(): void
+  onNewTask(): void
+}

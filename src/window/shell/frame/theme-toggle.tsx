@@ -1,0 +1,45 @@
+import { Monitor, Moon, Palette, Sun } from 'lucide-react'
+import { useEffect } from 'react'
+import { uiController } from '#core/controllers/index.ts'
+import { applySettingsToDocument, followSystemDarkMode, settingsService, settingsStore, useThemeInfo } from '#core/settings/index.ts'
+import { Icon, IconButton } from '#core/ui/index.ts'
+
+const MODES = {
+  light: { icon: Sun, label: 'Light', next: 'dark' },
+  dark: { icon: Moon, label: 'Dark', next: 'system' },
+  system: { icon: Monitor, label: 'Auto', next: 'light' },
+} as const
+
+const apply = () => applySettingsToDocument(settingsStore.getState().settings)
+
+/** Steps through light, dark and whatever the desktop does. */
+export function ThemeToggle({ collapsed = false }: { collapsed?: boolean }) {
+  const { themeDefinition: theme } = useThemeInfo()
+  const mode = settingsStore((state) => state.settings['appearance.theme']) || 'dark'
+  const { icon, label, next } = MODES[mode as keyof typeof MODES] ?? MODES.system
+  const forced = theme.fixedColorMode
+  const followsSystem = mode === 'system' && !forced
+
+  useEffect(() => {
+    if (!followsSystem) return
+    apply()
+    return followSystemDarkMode(apply)
+  }, [followsSystem])
+
+  function change() {
+    if (forced) return uiController.requestSettings('appearance')
+    settingsService.setSetting('appearance.theme', next)
+    uiController.themeChanged(next)
+  }
+  const shown = forced ? { icon: Palette, label: theme.label } : { icon, label }
+  const tip = forced
+    ? `${theme.label} uses ${forced} mode. Open Appearance to change the app theme.`
+    : `Color mode: ${label}`
+  if (collapsed) return <IconButton icon={shown.icon} label={tip} onClick={change} />
+  return (
+    <button type="button" className="row" data-tip={tip} onClick={change}>
+      <Icon of={shown.icon} />
+      <span className="cut">{shown.label}</span>
+    </button>
+  )
+}

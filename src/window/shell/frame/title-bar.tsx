@@ -1,0 +1,67 @@
+import { Minus, PanelLeft, PanelRight, Square, X } from 'lucide-react'
+import { useEffect } from 'react'
+import { shellController, uiController } from '#core/controllers/index.ts'
+import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
+import { appStore, findNote, findTab, uiStore } from '#core/stores/index.ts'
+import { Icon, IconButton, useBreakpoint } from '#core/ui/index.ts'
+import { TabBar } from '../router/tab-bar.tsx'
+import './title-bar.css'
+
+/** Kept free for the system's own buttons, and for the three that are drawn here. */
+const MAC_BUTTONS = 80
+const WINDOW_BUTTONS = 132
+export const CLOSED_COLUMN = 44
+
+export function windowTitle(noteName: string | undefined, hasChanges: boolean): string {
+  const name = noteName?.replace(/\.(?:md|markdown)$/i, '') ?? 'Yorv'
+  return `${hasChanges ? '• ' : ''}${name} - Yorv`
+}
+
+function useWindowTitle() {
+  const title = appStore((state) => {
+    const path = findTab(state, state.activeTabId)?.path
+    return windowTitle(path ? findNote(state.notes, path)?.name : undefined, state.hasChanges)
+  })
+  useEffect(() => void (document.title = title), [title])
+}
+
+/** On every screen that fills a window without a system frame. */
+export const WindowButtons = () => (
+  <div className="window-buttons">
+    <button type="button" aria-label="Minimize" onClick={() => void shellController.minimize()}>
+      <Icon of={Minus} />
+    </button>
+    <button type="button" aria-label="Maximize" onClick={() => void shellController.maximize()}>
+      <Icon of={Square} />
+    </button>
+    <button type="button" aria-label="Close" className="close" onClick={() => void shellController.close()}>
+      <Icon of={X} />
+    </button>
+  </div>
+)
+
+export function DesktopTitleBar() {
+  useWindowTitle()
+  const { isMobile, isDesktop } = useBreakpoint()
+  const isSplit = appStore((state) => state.splitView.enabled)
+  const left = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
+  const right = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
+  const isRightOpen = uiStore((state) => state.rightBarOpen)
+  if (isNativeMobile()) return null
+
+  const mac = isMacPlatform()
+  const paddingLeft = mac ? Math.max(0, MAC_BUTTONS - (isDesktop ? left : 0)) : 0
+  const paddingRight = mac || isMobile ? 0 : Math.max(0, WINDOW_BUTTONS - (isDesktop ? right : 0))
+  return (
+    <header className="title-bar" data-testid="desktop-title-bar" data-drag-region>
+      {isDesktop && <div data-testid="titlebar-left-sidebar" style={{ width: left }} />}
+      <div className="column" data-testid="titlebar-editor-column" style={{ paddingLeft, paddingRight }}>
+        {isMobile && <IconButton icon={PanelLeft} label="Toggle sidebar" onClick={uiController.toggleSidebar} />}
+        {!isSplit && <TabBar />}
+        {isMobile && <IconButton icon={PanelRight} className="end" label="Toggle right panel" onClick={() => uiStore.getState().toggleRightBar()} />}
+      </div>
+      {isDesktop && <div className={isRightOpen ? 'open' : ''} data-testid="titlebar-right-sidebar" style={{ width: right }} />}
+      {!mac && !isMobile && <WindowButtons />}
+    </header>
+  )
+}

@@ -1,0 +1,109 @@
+import { type CSSProperties, type ReactNode } from 'react'
+import { uiController } from '#core/controllers/index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { FeatureScreen } from '#core/registry/screens.ts'
+import { scratchpadStore } from '#core/services/index.ts'
+import { uiStore } from '#core/stores/index.ts'
+import { useBreakpoint } from '#core/ui/index.ts'
+import { newNote, openDailyNote, openSearch } from '../boot/commands.ts'
+import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
+import { FloatingMenu } from '../launcher/floating-menu.tsx'
+import { openNote } from '../note-actions.ts'
+import { openScreen } from '../overlays/open-screens.ts'
+import { RightBar } from '../right-bar/right-bar.tsx'
+import { MainArea } from '../router/main-area.tsx'
+import { Sidebar } from '../sidebar/sidebar.tsx'
+import { CLOSED_COLUMN, DesktopTitleBar } from './title-bar.tsx'
+import './window-frame.css'
+
+const openSettings = () => openScreen('settings')
+const openFeedback = () => openScreen('feedback')
+const openTemplates = () => openScreen('templates')
+const captureNote = () => openScreen('quick-capture', { initialContent: '' })
+const captureTask = () => openScreen('task-capture', { initialText: '' })
+const openToday = () => void openDailyNote()
+
+/** A panel that fails takes no other one along. */
+const Panel = ({ name, children }: { name: string; children: ReactNode }) => (
+  <ErrorBoundary fallback={<PanelErrorFallback name={name} />}>{children}</ErrorBoundary>
+)
+
+const SidePanel = ({ overlay }: { overlay?: boolean }) => (
+  <Panel name="Sidebar">
+    <Sidebar isMobileOverlay={overlay} onQuickCapture={captureNote} onOpenSettings={openSettings} onOpenFeedback={openFeedback} />
+  </Panel>
+)
+
+const RightPanel = ({ overlay }: { overlay?: boolean }) => (
+  <Panel name="Right panel">
+    <RightBar isMobileOverlay={overlay} onOpenTemplates={openTemplates} />
+  </Panel>
+)
+
+/** Over a narrow window; a press beside it closes it. */
+const Drawer = ({ fromEnd, onClose, children }: { fromEnd?: boolean; onClose(): void; children: ReactNode }) => (
+  <div className={`drawer ${fromEnd ? 'from-end' : ''}`} onClick={(event) => event.target === event.currentTarget && onClose()}>
+    <div>{children}</div>
+  </div>
+)
+
+const ZenExitHint = () => (
+  <button type="button" className="zen-exit-hint" onClick={() => uiController.setZenMode(false)}>
+    <b>You got this!</b>
+    <span>Esc to exit Zen</span>
+  </button>
+)
+
+function ScratchpadPanel() {
+  const isOpen = scratchpadStore((state) => state.scratchpad.isOpen)
+  return isOpen && <FeatureScreen name="scratchpad" given={{ openNote }} />
+}
+
+/** The columns of the main window and what floats inside them. */
+export function Workspace() {
+  const { isMobile, isDesktop } = useBreakpoint()
+  const isZen = uiStore((state) => state.zenMode)
+  const isCollapsed = uiStore((state) => state.sidebarCollapsed)
+  const width = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
+  const isRightOpen = uiStore((state) => state.rightBarOpen)
+  return (
+    <div className={`window ${isZen ? 'zen' : ''}`} style={{ '--side': `${width}px` } as CSSProperties}>
+      <DesktopTitleBar />
+      {isDesktop && !isZen && (
+        <div className="side">
+          <SidePanel />
+        </div>
+      )}
+      <div className="main">
+        <Panel name="Editor">
+          <MainArea
+            onNewNote={newNote}
+            onOpenSearch={openSearch}
+            onQuickCapture={captureNote}
+            onOpenDailyNote={openToday}
+            onNewTask={captureTask}
+          />
+        </Panel>
+      </div>
+      {isDesktop && !isZen && (
+        <div className="right">
+          <RightPanel />
+        </div>
+      )}
+      {isMobile && !isZen && !isCollapsed && !isNativeMobile() && (
+        <Drawer onClose={uiController.toggleSidebar}>
+          <SidePanel overlay />
+        </Drawer>
+      )}
+      {isMobile && !isZen && isRightOpen && (
+        <Drawer fromEnd onClose={uiStore.getState().toggleRightBar}>
+          <RightPanel overlay />
+        </Drawer>
+      )}
+      {!isZen && <FloatingMenu />}
+      <FeatureScreen name="voice-recorder" given={{}} />
+      <ScratchpadPanel />
+      {isZen && <ZenExitHint />}
+    </div>
+  )
+}

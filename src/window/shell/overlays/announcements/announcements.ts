@@ -1,0 +1,77 @@
+import { APP_VERSION } from '#core/app-version.ts'
+
+export interface Announcement {
+  id: string
+  title: string
+  /** Markdown. */
+  body: string
+  cta?: { label: string; url: string }
+  image?: string
+  /** "urgent" highlights it. */
+  priority?: string
+  publishedAt?: string
+  expiresAt?: string
+  /** Both ends belong to the versions that see it. */
+  minVersion?: string
+  maxVersion?: string
+}
+
+const FEED = (import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined) || 'https://download.yorv.example/announcements.json'
+const LIFETIME = 24 * 60 * 60 * 1000
+
+/** Reads the maker's feed, and remembers what it last said. */
+export function createAnnouncementFeed(get: typeof fetch = (...args) => fetch(...args), now = Date.now) {
+  let known: Announcement[] = []
+  let fetchedAt = 0
+  /** Never fails: an old list is as good as any. */
+  return async function fetchAnnouncements(force = false): Promise<Announcement[]> {
+    if (!force && known.length && now() - fetchedAt < LIFETIME) return known
+    try {
+      const answer = await get(FEED, { cache: 'no-store' })
+      if (answer.ok) {
+        const { announcements } = (await answer.json()) as { announcements?: Announcement[] }
+        known = Array.isArray(announcements) ? announcements : []
+        fetchedAt = now()
+      } else console.warn('[Announcements] Failed to fetch:', answer.status)
+    } catch (error) {
+      console.warn('[Announcements] Fetch error:', error)
+    }
+    return known
+  }
+}
+
+export const fetchAnnouncements = createAnnouncementFeed()
+
+export function compareDottedVersions(a: string, b: string): -1 | 0 | 1 {
+  const [left, right] = [a, b].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)) as [number[], number[]]
+  for (let at = 0; at < Math.max(left.length, right.length); at++) {
+    const difference = (left[at] ?? 0) - (right[at] ?? 0)
+    if (difference) return difference < 0 ? -1 : 1
+  }
+  return 0
+}
+
+export function filterAnnouncements(all: readonly Announcement[], dismissed: readonly string[], appVersion: string): Announcement[] {
+  const version = appVersion.split('-')[0]!
+  return all.filter(
+    ({ id, expiresAt, minVersion, maxVersion }) =>
+      !dismissed.includes(id) &&
+      !(expiresAt && Date.parse(expiresAt) < Date.now()) &&
+      !(minVersion && compareDottedVersions(version, minVersion) < 0) &&
+      !(maxVersion && compareDottedVersions(version, maxVersion) > 0),
+  )
+}
+
+export function parseDismissed(text: string, when = ''): string[] {
+  try {
+    const ids: unknown = JSON.parse(text || '[]')
+    if (Array.isArray(ids)) return ids.filter((id) => typeof id === 'string')
+    throw new TypeError('Not a list')
+  } catch (error) {
+    console.warn(`[App] dismissedAnnouncements JSON corrupt${when}; resetting:`, error)
+    return []
+  }
+}
+
+export const visibleAnnouncements = async (dismissed: string): Promise<Announcement[]> =>
+  filterAnnouncements(await fetchAnnouncements(true), parseDismissed(dismissed), APP_VERSION)

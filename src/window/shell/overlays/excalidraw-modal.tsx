@@ -1,0 +1,7 @@
+interface ExcalidrawModalProps {
+  /** None: closed. */
+  filePath: string | null
+  onClose(): void
+}
+
+export const ExcalidrawModal = (_props: ExcalidrawModalProps) => null

@@ -1,0 +1,34 @@
+import { APP_VERSION } from '#core/app-version.ts'
+import { trackEvent, type TrackEvent } from '#core/services/index.ts'
+
+export type FeedbackResult = { success: true } | { success: false; error: string }
+
+const ENDPOINT = (import.meta.env?.VITE_FEEDBACK_URL as string | undefined) || 'https://feedback.yorv.example/submissions'
+
+const refuse = (error: string): FeedbackResult => ({ success: false, error })
+
+export async function submitFeedback(rating: number, message: string, post: typeof fetch = fetch): Promise<FeedbackResult> {
+  const body = JSON.stringify({ rating, message, appVersion: APP_VERSION, platform: navigator.platform || 'unknown' })
+  try {
+    const { ok, status } = await post(ENDPOINT, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
+    if (status === 429) return refuse('Too many submissions. Please try again later.')
+    return ok ? { success: true } : refuse(`Server error (${status})`)
+  } catch {
+    return refuse('Could not reach feedback server. Check your connection.')
+  }
+}
+
+interface FeedbackServiceOptions {
+  submit?(rating: number, message: string): Promise<FeedbackResult>
+  track?: TrackEvent
+}
+
+export const createFeedbackService = ({ submit = submitFeedback, track = trackEvent }: FeedbackServiceOptions = {}) => ({
+  async submit(rating: number, message: string): Promise<FeedbackResult> {
+    const result = await submit(rating, message)
+    if (result.success) track('feedback_submitted', { rating, has_message: message.trim() !== '' })
+    return result
+  },
+})
+
+export const feedbackService = createFeedbackService()

@@ -1,0 +1,3 @@
+import type { RightBarProps } from '../frame/areas.ts'
+
+export const RightBar = (_props: RightBarProps) => null

@@ -1,0 +1,3 @@
+import type { CommandPaletteProps } from '../frame/areas.ts'
+
+export const CommandPalette = (_props: CommandPaletteProps) => null
