@@ -7,6 +7,7 @@ import { appStore } from '#core/stores/index.ts'
 import { Button, EmptyState, Keys } from '#core/ui/index.ts'
 import { newNote, startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
+import type { MainContentProps } from '../frame/areas.ts'
 import { Mark } from '../frame/mark.tsx'
 import { useActivePath } from '../active-note.ts'
 import { useShell } from '../shell-store.ts'
@@ -79,7 +80,7 @@ function Content({ path }: { path: string | null }) {
   )
 }
 
-export function MainArea() {
+export function MainArea(_props: MainContentProps) {
   const active = useActivePath()
   return (
     <main className="page">
