@@ -19,7 +19,7 @@ import {
   urlClickHandler,
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
-import { imagePasteExtension, type ImagePastePorts } from '#editor/extensions/search/index.ts'
+import { imagePaste, type ImagePastePorts } from '#editor/extensions/search/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 
 const basics: Extension = [
@@ -51,7 +51,7 @@ declare global {
 
 export const imagePasteEditor = (): Extension => [
   basics,
-  imagePasteExtension(() => window.imagePaste.note, window.imagePaste.ports),
+  imagePaste(() => window.imagePaste.note, window.imagePaste.ports),
 ]
 
 /** Every name but "missing" is a note; what the clicks lead to stands among the calls. */

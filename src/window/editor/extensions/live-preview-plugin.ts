@@ -1,3 +1,4 @@
+import { EditorSelection } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
 import { documentParsed } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
@@ -42,8 +43,15 @@ class LivePreview {
     if (isStale || (selectionSet && view.hasFocus)) this.shown = this.#build(view)
   }
 
-  #snap({ view, state }: ViewUpdate) {
-    const selection = snapSelectionToRevealSides(state.selection, state.doc, this.shown.decorations)
+  #snap({ view, state, startState, selectionSet, transactions }: ViewUpdate) {
+    const snapped = snapSelectionToRevealSides(state.selection, state.doc, this.shown.decorations)
+    const isByKey = selectionSet && !transactions.some((transaction) => transaction.isUserEvent('select.pointer'))
+    // An arrow key that leads into formatted text must not be sent back to where it came from.
+    const ranges = snapped.ranges.map((range, index) => {
+      const before = startState.selection.ranges[index]
+      return isByKey && before && range.eq(before) ? state.selection.ranges[index]! : range
+    })
+    const selection = EditorSelection.create(ranges, snapped.mainIndex)
     if (selection.eq(state.selection)) return
     queueMicrotask(() => {
       if (!this.#isDestroyed && view.state === state) view.dispatch({ selection })

@@ -48,6 +48,16 @@ describe('syntax', () => {
     await expect.poll(lines).toEqual(['x **b** y'])
   })
 
+  test('arrow keys pass through formatted text', async () => {
+    await bench.open('a **b** [c](https://d.e) f|', live)
+    const stops: string[] = []
+    for (let text = await bench.text(); stops.at(-1) !== text; text = await bench.text()) {
+      stops.push(text)
+      await press('ArrowLeft')
+    }
+    expect(stops.at(-1)).toBe('|a **b** [c](https://d.e) f')
+  })
+
   test('nothing moves while the pointer selects', async () => {
     await bench.open('one **two** three|', live)
     const line = (await bench.page.locator('.cm-line').boundingBox())!
