@@ -1,5 +1,6 @@
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { FULL_TEXT_PATH_IS, type IndexDatabase } from '../database/index.ts'
+import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
 import { extractIndexTags } from './note-tags.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
 import type { SuggestedTags } from './tag-suggestions.ts'
@@ -33,13 +34,8 @@ const TEXT_IN_A_TURN = 80_000
 /** Rebuilds what the index holds of notes, in one transaction for as many as one short turn can take. */
 export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   const connection = index.getDb()
-  const isFullTextCurrent = connection
-    .prepare<[string, string, string], number>('SELECT c1 = ? AND c2 = ? FROM notes_fts_content WHERE c0 = ?')
-    .pluck()
-  const removeFullText = connection.prepare<[string]>(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`)
-  const insertFullText = connection.prepare<[string, string, string]>(
-    'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)',
-  )
+  // Without the full-text table everything but searching still works.
+  const sql = prepareOnFirstUse(connection)
   const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
 
   const report = ({ title }: IndexEntry, error: unknown) => console.error(`[FTS5] Error indexing ${title}:`, error)
@@ -86,16 +82,19 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     return reconciled
   }
 
+  function writeFullText({ path, title, text }: Note): void {
+    const isCurrent = sql('SELECT c1 = ? AND c2 = ? FROM notes_fts_content WHERE c0 = ?').pluck().all(title, text, path)
+    if (isCurrent.length === 1 && isCurrent[0] === 1) return
+    if (isCurrent.length > 0) sql(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`).run(path)
+    sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, text)
+  }
+
   const write = connection.transaction((notes: Note[]) => {
     const reconciled = notes.map(writeRows)
     // Last and together: each savepoint of the steps above would write out the full-text table's collected words.
-    for (const { path, title, text } of notes) {
-      const rows = isFullTextCurrent.all(title, text, path)
-      if (rows.length === 1 && rows[0] === 1) continue
-      if (rows.length > 0) removeFullText.run(path)
-      insertFullText.run(path, title, text)
-    }
-    return reconciled
+    return notes.map((note, at) =>
+      attempt('[FTS5] Error indexing', note, () => writeFullText(note)) ? reconciled[at]! : null,
+    )
   })
 
   /** As many notes from the front of the list as one turn can take. */

@@ -73,16 +73,25 @@ export class NoteIndexQueue {
         }
       }
       // Windows need not wait for the suggestions, and hear of them when they are there.
-      this.onComplete?.()
+      this.reportComplete()
       await this.suggestTags()
     } while (this.waiting.size > 0)
     await checkpoints.end()
     this.draining = false
-    this.onComplete?.()
+    this.reportComplete()
+  }
+
+  private reportComplete(): void {
+    try {
+      this.onComplete?.()
+    } catch (error) {
+      console.error('[FTS5] Error reporting the end of indexing:', error)
+    }
   }
 
   private async suggestTags(): Promise<void> {
-    const { connection, indexer, tagger } = this.options
+    const { connection, indexer, tagger, checkpoints } = this.options
+    const isBulk = this.indexed.size > FEW_NOTES
     while (this.indexed.size > 0 && this.waiting.size === 0) {
       const notes = firstOf(this.indexed, NOTES_AT_ONCE).map(([, note]) => note)
       for (const { path } of notes) this.indexed.delete(path)
@@ -92,6 +101,7 @@ export class NoteIndexQueue {
           return notes.map((note) => ({ ...note, tags: [] }))
         })
         await getTransactionScope(connection).step(() => indexer.storeSuggestions(notes, suggested))
+        if (isBulk) checkpoints.wrote(notes.length)
       } catch (error) {
         console.error('[AutoTag] Error storing tags:', error)
       }
