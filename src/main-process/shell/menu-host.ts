@@ -9,6 +9,9 @@ import type { MenuItem } from './menu-template.ts'
 export function createMenuHost() {
   /** The last menu of each page: an answer to an older one comes too late. */
   const open = new WeakMap<Page, Map<string, () => void>>()
+  /** The menu bar is the same for all, and its items can be chosen again and again. */
+  let bar = new Map<string, () => void>()
+  let choosing: Page | null = null
 
   function describe(items: MenuItem[], actions: Map<string, () => void>, prefix = ''): BridgeMenuItem[] {
     return items.map(({ type, label = '', role, enabled = true, accelerator, submenu, click }, at) => {
@@ -34,14 +37,17 @@ export function createMenuHost() {
       page.tellBridge('bridge:menu', describe(items, actions))
     },
     chooseMenuItem(page: Page, id: string) {
-      const action = open.get(page)?.get(id)
-      open.delete(page)
+      const action = bar.get(id) ?? open.get(page)?.get(id)
+      if (!bar.has(id)) open.delete(page)
+      choosing = page
       action?.()
+      choosing = null
     },
-    /** The menu bar, whose items can be chosen again and again. */
-    describeApplicationMenu(items: MenuItem[]) {
-      const actions = new Map<string, () => void>()
-      return { items: describe(items, actions), choose: (id: string) => actions.get(id)?.() }
+    /** The page whose user is choosing an item right now. */
+    choosingPage: () => choosing,
+    describeApplicationMenu(items: MenuItem[]): BridgeMenuItem[] {
+      bar = new Map()
+      return describe(items, bar, 'bar.')
     },
   }
 }

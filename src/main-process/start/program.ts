@@ -16,6 +16,7 @@ import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
 import { createCrashReports } from '../shell/crash-reports.ts'
 import { createLaunchLog } from '../shell/launch-log.ts'
 import { createMarkdownOpenQueue, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
+import { createMenuBar } from '../shell/menu-bar.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
 import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
 import { createTelemetryId } from '../shell/usage-ping.ts'
@@ -108,7 +109,13 @@ export async function startProgram(launch: LaunchArguments) {
     ...page,
     bridgeFile: join(root, 'dist/bridge/bridge.js'),
     assets: createAssetHandler({ getVaultPath: () => getVaultPath() }),
-    channels: { connect },
+    channels: {
+      connect(socket, identity) {
+        const page = connect(socket, identity)
+        void handlersReady.then(() => showMenuBar([page]))
+        return page
+      },
+    },
     ready: handlersReady,
   })
   const starting = createDesktop({
@@ -138,7 +145,13 @@ export async function startProgram(launch: LaunchArguments) {
 
   const desktop = await starting
   keystore = desktop.keystore
-  const { translate, setLanguage } = createMainTranslator()
+  const translator = createMainTranslator()
+  const { translate } = translator
+  const showMenuBar = createMenuBar({ menus, desktop, translate })
+  function setLanguage(code: string) {
+    translator.setLanguage(code)
+    showMenuBar(pages.all())
+  }
   const marks = createSyncWriteMarks()
   const pendingRenames = new Set<string>()
   const launchLog = createLaunchLog({ folder, version, packaged })

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import type { Page } from '../channels/index.ts'
+import { createMenuHost } from './menu-host.ts'
+
+const page = () => ({ tellBridge() {} }) as unknown as Page
+
+test('the menu bar answers again and again, to whoever chose, and a menu at the pointer once', () => {
+  const menus = createMenuHost()
+  const chosen: unknown[] = []
+  const [one, two] = [page(), page()]
+  const [file] = menus.describeApplicationMenu([{ label: 'File', submenu: [{ click: () => chosen.push(menus.choosingPage()) }] }])
+  const id = file!.submenu![0]!.id
+  menus.popupMenu(one, [{ click: () => chosen.push('popup') }])
+  for (const from of [two, one, two]) menus.chooseMenuItem(from, id)
+  menus.chooseMenuItem(one, '0')
+  menus.chooseMenuItem(one, '0')
+  expect(chosen).toEqual([two, one, two, 'popup'])
+  expect(menus.choosingPage()).toBe(null)
+})
