@@ -1,4 +1,12 @@
 import { registerFileView } from '#core/registry/views.ts'
-import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import { isBoardPath, isDrawingPath, isLockedFilePath, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import { isImagePath, isPdfPath } from './screen/file-kinds.ts'
 
-registerFileView({ id: 'note', opens: (path) => isMarkdownNotePath(stripLockedSuffix(path)), load: () => import('./screen/note-pane.tsx') })
+const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
+
+registerFileView({
+  id: 'note',
+  hasHead: true,
+  opens: (path) => !isOther(stripLockedSuffix(path)) && [isMarkdownNotePath, isLockedFilePath, isImagePath, isPdfPath].some((opens) => opens(path)),
+  load: () => import('./screen/editor.tsx'),
+})

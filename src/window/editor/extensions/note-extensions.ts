@@ -1,31 +1,132 @@
-import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
-import { markdown, markdownKeymap, markdownLanguage } from '@codemirror/lang-markdown'
-import { languages } from '@codemirror/language-data'
-import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search'
 import { EditorState, type Extension } from '@codemirror/state'
-import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view'
-import { markdownStyle } from './markdown-style.ts'
-import { quietMarksExtension } from './quiet-marks.ts'
+import { EditorView, placeholder } from '@codemirror/view'
+import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
+import { clipboardExtension } from './clipboard/index.ts'
+import { noteCompletion, smartUrlPaste } from './completion/index.ts'
+import { foldingExtension } from './folding/folding.ts'
+import { frontmatterCollapse } from './folding/frontmatter-collapse.ts'
+import { fencedCodeAutoClose, formatKeymap, moveLineKeymap } from './formatting/index.ts'
+import {
+  editorContextMenu,
+  linkClickHandler,
+  modKeyHeldMarker,
+  tripleClickLineSelection,
+  urlClickHandler,
+  wikilinkClickHandler,
+  type WikilinkOptions,
+} from './links-and-menus/index.ts'
+import { listKeymap } from './lists/index.ts'
+import { previewModeFacet, strictLineBreaksFacet } from './live-preview/index.ts'
+import { livePreviewExtensions } from './live-preview-extensions.ts'
+import { findReplaceExtension, imagePasteExtension } from './search/index.ts'
+import { baseEditorSetup, editorSyntaxColors, indentGuides, markdownAutoPairExtension } from './setup/index.ts'
+import { tableContextMenu } from './tables/index.ts'
+import { dueBadgeExtension } from './tasks/due-badges.ts'
+import { timelineExtension } from './timeline/index.ts'
 
-/** Everything between a note's text and the page; grammars of code blocks are fetched when one appears. */
-export const noteExtensions: Extension = [
-  history(),
-  drawSelection({ cursorBlinkRate: 0 }),
-  dropCursor(),
-  EditorState.allowMultipleSelections.of(true),
-  EditorView.lineWrapping,
-  markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
-  markdownStyle,
-  quietMarksExtension,
-  closeBrackets(),
-  highlightSelectionMatches({ minSelectionLength: 3 }),
-  search({ top: true }),
-  placeholder('Start writing…'),
-  EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: 'false' }),
-  keymap.of([...closeBracketsKeymap, ...markdownKeymap, ...defaultKeymap, ...searchKeymap, ...historyKeymap, indentWithTab]),
+export interface NoteExtensionOptions {
+  get<Key extends SettingKey>(key: Key): SettingsMap[Key]
+  previewMode: boolean
+  rawMode: boolean
+  /** The window has only the width of a phone. */
+  isNarrow: boolean
+  /** The vim layer once it is loaded. */
+  vim: Extension
+  /** Read-only while the note is renamed, moved or synchronised. */
+  lock: Extension
+  getNotePath(): string | null
+  getNoteNames(): ReadonlySet<string>
+  scrollToLine(line: number): void
+  links: Pick<WikilinkOptions, 'resolve' | 'open' | 'create'>
+}
+
+/** Stands in the place of a feature that does not exist yet. */
+const later: Extension = []
+
+const narrowWindow: Extension = [
+  EditorView.contentAttributes.of({ autocorrect: 'on', autocapitalize: 'sentences', inputmode: 'text' }),
+  EditorView.theme({
+    '.cm-content': { fontSize: 'max(16px, var(--editor-font-size))', paddingBlock: '0.75rem' },
+    '.cm-line': { padding: '0 0.5rem' },
+  }),
 ]
 
-/** Line ends stay as the file has them; a file that mixes them keeps each one. */
-export const lineEnds = (text: string) =>
-  EditorState.lineSeparator.of(text.includes('\r\n') && !/(^|[^\r])\n/.test(text) ? '\r\n' : '\n')
+/**
+ * Everything between a note's text and the page. The order is also who gets the first chance at a key or a click.
+ * It is made anew only when a setting or a mode changes: whatever changes with the note is asked for by functions.
+ */
+export function noteExtensions(options: NoteExtensionOptions): Extension[] {
+  const { get, previewMode, rawMode, isNarrow, getNotePath, getNoteNames, scrollToLine, links } = options
+  const unlessRaw = (...extensions: Extension[]): Extension => (rawMode ? [] : extensions)
+  return [
+    get('editor.vimMode') ? options.vim : [],
+    baseEditorSetup({
+      autoPairBrackets: get('editor.autoPairBrackets'),
+      showLineNumbers: get('editor.showLineNumbers'),
+      useTabs: get('editor.useTabs'),
+      tabSize: get('editor.tabSize'),
+      rightToLeft: get('editor.rightToLeft'),
+    }),
+    markdownAutoPairExtension(get('editor.autoPairMarkdown')),
+    editorSyntaxColors,
+    placeholder("What's on your mind?"),
+    EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: String(get('editor.spellcheck')) }),
+    unlessRaw(livePreviewExtensions(getNoteNames)),
+    /* preview of a hovered link */ later,
+    unlessRaw(linkClickHandler(scrollToLine)),
+    unlessRaw(urlClickHandler),
+    unlessRaw(dueBadgeExtension),
+    unlessRaw(frontmatterCollapse),
+    /* embedded attachments */ later,
+    /* embedded notes */ later,
+    /* diagrams */ later,
+    unlessRaw(timelineExtension()),
+    /* embedded drawings */ later,
+    wikilinkClickHandler({ ...links, rawMode }),
+    tripleClickLineSelection,
+    tableContextMenu,
+    editorContextMenu,
+    foldingExtension({ foldHeading: get('editor.foldHeading'), foldIndent: get('editor.foldIndent') }),
+    previewMode ? [] : indentGuides(get('editor.showIndentGuide')),
+    noteCompletion(getNotePath),
+    modKeyHeldMarker,
+    listKeymap({ smartIndentList: get('editor.smartIndentList') }),
+    /* pasting as plain text */ later,
+    formatKeymap,
+    fencedCodeAutoClose,
+    moveLineKeymap(toEditorKeyBinding(get('shortcuts.moveLineUp')), toEditorKeyBinding(get('shortcuts.moveLineDown'))),
+    findReplaceExtension(),
+    smartUrlPaste(),
+    /* corrections while typing */ later,
+    /* suggestions of the local model */ later,
+    imagePasteExtension(getNotePath),
+    clipboardExtension({ autoConvertHtml: () => get('editor.autoConvertHtml') }),
+    /* toolbar at the selection */ later,
+    strictLineBreaksFacet.of(get('editor.strictLineBreaks')),
+    previewModeFacet.of(previewMode),
+    get('editor.lineWrapping') ? EditorView.lineWrapping : [],
+    previewMode ? EditorState.readOnly.of(true) : [],
+    isNarrow ? narrowWindow : [],
+    options.lock,
+  ]
+}
+
+/** Changes of these rebuild the list. */
+export const noteExtensionSettings = [
+  'editor.vimMode',
+  'editor.autoPairBrackets',
+  'editor.showLineNumbers',
+  'editor.useTabs',
+  'editor.tabSize',
+  'editor.rightToLeft',
+  'editor.autoPairMarkdown',
+  'editor.spellcheck',
+  'editor.foldHeading',
+  'editor.foldIndent',
+  'editor.showIndentGuide',
+  'editor.smartIndentList',
+  'shortcuts.moveLineUp',
+  'shortcuts.moveLineDown',
+  'editor.strictLineBreaks',
+  'editor.lineWrapping',
+] as const satisfies readonly SettingKey[]

@@ -1,29 +1,51 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { NoteSession } from './note-session.ts'
+import { NoteSession, type NoteViewer } from './note-session.ts'
 
-beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 /** A disk whose writes end when the test says so, and the log of what the session told. */
-function open(text = 'old') {
+function open(text = 'old', saveDelay = 1000) {
   const disk = { text, broken: false, slow: [] as (() => void)[], hold: false }
   const told: string[] = []
+  const wait = async () => {
+    if (disk.hold) await new Promise<void>((done) => disk.slow.push(done))
+  }
   const session = new NoteSession('/v/a.md', text, {
-    read: async () => disk.text,
+    async read() {
+      const { text } = disk
+      await wait()
+      return text
+    },
     async write(path, next) {
-      if (disk.hold) await new Promise<void>((done) => disk.slow.push(done))
+      await wait()
       if (disk.broken) throw new Error('disk full')
       told.push(`write ${path} ${next}`)
       disk.text = next
+      return true
     },
+    saveDelay: () => saveDelay,
     onUnsaved: (path, unsaved) => told.push(`${unsaved ? 'unsaved' : 'saved'} ${path}`),
-    onFailure: (_path, error) => told.push(String(error)),
-    onConflict: (_path, theirs) => told.push(`theirs ${theirs}`),
+    onSaving: () => {},
+    onFailure: (_path, trigger) => told.push(`failed ${trigger}`),
+    onResult: () => {},
   })
-  return { disk, told, session }
+  const release = () => {
+    disk.hold = false
+    disk.slow.splice(0).forEach((done) => done())
+  }
+  const viewer = { shown: [] as string[], follow: () => {}, replace: (text: string) => viewer.shown.push(text), lock: () => {} }
+  session.viewers.add(viewer satisfies NoteViewer)
+  return { disk, told, session, release, viewer }
 }
 
-test('saves once, a second after the last key', async () => {
+test('saves once, after the last key, and only when asked with a delay of 0', async () => {
   const { session, told } = open()
   for (const text of ['a', 'ab', 'abc']) {
     session.edited(() => text)
@@ -32,55 +54,65 @@ test('saves once, a second after the last key', async () => {
   expect(told).toEqual(['unsaved /v/a.md'])
   await vi.advanceTimersByTimeAsync(100)
   expect(told).toEqual(['unsaved /v/a.md', 'write /v/a.md abc', 'saved /v/a.md'])
+
+  const byHand = open('old', 0)
+  byHand.session.edited(() => 'new')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(byHand.disk.text).toBe('old')
+  expect([await byHand.session.save('manual'), byHand.disk.text]).toEqual([true, 'new'])
 })
 
-test('text typed while a save runs is written by the same flush', async () => {
-  const { session, disk } = open()
+test('text typed while a save runs stays unsaved until it is written, too', async () => {
+  const { session, disk, told, release } = open()
   disk.hold = true
   session.edited(() => 'first')
-  const first = session.flush()
+  const first = session.save('manual')
   session.edited(() => 'second')
-  const second = session.flush()
-  disk.hold = false
-  disk.slow.forEach((done) => done())
+  const second = session.save('leave')
+  expect(session.text).toBe('second')
+  release()
   expect(await Promise.all([first, second])).toEqual([true, true])
-  expect([disk.text, session.unsaved]).toEqual(['second', false])
+  expect(told).toEqual(['unsaved /v/a.md', 'write /v/a.md first', 'write /v/a.md second', 'saved /v/a.md'])
 })
 
-test('a failed save keeps the text and tries again', async () => {
+test('a failed save keeps the text, says so once and tries again', async () => {
   const { session, disk, told } = open()
   disk.broken = true
   session.edited(() => 'new')
-  expect(await session.flush()).toBe(false)
+  await vi.advanceTimersByTimeAsync(11_000)
   expect([session.unsaved, session.text]).toEqual([true, 'new'])
+  expect(told.filter((line) => line.startsWith('failed'))).toEqual(['failed auto'])
   disk.broken = false
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(told).toEqual(['unsaved /v/a.md', 'Error: disk full', 'write /v/a.md new', 'saved /v/a.md'])
+  expect([session.unsaved, disk.text, told.at(-1)]).toEqual([false, 'new', 'saved /v/a.md'])
 })
 
 test('a clean note takes changes from outside, an edited one keeps its own', async () => {
-  const { session, disk, told } = open()
+  const { session, disk, viewer, release } = open()
   disk.text = 'theirs'
-  expect(await session.fileChanged()).toBe('theirs')
+  await session.fileChanged()
+  expect([viewer.shown, session.text]).toEqual([['theirs'], 'theirs'])
+
+  disk.hold = true
+  const late = session.fileChanged()
   session.edited(() => 'mine')
-  disk.text = 'theirs again'
-  expect(await session.fileChanged()).toBe(null)
-  expect(told.at(-1)).toBe('theirs theirs again')
-  await session.flush()
-  expect([disk.text, await session.fileChanged()]).toEqual(['mine', null])
+  const saved = session.save('manual')
+  release()
+  await Promise.all([late, saved])
+  await session.fileChanged()
+  expect([viewer.shown, session.text, disk.text]).toEqual([['theirs'], 'mine', 'mine'])
 })
 
-test('follows a rename, and writes nothing once its note is deleted', async () => {
-  const { session, told } = open()
-  session.hold(true)
+test('nothing is written to the old place of a note that moves', async () => {
+  const { session, disk, told, release } = open()
   session.edited(() => 'new')
+  session.lock(true)
   await vi.advanceTimersByTimeAsync(5000)
+  expect([disk.text, await session.save('manual')]).toEqual(['old', false])
+  disk.hold = true
+  const saved = session.save('registry')
   session.follow('/v/b.md')
-  session.hold(false)
-  await session.flush()
-  session.edited(() => 'late')
-  session.discard()
-  expect(await session.flush()).toBe(true)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(told.filter((line) => line.startsWith('write'))).toEqual(['write /v/b.md new'])
+  release()
+  expect([await saved, session.unsaved]).toEqual([true, false])
+  expect(told.slice(-2)).toEqual(['write /v/b.md new', 'saved /v/b.md'])
 })

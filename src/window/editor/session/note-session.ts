@@ -1,126 +1,153 @@
+import type { ChangeSet } from '@codemirror/state'
+import { SaveEditorNoteService } from './save-editor-note-service.ts'
+import { StoredText } from './stored-text.ts'
+
+/** `step`: a part of something larger. `registry`: whoever is about to change the file has asked for the last text. */
+export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
+
 export interface NoteSessionPorts {
-  read(path: string): Promise<string>
-  write(path: string, text: string): Promise<void>
-  /** Whether the disk lacks the last text. */
+  /** Null when there is nothing to read. */
+  read(path: string): Promise<string | null>
+  write(path: string, text: string): Promise<boolean>
+  /** Milliseconds after the last key; 0 leaves saving to the user. */
+  saveDelay(): number
   onUnsaved(path: string, unsaved: boolean): void
-  /** A save has failed; the text is kept and tried again. */
-  onFailure(path: string, error: unknown): void
-  /** Another program wrote the file while text waited here. Nothing is replaced by itself. */
-  onConflict(path: string, theirs: string): void
+  onSaving(path: string, saving: boolean): void
+  onFailure(path: string, trigger: SaveTrigger): void
+  onResult(trigger: SaveTrigger, outcome: 'saved' | 'failed'): void
 }
 
-const saveDelay = 1000
+/** An editor that shows the note. */
+export interface NoteViewer {
+  /** The text was changed in another editor. */
+  follow(changes: ChangeSet): void
+  /** The file has another text now. */
+  replace(text: string): void
+  lock(locked: boolean): void
+}
+
 const retryDelay = 10_000
 
-/** The text of one open note on its way to the disk. It outlives the view, as long as something is unsaved. */
+/**
+ * The text of one open note and its way to the disk. All editors of the note share it, and it outlives them as long as
+ * something is unsaved. It exists only for a note that could be read, so that no text is ever saved over another.
+ */
 export class NoteSession {
   path: string
+  readonly viewers = new Set<NoteViewer>()
   #ports: NoteSessionPorts
-  #disk: string
-  #text: () => string
-  #unsaved = false
-  #gone = false
-  #held = false
-  #running: Promise<boolean> | null = null
+  #disk: StoredText
+  #read: () => string
+  #edits = 0
+  #savedEdits = 0
+  #writing: Promise<boolean> | null = null
+  #hasFailed = false
+  #locked = false
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  /** `disk` is the text as it was read. */
-  constructor(path: string, disk: string, ports: NoteSessionPorts) {
+  /** Takes the text as it stands in the file. */
+  constructor(path: string, stored: string, ports: NoteSessionPorts) {
     this.path = path
-    this.#disk = disk
-    this.#text = () => disk
+    this.#disk = new StoredText(stored)
+    this.#read = () => this.#disk.text
     this.#ports = ports
   }
 
   get unsaved(): boolean {
-    return this.#unsaved
+    return this.#edits > this.#savedEdits
   }
 
   get text(): string {
-    return this.#unsaved ? this.#text() : this.#disk
+    return this.#read()
+  }
+
+  get locked(): boolean {
+    return this.#locked
   }
 
   /** Called at every edit, so the text itself is only asked for when it is saved. */
-  edited(text: () => string) {
-    this.#text = text
-    this.#setUnsaved(true)
-    this.#schedule(saveDelay)
+  edited(read: () => string, changes?: ChangeSet, by?: NoteViewer) {
+    const wasSaved = !this.unsaved
+    this.#read = read
+    this.#edits++
+    if (wasSaved) this.#ports.onUnsaved(this.path, true)
+    this.#schedule()
+    if (changes) for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
   }
 
-  /** Saves what is pending; false when that failed, and the text is then kept. */
-  async flush(): Promise<boolean> {
+  /** Saves all that has been typed up to now; false when that failed, and the text is then kept. */
+  async save(trigger: SaveTrigger): Promise<boolean> {
+    const wanted = this.#edits
+    while (this.#savedEdits < wanted) {
+      // The file is on its way elsewhere, and whoever moves it has saved this text before.
+      if (this.#locked && trigger !== 'registry') return false
+      this.#writing ??= this.#write(trigger).finally(() => (this.#writing = null))
+      if (!(await this.#writing)) return false
+    }
+    return true
+  }
+
+  #write(trigger: SaveTrigger): Promise<boolean> {
     clearTimeout(this.#timer)
-    if (this.#running) {
-      const saved = await this.#running
-      return this.#unsaved && saved ? this.flush() : saved
-    }
-    if (!this.#unsaved || this.#gone) return true
-    if (this.#held) return false
-    this.#running = this.#save()
-    const saved = await this.#running
-    this.#running = null
-    return saved
-  }
-
-  async #save(): Promise<boolean> {
-    while (this.#unsaved && !this.#gone && !this.#held) {
-      const text = this.#text()
-      this.#unsaved = false
-      try {
-        await this.#ports.write(this.path, text)
-        this.#disk = text
-      } catch (error) {
-        this.#unsaved = true
+    const { path } = this
+    const edits = this.#edits
+    const stored = this.#disk.withText(this.#read())
+    this.#ports.onSaving(path, true)
+    return SaveEditorNoteService.call({
+      write: async () => {
+        const saved = await this.#ports.write(path, stored)
+        // A note that was renamed meanwhile lacks the text in its new place.
+        if (saved && this.path === path) {
+          this.#savedEdits = edits
+          this.#disk = new StoredText(stored)
+        }
+        return saved
+      },
+      isCurrent: () => this.path === path && this.#edits === edits,
+      setHasChanges: (hasChanges) => this.#ports.onUnsaved(path, hasChanges),
+      onFailure: () => {
+        if (!this.#hasFailed || trigger !== 'auto') this.#ports.onFailure(path, trigger)
         this.#schedule(retryDelay)
-        this.#ports.onFailure(this.path, error)
-        return false
-      }
-    }
-    if (!this.#unsaved) this.#ports.onUnsaved(this.path, false)
-    return !this.#unsaved
+      },
+      onResult: (outcome) => {
+        this.#hasFailed = outcome === 'failed'
+        this.#ports.onSaving(path, false)
+        this.#ports.onResult(trigger, outcome)
+      },
+    })
   }
 
-  /** The file was written, perhaps by ourselves. Answers the text that the view should now show, if any. */
-  async fileChanged(): Promise<string | null> {
-    await this.#running
-    const theirs = await this.#ports.read(this.path)
-    await this.#running
-    if (this.#gone || theirs === this.#disk) return null
-    if (this.#unsaved) {
-      if (theirs !== this.#text()) this.#ports.onConflict(this.path, theirs)
-      return null
-    }
-    this.#disk = theirs
-    return theirs
+  /** The file was written, perhaps by ourselves. What the user has typed wins over it. */
+  async fileChanged(): Promise<void> {
+    const { path } = this
+    const edits = this.#edits
+    if (this.unsaved) return
+    const stored = await this.#ports.read(path)
+    // What was typed and even saved meanwhile is newer than what was read.
+    if (stored === null || stored === this.#disk.stored || this.#edits !== edits || this.path !== path) return
+    this.#disk = new StoredText(stored)
+    this.#read = () => this.#disk.text
+    for (const viewer of this.viewers) viewer.replace(this.#disk.text)
   }
 
-  /** While held, nothing is written: the file is on its way elsewhere. */
-  hold(held: boolean) {
-    this.#held = held
-    if (!held && this.#unsaved) this.#schedule(saveDelay)
+  /** While locked nobody types, and nothing is written that was not asked for by the registry. */
+  lock(locked: boolean) {
+    this.#locked = locked
+    for (const viewer of this.viewers) viewer.lock(locked)
+    if (!locked && this.unsaved) this.#schedule()
   }
 
   /** The file now lives elsewhere. */
   follow(newPath: string) {
-    if (this.#unsaved) this.#ports.onUnsaved(this.path, false)
+    const oldPath = this.path
     this.path = newPath
-    if (this.#unsaved) this.#ports.onUnsaved(newPath, true)
+    if (!this.unsaved) return
+    this.#ports.onUnsaved(oldPath, false)
+    this.#ports.onUnsaved(newPath, true)
   }
 
-  discard() {
+  #schedule(delay = this.#ports.saveDelay()) {
     clearTimeout(this.#timer)
-    this.#gone = true
-    this.#setUnsaved(false)
-  }
-
-  #setUnsaved(unsaved: boolean) {
-    if (this.#unsaved === unsaved) return
-    this.#unsaved = unsaved
-    this.#ports.onUnsaved(this.path, unsaved)
-  }
-
-  #schedule(delay: number) {
-    clearTimeout(this.#timer)
-    if (!this.#gone) this.#timer = setTimeout(() => void this.flush(), delay)
+    if (delay) this.#timer = setTimeout(() => void this.save('auto'), delay)
   }
 }

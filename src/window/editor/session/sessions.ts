@@ -1,123 +1,115 @@
-import type { EditorState } from '@codemirror/state'
-import { notesController, vaultFileEvents } from '#core/controllers/index.ts'
-import { openEditorRegistry, type OpenEditorEntry } from '#core/services/index.ts'
-import { isAtOrBelow } from '#core/models/index.ts'
-import { displayName } from '#core/services/note-titles.ts'
-import { appStore, setUnsaved } from '#core/stores/index.ts'
-import { say } from '#core/ui/index.ts'
-import { NoteSession } from './note-session.ts'
+import { create } from 'zustand'
+import { notesController, uiController, vaultFileEvents } from '#core/controllers/index.ts'
+import { isAtOrBelow, isProtectedFilePath, LOCKED_FILE_NOTICE } from '#core/models/index.ts'
+import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '#core/services/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { setUnsaved } from '#core/stores/index.ts'
+import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 
-/** A note as it was left: its text on the way to the disk, its undo history and its place. */
-export interface OpenNote {
-  session: NoteSession
-  state?: EditorState
-  scrolled: number
-  /** Takes it out of the open editors. */
-  remove(): void
-  /** Puts a text in the place of the shown one, as an edit of the user or not; set while a view shows the note. */
-  show?(text: string, asEdit: boolean): void
+/** Notes whose text is on its way to the disk just now. */
+export const savingNotes = create<{ paths: ReadonlySet<string> }>(() => ({ paths: new Set() }))
+
+function setSaving(path: string, saving: boolean) {
+  const paths = new Set(savingNotes.getState().paths)
+  if (saving) paths.add(path)
+  else paths.delete(path)
+  savingNotes.setState({ paths })
 }
 
-const open = new Set<OpenNote>()
-
-const find = (path: string) => [...open].find((note) => note.session.path === path)
-
-/** Notes without a tab are forgotten once their text is on the disk. */
-export function forgetClosedNotes() {
-  const { tabs } = appStore.getState()
-  for (const note of open) {
-    const { path, unsaved } = note.session
-    if (note.show || unsaved || tabs.some((tab) => tab.path === path)) continue
-    open.delete(note)
-    note.remove()
-  }
+const failures: Record<SaveTrigger, string | null> = {
+  auto: 'Could not save this note. Please retry before closing it.',
+  manual: 'Could not save this note. Please retry before closing it.',
+  leave: 'This note could not be saved before navigation',
+  // Whoever asked tells what it means.
+  step: null,
+  registry: null,
 }
 
-/** Fail instead of answering nothing, so that no text is lost unnoticed. */
-async function read(path: string): Promise<string> {
-  const text = await notesController.read(path)
-  if (text === null) throw new Error('The note could not be read')
-  return text
+const sessions = new Map<NoteSession, () => void>()
+const opening = new Map<string, Promise<NoteSession | null>>()
+
+const find = (path: string) => [...sessions.keys()].find((session) => session.path === path)
+
+/** Nothing of a note stays in memory once nobody shows it and its text is on the disk. */
+function forgetIfDone(session: NoteSession) {
+  if (session.viewers.size || session.unsaved) return
+  sessions.get(session)?.()
+  sessions.delete(session)
 }
 
-async function write(path: string, text: string): Promise<void> {
-  if (!(await notesController.write(path, text, { index: true }))) throw new Error('The note could not be written')
+/** A locked note answers with a notice, which must never pass for its text. */
+async function read(path: string): Promise<string | null> {
+  const stored = await notesController.read(path)
+  return isProtectedFilePath(path) && stored === LOCKED_FILE_NOTICE ? null : stored
 }
 
-const asOpenEditor = (session: NoteSession): OpenEditorEntry => {
-  let held = false
-  return {
+function start(path: string, stored: string): NoteSession {
+  const session: NoteSession = new NoteSession(path, stored, {
+    read,
+    write: (to, text) => notesController.write(to, text, { index: true }),
+    saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
+    onSaving: setSaving,
+    onUnsaved(changed, unsaved) {
+      setUnsaved(changed, unsaved)
+      if (!unsaved) queueMicrotask(() => forgetIfDone(session))
+    },
+    onFailure(_path, trigger) {
+      const message = failures[trigger]
+      if (message) uiController.showToast(message, 'error')
+    },
+    onResult(trigger, outcome) {
+      if (trigger === 'auto' || trigger === 'manual') notesController.editorSaveCompleted({ trigger, outcome })
+    },
+  })
+  const remove = openEditorRegistry.register({
     path: () => session.path,
-    lock: (locked) => session.hold((held = locked)),
+    lock: (locked) => session.lock(locked),
     async flush(accepts) {
-      if (!accepts(session.path)) return
-      // A held note refuses to save.
-      session.hold(false)
-      const saved = await session.flush()
-      session.hold(held)
-      if (!saved) throw new Error('The note could not be saved')
+      if (accepts(session.path) && !(await session.save('registry'))) throw new Error(EDITOR_SAVE_REQUIRED)
     },
     rename(oldPath, newPath) {
       if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
     },
-  }
+  })
+  sessions.set(session, remove)
+  return session
 }
 
-export async function openNoteSession(path: string): Promise<OpenNote> {
-  forgetClosedNotes()
-  const known = find(path)
-  if (known) return known
-  const text = await read(path)
-  // A quick double click asks twice.
-  const meanwhile = find(path)
-  if (meanwhile) return meanwhile
-  const note: OpenNote = {
-    scrolled: 0,
-    remove: () => {},
-    session: new NoteSession(path, text, {
-      read,
-      write,
-      onUnsaved: setUnsaved,
-      onFailure(failed, error) {
-        console.error('[Editor] save failed:', error)
-        say('error', `"${displayName(failed)}" could not be saved. Its text is kept here.`, {
-          label: 'Try again',
-          run: () => void note.session.flush(),
-        })
-      },
-      onConflict(changed, theirs) {
-        say('warning', `"${displayName(changed)}" was also changed outside. Your text is kept.`, {
-          label: 'Use the other',
-          run: () => note.show?.(theirs, true),
-        })
-      },
-    }),
-  }
-  open.add(note)
-  note.remove = openEditorRegistry.register(asOpenEditor(note.session))
+async function readSession(path: string): Promise<NoteSession | null> {
+  const stored = await read(path)
+  return find(path) ?? (stored === null ? null : start(path, stored))
+}
+
+/** Joins the editors that show this note, if there are any; null when it cannot be read. */
+export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSession | null> {
   followFiles()
-  return note
+  let session = find(path)
+  if (!session) {
+    const reading = opening.get(path) ?? readSession(path).finally(() => opening.delete(path))
+    opening.set(path, reading)
+    const opened = await reading
+    if (!opened) return null
+    // Others may have left it again meanwhile.
+    if (!sessions.has(opened)) return joinNote(path, viewer)
+    session = opened
+  }
+  session.viewers.add(viewer)
+  return session
 }
 
-async function noteFileChanged(path: string) {
-  const note = find(path)
-  if (!note) return
-  try {
-    const text = await note.session.fileChanged()
-    if (text === null) return
-    if (note.show) note.show(text, false)
-    else note.state = undefined
-  } catch (error) {
-    console.warn('[Editor] reload failed:', error)
-  }
+export function leaveNote(session: NoteSession, viewer: NoteViewer): void {
+  session.viewers.delete(viewer)
+  // The text is kept here when it cannot be saved, and shown again with the note.
+  void session.save('leave').then(() => forgetIfDone(session))
 }
 
 let isFollowing = false
 
-/** Notes wait in their tabs while something else is shown, and must not grow old there. */
 function followFiles() {
   if (isFollowing) return
   isFollowing = true
+  const reload = ({ path }: { path: string }) => void find(path)?.fileChanged()
   // Many programs replace a file instead of writing into it.
-  for (const follow of [vaultFileEvents.onFileAdded, vaultFileEvents.onFileChanged]) follow(({ path }) => void noteFileChanged(path))
+  vaultFileEvents.onFileAdded(reload)
+  vaultFileEvents.onFileChanged(reload)
 }

@@ -1,0 +1,49 @@
+import { FILE_DRAG_TYPE } from '#core/stores/index.ts'
+import { imageLink } from '../extensions/search/index.ts'
+import { isImagePath, isPdfPath, isVideoPath } from './file-kinds.ts'
+
+export type NamedFile = Pick<File, 'name' | 'type'>
+type DraggedItem = Pick<DataTransferItem, 'kind' | 'type'>
+
+/** Of a drag's data, what can be told before the drop. */
+export interface DragContent {
+  types: readonly string[]
+  files: ArrayLike<NamedFile>
+  items: ArrayLike<DraggedItem>
+}
+
+export const isExternalFileDrag = ({ types }: Pick<DragContent, 'types'>): boolean =>
+  types.includes('Files') && !types.includes(FILE_DRAG_TYPE)
+
+export const isImageFile = ({ name, type }: NamedFile): boolean => type.startsWith('image/') || isImagePath(name)
+
+export const isEmbeddableFile = ({ name, type }: NamedFile): boolean =>
+  type === 'application/pdf' || type.startsWith('video/') || isPdfPath(name) || isVideoPath(name)
+
+export const droppableFiles = <Dropped extends NamedFile>(files: ArrayLike<Dropped>): Dropped[] =>
+  Array.from(files).filter((file) => isImageFile(file) || isEmbeddableFile(file))
+
+export function dragHasDroppableFiles(
+  drag: DragContent,
+  isWantedFile: (file: NamedFile) => boolean,
+  isWantedItem: (item: DraggedItem) => boolean,
+): boolean {
+  if (!isExternalFileDrag(drag)) return false
+  if (drag.files.length) return Array.from(drag.files).some(isWantedFile)
+  return Array.from(drag.items).some((item) => item.kind === 'file' && isWantedItem(item))
+}
+
+export const isImageDrag = (drag: DragContent): boolean =>
+  dragHasDroppableFiles(drag, isImageFile, ({ type }) => type.startsWith('image/'))
+
+export function isMediaDrag(drag: DragContent): boolean {
+  const isMedia = ({ type }: DraggedItem) => type === 'application/pdf' || type.startsWith('video/')
+  if (!isExternalFileDrag(drag)) return false
+  if (dragHasDroppableFiles(drag, isEmbeddableFile, isMedia)) return true
+  // On its way over the page a file may not say yet what it is.
+  const items = Array.from(drag.items)
+  return !drag.files.length && (!items.length || items.some(({ kind, type }) => kind === 'file' && !type))
+}
+
+export const droppedFileMarkdown = (file: NamedFile, relativePath: string): string =>
+  `${isImageFile(file) ? imageLink(relativePath) : `![[${relativePath}]]`}\n`

@@ -1,0 +1,138 @@
+import { Bookmark, Check } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { notesController } from '#core/controllers/index.ts'
+import { fileNameOf, noteSuffixOf, stripKnownNoteSuffix } from '#core/models/index.ts'
+import { Icon, IconButton, Spinner } from '#core/ui/index.ts'
+import type { MarkdownEditor } from './markdown-editor.ts'
+
+export interface EditableTitleProps {
+  path: string
+  isLoading: boolean
+  hasChanges: boolean
+  isSaving: boolean
+  isBookmarked: boolean
+  onToggleBookmark(path: string): void
+  /** It was just made, and is named first. */
+  isNew: boolean
+  onClearNewlyCreated(): void
+  editor: MarkdownEditor | null
+}
+
+/** Most saves are over before anyone could see a sign of them. */
+function useLasting(on: boolean, wait = 400): boolean {
+  const [lasts, setLasts] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLasts(on), on ? wait : 0)
+    return () => clearTimeout(timer)
+  }, [on, wait])
+  return on && lasts
+}
+
+function SaveState({ hasChanges, isSaving }: Pick<EditableTitleProps, 'hasChanges' | 'isSaving'>) {
+  if (useLasting(isSaving)) return <Spinner />
+  if (hasChanges) return <i className="dot" role="img" aria-label="Unsaved changes" data-tip="Unsaved changes" />
+  return (
+    <span className="saved" role="img" aria-label="Saved" data-tip="Saved">
+      <Icon of={Check} />
+    </span>
+  )
+}
+
+/** The note's name, which a double click makes writable. */
+export function EditableTitle(props: EditableTitleProps) {
+  const { path, isLoading, isNew, onClearNewlyCreated, editor } = props
+  const name = stripKnownNoteSuffix(fileNameOf(path))
+  const [edited, setEdited] = useState<string | null>(null)
+  const [wasNew, setWasNew] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const field = useRef<HTMLInputElement>(null)
+  const isCommitting = useRef(false)
+
+  if (isNew && !isLoading && !wasNew) {
+    setWasNew(true)
+    setEdited(name)
+  }
+  useEffect(() => {
+    if (wasNew) onClearNewlyCreated()
+  }, [wasNew, onClearNewlyCreated])
+
+  const isEditing = edited !== null
+  useEffect(() => {
+    if (!isEditing) return
+    field.current?.focus()
+    field.current?.select()
+    // The note's text takes the focus when it arrives.
+    const timer = setTimeout(() => field.current?.select(), 50)
+    return () => clearTimeout(timer)
+  }, [isEditing])
+
+  function stop(toStart: boolean) {
+    setEdited(null)
+    setError(null)
+    requestAnimationFrame(() => {
+      if (toStart) editor?.view.dispatch({ selection: { anchor: 0 } })
+      editor?.view.focus()
+    })
+  }
+
+  async function commit(written: string) {
+    const next = written.trim()
+    if (isCommitting.current) return
+    if (!next || next === name) return stop(true)
+    isCommitting.current = true
+    try {
+      const answer = await notesController.rename(path, next + (noteSuffixOf(path) || '.md'))
+      if (answer.success) return stop(true)
+      setError('A note with this name already exists')
+      field.current?.focus()
+      field.current?.select()
+    } catch (failure) {
+      console.error('[EditableTitle] Error renaming note:', failure)
+      stop(true)
+    } finally {
+      isCommitting.current = false
+    }
+  }
+
+  if (edited !== null) {
+    return (
+      <span className="title-field">
+        <input
+          ref={field}
+          className="running-head"
+          aria-label="Name"
+          aria-invalid={error !== null}
+          value={edited}
+          spellCheck={false}
+          onChange={(event) => {
+            setEdited(event.target.value)
+            setError(null)
+          }}
+          // A refused name left alone stays as the note was named.
+          onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
+          onKeyDown={(event) => {
+            event.stopPropagation()
+            if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+            event.preventDefault()
+            if (event.key === 'Enter') return void commit(edited)
+            isCommitting.current = true
+            stop(false)
+            requestAnimationFrame(() => (isCommitting.current = false))
+          }}
+        />
+        {error && <small role="alert">{error}</small>}
+      </span>
+    )
+  }
+  return (
+    <>
+      <span className="running-head cut" data-tip="Double-click to rename" onDoubleClick={() => setEdited(name)}>
+        {name}
+      </span>
+      <SaveState {...props} />
+      {props.isBookmarked && (
+        <IconButton icon={Bookmark} className="bookmarked" small label="Remove bookmark" onClick={() => props.onToggleBookmark(path)} />
+      )}
+    </>
+  )
+}

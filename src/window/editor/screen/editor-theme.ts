@@ -1,0 +1,13 @@
+import type { Extension } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { settingsStore } from '#core/settings/index.ts'
+
+const themeOf = (highlightActiveLine: boolean) => {
+  const background = highlightActiveLine ? 'var(--fill)' : 'transparent'
+  return EditorView.theme({ '.cm-activeLine, .cm-activeLineGutter': { background, borderRadius: 'var(--radius-1)' } })
+}
+
+const [withLine, plain] = [themeOf(true), themeOf(false)]
+
+/** What the style sheet can't know: the rest of the editor's look stands there. */
+export const editorTheme = (): Extension => (settingsStore.getState().getSetting('editor.highlightActiveLine') ? withLine : plain)

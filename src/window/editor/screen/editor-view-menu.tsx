@@ -1,0 +1,59 @@
+import { Code, Ellipsis, Eye, FileCode, FileDown, FileText, Maximize, Printer, TextAlignJustify } from 'lucide-react'
+import { uiController } from '#core/controllers/index.ts'
+import { exportController, getPlatformCapabilities, type ExportFormat } from '#core/services/index.ts'
+import { settingsStore, useSetting } from '#core/settings/index.ts'
+import { uiStore } from '#core/stores/index.ts'
+import { IconButton, showMenu, type IconShape, type MenuEntry } from '#core/ui/index.ts'
+import { formatShortcut } from '#shared/settings/index.ts'
+import type { MarkdownEditor } from './markdown-editor.ts'
+import { noteParts } from './note-parts.ts'
+
+const mac = navigator.platform.startsWith('Mac')
+
+const exports: [format: ExportFormat, label: string, icon: IconShape][] = [
+  ['pdf', 'PDF', FileDown],
+  ['html', 'HTML', FileCode],
+  ['markdown', 'Markdown', FileText],
+  ['print', 'Print', Printer],
+]
+
+/** How the note is shown, and what it can become. */
+export function EditorViewMenu({ editor, title }: { editor: MarkdownEditor; title: string }) {
+  const [isReadable, setReadable] = useSetting('editor.readableLineLength')
+  const previewMode = uiStore((state) => state.previewMode)
+  const rawMode = uiStore((state) => state.rawMode)
+  const zenKeys = settingsStore((state) => formatShortcut(state.getSetting('shortcuts.zenMode'), mac))
+  const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({ label, icon, checked: useIsOpen(), run: toggle }))
+
+  const entries = (): MenuEntry[] => {
+    const { path, text } = editor
+    return [
+      ...panels,
+      ...(panels.length ? (['line'] as const) : []),
+      { label: 'Preview mode', icon: Eye, checked: previewMode, run: () => void uiController.togglePreviewMode() },
+      { label: 'Raw editing', icon: Code, checked: rawMode, run: () => void uiController.toggleRawMode() },
+      { label: 'Readable width', icon: TextAlignJustify, checked: isReadable, run: () => setReadable(!isReadable) },
+      { label: 'Zen Mode', icon: Maximize, keys: zenKeys, run: () => void uiController.toggleZenMode() },
+      ...(getPlatformCapabilities().fileExport && text
+        ? [
+            'line' as const,
+            { caption: 'Export' },
+            ...exports.map(([format, label, icon]) => ({
+              label,
+              icon,
+              run: () => void exportController.exportNote(format, title, text, path),
+            })),
+          ]
+        : []),
+    ]
+  }
+  return (
+    <IconButton
+      icon={Ellipsis}
+      label="View options"
+      aria-haspopup="menu"
+      className={isReadable || previewMode || rawMode || panels.some(({ checked }) => checked) ? 'in-use' : ''}
+      onClick={(event) => void showMenu(entries(), event.currentTarget)}
+    />
+  )
+}

@@ -1,0 +1,250 @@
+// First, so that what dresses single lines comes later and wins.
+import './note.css'
+import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState, type ComponentType } from 'react'
+import { createStore, useStore } from 'zustand'
+import { bookmarksController, notesController, onboardingExperiment, shellController, tagsController, uiController } from '#core/controllers/index.ts'
+import { fileNameOf, stripKnownNoteSuffix } from '#core/models/index.ts'
+import { exportController } from '#core/services/index.ts'
+import { useSetting } from '#core/settings/index.ts'
+import { activeTabIdOf, appStore, editorPanelsStore, findNote, findTab, uiStore, unsavedNotes, type PaneId } from '#core/stores/index.ts'
+import { Button, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
+import { savingNotes } from '../session/sessions.ts'
+import { EditableTitle } from './editable-title.tsx'
+import { useDropZone, type DropKind } from './editor-pane.ts'
+import { EditorViewMenu } from './editor-view-menu.tsx'
+import { extractSelectionToNewNote } from './extract-selection.ts'
+import { isImagePath, isPdfPath } from './file-kinds.ts'
+import { ImageFileView, PdfFileView } from './file-views.tsx'
+import { followRequests } from './follow-requests.ts'
+import { LifecycleStatusPicker } from './lifecycle-status.tsx'
+import { createAndOpenNote } from './linked-notes.ts'
+import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
+import { noteParts, type NotePartProps } from './note-parts.ts'
+import { NoteStatus } from './note-status.tsx'
+import { extractOutlineHeadings } from './outline-headings.ts'
+
+export interface EditorProps {
+  paneId?: PaneId
+  isFocused?: boolean
+  /** The user clicks into the pane. */
+  onFocus?(): void
+  /** Only one pane has room for panels and the menu of view options. */
+  showPanels?: boolean
+}
+
+const dropHints: Record<DropKind, string> = {
+  image: 'Drop to insert image',
+  media: 'Drop to embed file',
+  note: 'Drop to insert link',
+}
+
+const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, text: '' }))
+
+/** One editor for the pane, whatever notes it shows. */
+function useMarkdownEditor(tabId: string, path: string) {
+  const host = useRef<HTMLDivElement>(null)
+  const [editor, setEditor] = useState<MarkdownEditor | null>(null)
+  const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
+  useEffect(() => {
+    const made = new MarkdownEditor(host.current!)
+    setEditor(made)
+    return () => made.destroy()
+  }, [])
+  // Read again when its password is given or taken back.
+  useEffect(() => void editor?.show(tabId, path), [editor, tabId, path, isOpen])
+  return { host, editor, shown: useStore(editor?.shown ?? noNote) }
+}
+
+/** A note opens to be written in, unless the user is busy elsewhere. */
+function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
+  const takeFocus = useEffectEvent(() => {
+    const isWriting = document.activeElement?.matches('input, textarea, [role="tree"]')
+    const experiment = onboardingExperiment.read()
+    const isFirst = experiment?.variant === 'editor_first' && !experiment.exposed
+    if (isFocused && (isFirst || !isWriting)) editor?.view.focus()
+    if (experiment?.variant === 'editor_first') onboardingExperiment.exposed('editor')
+  })
+  useEffect(() => {
+    if (state === 'loaded') takeFocus()
+  }, [state, path])
+}
+
+/** What reaches the note from elsewhere in the window; with two panes only the focused one answers. */
+function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
+  useEffect(() => {
+    if (!editor || !isFocused) return
+    const stop = new AbortController()
+    const { signal } = stop
+    addEventListener(
+      'keydown',
+      (event) => {
+        if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return
+        event.preventDefault()
+        void editor.handleSave()
+      },
+      { signal },
+    )
+    addEventListener(
+      'yorv:extract-selection-to-new-note',
+      (event) => {
+        const source: unknown = (event as CustomEvent<{ source?: unknown } | null>).detail?.source
+        const isKnown = source === 'shortcut' || source === 'selection_toolbar'
+        void extractSelectionToNewNote(editor, isKnown ? source : 'palette')
+      },
+      { signal },
+    )
+    const removers = [
+      followRequests(editor),
+      exportController.onTriggerExport((format) => {
+        const { path, text } = editor
+        if (path && text) void exportController.exportNote(format, stripKnownNoteSuffix(fileNameOf(path)), text, path)
+      }),
+      shellController.onWikilinkContextMenuCommand((command, path, name) => {
+        if (command === 'open-new-tab' && path) notesController.open(path, true, 'wikilink')
+        if (command === 'create-note' && name) void createAndOpenNote(name)
+      }),
+      shellController.onEditorContextMenuCommand((command) => {
+        if (command === 'extract-selection-to-new-note') void extractSelectionToNewNote(editor, 'context_menu')
+      }),
+    ]
+    return () => {
+      stop.abort()
+      for (const remove of removers) remove()
+    }
+  }, [editor, isFocused])
+}
+
+const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
+
+function History({ tabId }: { tabId: string }) {
+  const canGoBack = appStore((state) => (findTab(state, tabId)?.historyIndex ?? 0) > 0)
+  const canGoForward = appStore((state) => {
+    const tab = findTab(state, tabId)
+    return tab !== undefined && tab.historyIndex < tab.history.length - 1
+  })
+  const { navigateBack, navigateForward } = appStore.getState()
+  return (
+    <>
+      <IconButton icon={ArrowLeft} turns label={canGoBack ? 'Go back' : 'No previous note'} disabled={!canGoBack} onClick={navigateBack} />
+      <IconButton icon={ArrowRight} turns label={canGoForward ? 'Go forward' : 'No next note'} disabled={!canGoForward} onClick={navigateForward} />
+    </>
+  )
+}
+
+function closeTabsOf(path: string) {
+  const { tabs, closeTab } = appStore.getState()
+  for (const tab of tabs) if (tab.path === path) closeTab(tab.id)
+}
+
+const Unreadable = ({ path }: { path: string }) => (
+  <div className="middle">
+    <EmptyState icon={FileX} title="This note can't be read">
+      It may have been moved or deleted outside Yorv
+      <Button onClick={() => closeTabsOf(path)}>Close tab</Button>
+    </EmptyState>
+  </div>
+)
+
+const Locked = () => (
+  <div className="middle">
+    <EmptyState icon={Lock} title="This protected item is locked.">
+      Click it in the sidebar to unlock it with your password.
+    </EmptyState>
+  </div>
+)
+
+interface NoteProps {
+  tabId: string
+  path: string
+  isFocused: boolean
+  showPanels: boolean
+}
+
+function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
+  const { host, editor, shown } = useMarkdownEditor(tabId, path)
+  const { state, text } = shown
+  useFirstFocus(editor, shown, isFocused)
+  useCommands(editor, isFocused)
+  const { over, handlers } = useDropZone(editor)
+  const zenMode = uiStore((state) => state.zenMode)
+  const [showStatusBar] = useSetting('appearance.showStatusBar')
+  const record = appStore((state) => findNote(state.notes, path))
+  const isBookmarked = appStore((state) => state.bookmarks.includes(path))
+  const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
+  const hasChanges = unsavedNotes(({ paths }) => paths.has(path))
+  const isSaving = savingNotes(({ paths }) => paths.has(path))
+  const isSplit = appStore((state) => state.splitView.enabled)
+  const title = stripKnownNoteSuffix(fileNameOf(path))
+
+  useEffect(() => void tagsController.loadAutoTagsForNote(path), [path])
+
+  useEffect(() => {
+    if (isFocused && text) editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
+  }, [isFocused, text])
+
+  const parts = (list: readonly ComponentType<NotePartProps>[]) =>
+    editor && list.map((Part, index) => <Part key={index} editor={editor} path={path} />)
+  const isHidden = state === 'locked' || state === 'unreadable'
+  return (
+    <>
+      {!zenMode && (
+        <header className={`note-head ${isSplit && !isFocused ? 'resting' : ''}`}>
+          <div>
+            <History tabId={tabId} />
+          </div>
+          <div>
+            <EditableTitle
+              key={path}
+              path={path}
+              isLoading={state === 'loading'}
+              hasChanges={hasChanges}
+              isSaving={isSaving}
+              isBookmarked={isBookmarked}
+              onToggleBookmark={(bookmarked) => void bookmarksController.toggle(bookmarked)}
+              isNew={isNew}
+              onClearNewlyCreated={clearNewlyCreated}
+              editor={editor}
+            />
+          </div>
+          <div>
+            {record && <LifecycleStatusPicker selectedNote={record} />}
+            {showPanels && editor && <EditorViewMenu editor={editor} title={title} />}
+          </div>
+        </header>
+      )}
+      {!zenMode && parts(noteParts.toolbars)}
+      <div className="note-area">
+        <div className={`surface ${zenMode ? 'zen' : ''}`} ref={host} hidden={isHidden} {...handlers} />
+        {over && <div className="drop-hint">{dropHints[over]}</div>}
+        {state === 'loading' && <div className="note-loading"><Spinner /></div>}
+        {state === 'locked' && <Locked />}
+        {state === 'unreadable' && <Unreadable path={path} />}
+        {parts(noteParts.overText)}
+        {!zenMode && showPanels && parts(noteParts.beside.map(({ Panel }) => Panel))}
+        {zenMode && <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>Exit</Button>}
+      </div>
+      {parts(noteParts.footers)}
+      {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && <NoteStatus text={text} isUnsaved={hasChanges} />}
+    </>
+  )
+}
+
+export function Editor({ paneId = 'primary', isFocused = true, onFocus, showPanels = true }: EditorProps) {
+  const tab = appStore((state) => findTab(state, activeTabIdOf(state, paneId)))
+  const path = tab?.path
+  let content = null
+  if (tab && path) {
+    if (isImagePath(path)) content = <ImageFileView key={path} filePath={path} />
+    else if (isPdfPath(path)) content = <PdfFileView key={path} filePath={path} />
+    else content = <Note tabId={tab.id} path={path} isFocused={isFocused} showPanels={showPanels} />
+  }
+  return (
+    <section className="editor-screen" onMouseDownCapture={onFocus}>
+      {content}
+    </section>
+  )
+}
+
+/** In the window without split panes. */
+export default () => <Editor />

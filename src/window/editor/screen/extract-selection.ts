@@ -1,0 +1,47 @@
+import { notesController, uiController } from '#core/controllers/index.ts'
+import { noteTitleOf, parentPathOf } from '#core/models/index.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { appStore, editorPanelsStore } from '#core/stores/index.ts'
+import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
+import type { MarkdownEditor } from './markdown-editor.ts'
+
+export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 'palette'
+
+/** Moves the selected text into a note of its own and leaves a link to it. */
+export async function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
+  const { view, path } = editor
+  const { vaultPath } = appStore.getState()
+  const { from, to } = view.state.selection.main
+  const content = view.state.sliceDoc(from, to)
+  if (!vaultPath || !path || view.state.readOnly || !notesController.canAccessFiles() || !content.trim()) return false
+  const made = await notesController.create({
+    vaultPath,
+    title: deriveExtractedNoteTitle(content),
+    content,
+    isQuickCapture: false,
+    defaultLocation: 'root',
+    targetDirectory: parentPathOf(path),
+    open: false,
+    telemetry: { created: true },
+  })
+  if (!made.success || !made.path) {
+    uiController.showToast(made.error || 'Could not extract selection', 'error')
+    return false
+  }
+  const name = noteTitleOf(made.path)
+  // The user may have typed or gone on while the note was made: the text then stays in both.
+  const isStill = editor.path === path && view.state.sliceDoc(from, to) === content
+  if (isStill) {
+    const link = `[[${name}]]`
+    view.dispatch({ changes: { from, to, insert: link }, selection: { anchor: from + link.length }, scrollIntoView: true, userEvent: 'input' })
+  }
+  if (!isStill || !(await editor.saveStep())) {
+    uiController.showToast('Extracted note was created, but the source note could not be updated', 'error')
+    return false
+  }
+  trackEvent('note_extract_to_new_note', { source, selection_chars: content.length, title_chars: name.length })
+  notesController.open(made.path, true, 'extract')
+  editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
+  uiController.showToast(`Extracted to ${name}`, 'success')
+  return true
+}

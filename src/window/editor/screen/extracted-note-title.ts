@@ -1,0 +1,36 @@
+const DEFAULT_TITLE = 'Extracted Note'
+const LONGEST = 60
+/** A cut at a blank leaves at least this much. */
+const LEAST = 30
+
+/** What marks a line in Markdown, each taken off once, in this order. */
+const marks = [
+  /^#{1,6}\s+/,
+  /^>\s*/,
+  /^- \[[ xX]\]\s+/,
+  /^[-*+]\s+/,
+  /^\d+\.\s+/,
+  /^`{1,3}/,
+  /`{1,3}$/,
+  /^(?:\*\*|__|~~|==)+/,
+  /(?:\*\*|__|~~|==)+$/,
+]
+
+function shorten(text: string): string {
+  if (text.length <= LONGEST) return text
+  const cut = text.slice(0, LONGEST).trim()
+  const blank = cut.lastIndexOf(' ')
+  return blank >= LEAST ? cut.slice(0, blank).trim() : cut
+}
+
+const clean = (text: string) => shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text).trim()) || DEFAULT_TITLE
+
+/** Names a note after its first heading, else after its first line. */
+export function deriveExtractedNoteTitle(text: string): string {
+  const lines = text.split(/\r?\n/)
+  for (const line of lines) {
+    const heading = /^#{1,6}\s+(.+?)(?:\s+#+)?$/.exec(line.trim())
+    if (heading) return clean(heading[1]!)
+  }
+  return clean(lines.find((line) => line.trim()) ?? '')
+}

@@ -1,0 +1,33 @@
+import { editorPanelsStore } from '#core/stores/index.ts'
+import type { MarkdownEditor } from './markdown-editor.ts'
+
+/** Puts the cursor where another screen has asked for it. */
+export function followRequests(editor: MarkdownEditor): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
+  function answer() {
+    const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine, consumeEditorFocus } = editorPanelsStore.getState()
+    const { state, path } = editor.shown.getState()
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+    if (state !== 'loaded') return
+    if (pendingScrollLine !== null) {
+      timer = setTimeout(() => {
+        editor.scrollToLine(pendingScrollLine, 'pending line')
+        setPendingScrollLine(null)
+      }, 100)
+    }
+    if (!pendingEditorFocus || pendingEditorFocus.tabId !== editor.tabId || pendingEditorFocus.path !== path) return
+    frame = requestAnimationFrame(() => {
+      editor.view.focus()
+      consumeEditorFocus(pendingEditorFocus.requestId)
+    })
+  }
+  const removers = [editorPanelsStore.subscribe(answer), editor.shown.subscribe(answer)]
+  answer()
+  return () => {
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+    for (const remove of removers) remove()
+  }
+}

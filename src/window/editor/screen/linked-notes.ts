@@ -1,0 +1,25 @@
+import { notesController, uiController } from '#core/controllers/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import type { NoteSession } from '../session/note-session.ts'
+
+/** The note is saved first, so that the next one can't take its place while its text is only here. */
+export async function openLinkedNote(session: NoteSession | null, path: string, newTab = false): Promise<void> {
+  // The click has to be over before the editor changes.
+  await Promise.resolve()
+  if (session && !(await session.save('step'))) {
+    return uiController.showToast('Could not save this note, so the link was not opened', 'error')
+  }
+  notesController.open(path, newTab, 'wikilink')
+}
+
+export async function createAndOpenNote(title: string): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath) return
+  try {
+    const request = { vaultPath, title, content: '', isQuickCapture: true, defaultLocation: 'root', open: true, source: 'wikilink' } as const
+    const made = await notesController.create(request)
+    if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
+  } catch (error) {
+    console.error('[Editor] Error creating note:', error)
+  }
+}

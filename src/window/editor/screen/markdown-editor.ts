@@ -1,0 +1,229 @@
+import { Compartment, EditorState, StateEffect, Transaction, type ChangeSpec, type Extension } from '@codemirror/state'
+import { EditorView, type ViewUpdate } from '@codemirror/view'
+import { createStore } from 'zustand'
+import { onboardingExperiment } from '#core/controllers/index.ts'
+import { isAtOrBelow, isProtectedFilePath } from '#core/models/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore, findTab, uiStore, vaultTree } from '#core/stores/index.ts'
+import { BREAKPOINTS } from '#core/ui/index.ts'
+import { getDocText } from '../dialect/index.ts'
+import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
+import { noteExtensions, noteExtensionSettings } from '../extensions/note-extensions.ts'
+import { changeBetween } from '../session/change-between.ts'
+import type { NoteSession, NoteViewer } from '../session/note-session.ts'
+import { joinNote, leaveNote } from '../session/sessions.ts'
+import { getActiveEditorView, setActiveEditorView } from './active-editor-view.ts'
+import { editorTheme } from './editor-theme.ts'
+import { createState, keepState } from './editor-state-json.ts'
+import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
+import { findNoteByName, getNoteNames } from './note-names.ts'
+
+export interface ShownNote {
+  /** "locked": a protected note without its password. "unreadable": there is no text, and nothing can be saved. */
+  state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable'
+  /** The note whose text the editor holds. */
+  path: string | null
+  /** A moment old while the user types: for what describes the text, never for saving it. */
+  text: string
+}
+
+const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine'] as const
+
+const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
+
+export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
+  !isProtectedFilePath(path) || roots.some((root) => isAtOrBelow(path, root))
+
+/** Until somebody reads what the text is like, it has to rest. */
+const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
+
+/** The note editor of one pane: shows the note of one tab after another, and loses nothing on the way. */
+export class MarkdownEditor {
+  readonly shown = createStore<ShownNote>(() => ({ state: 'none', path: null, text: '' }))
+  readonly view: EditorView
+  tabId: string | null = null
+  #session: NoteSession | null = null
+  #viewer: NoteViewer | null = null
+  /** An answer that comes after the next request is not wanted any more. */
+  #requests = 0
+  #lock = new Compartment()
+  #extensions: Extension
+  #vim: Extension | null = null
+  #resting: ReturnType<typeof setTimeout> | undefined
+  #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
+  #stop = new AbortController()
+
+  constructor(parent: HTMLElement) {
+    this.#extensions = this.#build()
+    this.view = new EditorView({ parent })
+    this.view.dom.addEventListener('focusin', () => setActiveEditorView(this.view))
+    const rebuild = () => this.#reconfigure()
+    this.#narrow.addEventListener('change', rebuild, { signal: this.#stop.signal })
+    const removers = [
+      settingsStore.subscribe(({ settings }, before) => {
+        if (watchedSettings.some((key) => settings[key] !== before.settings[key])) rebuild()
+      }),
+      uiStore.subscribe(({ previewMode, rawMode }, before) => {
+        if (previewMode !== before.previewMode || rawMode !== before.rawMode) rebuild()
+      }),
+      // Links to notes that appeared or vanished look different.
+      vaultTree.subscribe(() => this.#session && this.view.dispatch({ effects: forceLivePreviewRefresh.of(null) })),
+    ]
+    this.#stop.signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
+  }
+
+  destroy() {
+    this.#requests++
+    this.#leave()
+    this.#stop.abort()
+    if (getActiveEditorView() === this.view) setActiveEditorView(null)
+    this.view.destroy()
+  }
+
+  /** Shows the note of a tab; what was typed before is on its way to the disk by then. */
+  async show(tabId: string | null, path: string | null): Promise<void> {
+    const request = ++this.#requests
+    const mayRead = path !== null && isUnlocked(path)
+    if (mayRead && tabId === this.tabId && this.#session?.path === path) {
+      // A renamed note stays as it is.
+      return this.shown.setState({ path })
+    }
+    this.#leave()
+    this.tabId = tabId
+    if (tabId === null || !mayRead) return this.#showNothing(path === null ? 'none' : 'locked')
+    this.shown.setState({ state: 'loading', path: null })
+    const viewer: NoteViewer = {
+      follow: (changes) => this.#take(changes),
+      replace: (text) => this.#take(changeBetween(this.text, text)),
+      lock: (locked) => this.#setLocked(locked),
+    }
+    const session = await joinNote(path, viewer)
+    if (request !== this.#requests) {
+      if (session) leaveNote(session, viewer)
+      return
+    }
+    onboardingExperiment.noteLoadResult(session !== null)
+    if (!session) return this.#showNothing('unreadable')
+    this.#session = session
+    this.#viewer = viewer
+    const { state, scrollTop } = createState(tabId, path, session.text, this.#extensions)
+    this.view.setState(state)
+    this.#setLocked(session.locked)
+    this.view.scrollDOM.scrollTop = scrollTop
+    this.shown.setState({ state: 'loaded', path, text: session.text })
+  }
+
+  #showNothing(state: 'none' | 'locked' | 'unreadable') {
+    this.view.setState(EditorState.create({ extensions: asLocked(true) }))
+    this.shown.setState({ state, path: null, text: '' })
+  }
+
+  #leave() {
+    const [session, viewer] = [this.#session, this.#viewer]
+    if (!session || !viewer) return
+    clearTimeout(this.#resting)
+    const isOpen = this.tabId !== null && findTab(appStore.getState(), this.tabId) !== undefined
+    if (isOpen && !isProtectedFilePath(session.path)) {
+      keepState(this.tabId!, this.view.state, session.path, this.view.scrollDOM.scrollTop)
+    }
+    // What is typed before the next note is there would belong to none.
+    this.#setLocked(true)
+    this.#session = this.#viewer = null
+    leaveNote(session, viewer)
+  }
+
+  get path(): string | null {
+    return this.#session?.path ?? null
+  }
+
+  /** The newest text. */
+  get text(): string {
+    return getDocText(this.view.state.doc)
+  }
+
+  /** Saves now; false when there is nothing to save to, or it failed. */
+  async handleSave(): Promise<boolean> {
+    return (await this.#session?.save('manual')) ?? false
+  }
+
+  /** What another editor or the disk has changed already. */
+  #take(changes: ChangeSpec) {
+    this.view.dispatch({ changes, annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)] })
+  }
+
+  #setLocked(locked: boolean) {
+    this.view.dispatch({ effects: this.#lock.reconfigure(asLocked(locked)) })
+  }
+
+  /** Brings back an older version, as an edit of the user. */
+  replaceEditorContent(text: string) {
+    const { length } = this.view.state.doc
+    this.view.dispatch({ changes: { from: 0, to: length, insert: text }, selection: { anchor: 0 }, scrollIntoView: true })
+  }
+
+  /** Counts from 1. */
+  scrollToLine(line: number, purpose = 'line') {
+    const { doc } = this.view.state
+    if (line < 1 || line > doc.lines) return console.error(`[Editor] Error scrolling to ${purpose}:`, line)
+    this.view.dispatch({
+      selection: { anchor: doc.line(line).from },
+      effects: EditorView.scrollIntoView(doc.line(line).from, { y: 'center' }),
+    })
+    this.view.focus()
+  }
+
+  #build(): Extension {
+    const { getSetting } = settingsStore.getState()
+    const { previewMode, rawMode } = uiStore.getState()
+    if (getSetting('editor.vimMode') && !this.#vim) void this.#loadVim()
+    return [
+      noteExtensions({
+        get: (key) => settingsStore.getState().getSetting(key),
+        previewMode,
+        rawMode,
+        isNarrow: this.#narrow.matches,
+        vim: this.#vim ?? [],
+        lock: this.#lock.of(asLocked(this.#session?.locked ?? false)),
+        getNotePath: () => this.path,
+        getNoteNames,
+        scrollToLine: (line) => this.scrollToLine(line, 'heading'),
+        links: {
+          resolve: findNoteByName,
+          open: (path, newTab) => void openLinkedNote(this.#session, path, newTab),
+          create: (title) => void createAndOpenNote(title),
+        },
+      }),
+      editorTheme(),
+      EditorView.updateListener.of((update) => update.docChanged && this.#changed(update)),
+    ]
+  }
+
+  async #loadVim() {
+    const { vim } = await import('@replit/codemirror-vim')
+    this.#vim = vim()
+    this.#reconfigure()
+  }
+
+  #reconfigure() {
+    this.#extensions = this.#build()
+    if (this.#session) this.view.dispatch({ effects: StateEffect.reconfigure.of(this.#extensions) })
+  }
+
+  #changed({ state: { doc }, changes, transactions }: ViewUpdate) {
+    const [session, viewer] = [this.#session, this.#viewer]
+    if (!session || !viewer) return
+    const isTyped = transactions.some((one) => one.docChanged && !one.annotation(Transaction.remote))
+    if (isTyped) session.edited(() => getDocText(doc), changes, viewer)
+    clearTimeout(this.#resting)
+    this.#resting = setTimeout(() => {
+      const { text } = this
+      this.shown.setState({ text })
+      if (isTyped) onboardingExperiment.edited(session.path, text)
+    }, restingTime(doc.length))
+  }
+
+  /** Saves as a part of something larger, which tells when that fails. */
+  async saveStep(): Promise<boolean> {
+    return (await this.#session?.save('step')) ?? false
+  }
+}

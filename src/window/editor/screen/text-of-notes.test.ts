@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
+import { extractOutlineHeadings } from './outline-headings.ts'
+
+const words = (first: number) => `${'a'.repeat(first)} ${'b'.repeat(99 - first)}`
+
+test.each([
+  ['intro\n## **Plan** ##\nmore', 'Plan'],
+  ['- [x] pay the rent\nrest', 'pay the rent'],
+  ['  - indented', '- indented'],
+  ['#tag first', '#tag first'],
+  ['**bold** and **more**', 'bold** and **more'],
+  ['1. one', 'one'],
+  [' \n\t\n', 'Extracted Note'],
+  [words(45), 'a'.repeat(45)],
+  [words(12), words(12).slice(0, 60)],
+])('%j is named %j', (text, title) => {
+  expect(deriveExtractedNoteTitle(text)).toBe(title)
+})
+
+test('the outline counts lines from 1, also inside code', () => {
+  expect(extractOutlineHeadings('# A  \n\ntext\n```\n## b\n```\n####### no\n#no\n### C')).toEqual([
+    { level: 1, text: 'A', line: 1 },
+    { level: 2, text: 'b', line: 5 },
+    { level: 3, text: 'C', line: 9 },
+  ])
+})

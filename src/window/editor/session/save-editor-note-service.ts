@@ -1,0 +1,24 @@
+export interface EditorSaveRequest {
+  write(): Promise<boolean>
+  /** Whether the editor still holds the text that was written. */
+  isCurrent(): boolean
+  setHasChanges(hasChanges: boolean): void
+  onFailure(): void
+  onResult(outcome: 'saved' | 'failed'): void
+}
+
+/** The one way in which an editor's text is saved. Never rejects. */
+export const SaveEditorNoteService = {
+  async call({ write, isCurrent, setHasChanges, onFailure, onResult }: EditorSaveRequest): Promise<boolean> {
+    let saved = false
+    try {
+      saved = await write()
+    } catch (error) {
+      console.error('[Editor] Error saving file:', error)
+    }
+    if (isCurrent()) setHasChanges(!saved)
+    if (!saved) onFailure()
+    onResult(saved ? 'saved' : 'failed')
+    return saved
+  },
+}
