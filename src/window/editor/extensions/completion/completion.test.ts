@@ -4,10 +4,6 @@ import { emojiForName, searchEmoji } from './emoji-search.ts'
 import { createEmojiUsageStore } from './emoji-usage.ts'
 import { findNoteNames } from './note-name-list.ts'
 
-let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 90_000)
-afterAll(() => bench.close())
-
 const vault: Omit<Window['completion'], 'files'> = {
   notes: ['/v/Plan.md', '/v/old/plan b.markdown', '/v/My plan.md', '/v/Ärger.md', '/v/Zoo.md', '/v/Plans/', '/v/scan.pdf'],
   tags: [['work', 3], ['garden', 7], ['homework', 9]],
@@ -21,6 +17,14 @@ async function type(text: string, keys: string, given: Partial<typeof vault> = {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'completionEditor']])
   await bench.page.keyboard.type(keys)
 }
+let bench: EditorBench
+beforeAll(async () => {
+  bench = await startEditorBench()
+  // The first editor fetches all modules.
+  await type('|', '')
+}, 120_000)
+afterAll(() => bench.close())
+
 const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
 const shown = async (count: number) => {
   await bench.page.locator('.cm-tooltip-autocomplete li').nth(count - 1).waitFor()

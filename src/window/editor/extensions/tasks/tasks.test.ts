@@ -2,10 +2,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
 import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 90_000)
-afterAll(() => bench.close())
-
 const today = todayDateString()
 const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
 const editor: Part[] = [
@@ -15,6 +11,14 @@ const editor: Part[] = [
 ]
 const preview: Part[] = [...editor, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true], ['/tests/editor-bench/setups.ts', 'readOnly']]
 const embed: Part[] = [...preview, ['/tests/editor-bench/setups.ts', 'notEditable']]
+
+let bench: EditorBench
+beforeAll(async () => {
+  bench = await startEditorBench()
+  // The first editor fetches all modules.
+  await bench.open('', editor)
+}, 120_000)
+afterAll(() => bench.close())
 
 const boxes = () => bench.page.getByRole('checkbox')
 const menuRow = (name: string | RegExp) => bench.page.getByRole('menuitem', { name, exact: true })
