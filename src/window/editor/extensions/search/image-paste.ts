@@ -1,8 +1,5 @@
 import { StateEffect, StateField, Transaction, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import { notesController } from '#core/controllers/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
-import { openEditorRegistry } from '#core/services/index.ts'
 
 export const PASTED_IMAGE_PLACEHOLDER = '![Uploading...]()'
 
@@ -12,20 +9,6 @@ export interface ImagePastePorts {
   save(bytes: Uint8Array, fileName: string, notePath: string | null): Promise<SavedImage>
   /** Changes a note that is not shown here any more; null leaves it as it is. */
   editNote(path: string, change: (text: string) => string | null): Promise<void>
-}
-
-const desktopPorts: ImagePastePorts = {
-  save: async (bytes, fileName, notePath) =>
-    (await findAppBridge()?.saveImage?.(bytes, fileName, notePath ?? undefined)) ?? {
-      success: false,
-      error: 'Image save unavailable',
-    },
-  editNote: (path, change) =>
-    openEditorRegistry.run(async () => {
-      const text = await notesController.read(path)
-      const changed = text === null ? null : change(text)
-      if (changed !== null) await notesController.write(path, changed, { index: true })
-    }, path),
 }
 
 /** An image on its way into a note. */
@@ -139,7 +122,7 @@ function insertPlaceholder(view: EditorView, image: PastedImage) {
 }
 
 /** A pasted image becomes a file beside the notes and a link to it. */
-export const imagePasteExtension = (getNotePath: () => string | null, ports = desktopPorts): Extension => [
+export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
   placeholderField,
   EditorView.domEventHandlers({
     paste(event, view) {

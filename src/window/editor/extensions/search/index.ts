@@ -1,4 +1,5 @@
 export { findKeymap, openFindWithSelection, replaceRowField, setReplaceRowVisible } from './find-commands.ts'
 export { findReplaceExtension } from './find-replace.ts'
-export { imageLink, imagePasteExtension, PASTED_IMAGE_PLACEHOLDER, type ImagePastePorts } from './image-paste.ts'
+export { imageLink, PASTED_IMAGE_PLACEHOLDER, type ImagePastePorts } from './image-paste.ts'
+export { imagePasteExtension } from './image-paste-extension.ts'
 export { createSearchPanel } from './search-panel.ts'

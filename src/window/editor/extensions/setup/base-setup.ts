@@ -23,7 +23,7 @@ import {
   rectangularSelection,
   type KeyBinding,
 } from '@codemirror/view'
-import { findAppBridge } from '#core/runtime/index.ts'
+import { findAppBridge } from '#core/runtime/bridge.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 
