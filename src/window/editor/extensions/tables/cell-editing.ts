@@ -1,0 +1,204 @@
+import { redo, undo } from '@codemirror/commands'
+import { EditorSelection, EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
+import { isModClick } from '../links-and-menus/pointer.ts'
+import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
+import { tableColumnCount } from './table-model.ts'
+import { appendTableRow, insertTableRow, pasteTableTsv, setTableCell, tableAtPosition } from './table-operations.ts'
+
+/** Where the table of an element begins in the note. */
+export const tableStart = (view: EditorView, container: HTMLElement) => view.posAtDOM(container)
+
+export const cellOf = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Node
+    ? ((target instanceof HTMLElement ? target : target.parentElement)?.closest<HTMLElement>('.cm-md-table :is(td, th)') ?? null)
+    : null
+
+export const placeOf = (cell: HTMLElement) => ({ row: Number(cell.dataset.row), column: Number(cell.dataset.col) })
+
+/** The nearest cell that there is; without the table the editor itself. */
+export function focusCell(view: EditorView, start: number, row: number, column: number) {
+  if (view.state.readOnly) return
+  const containers = view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')
+  const container = [...containers].find((one) => tableStart(view, one) === start)
+  const rows = container?.querySelector('table')?.rows
+  const cells = rows?.[Math.min(row, rows.length - 1)]?.cells
+  const cell = cells?.[Math.min(column, cells.length - 1)]
+  if (cell) cell.focus()
+  else view.focus()
+}
+
+const markers = new Map<string, InlineMarker>([
+  ['b', '**'],
+  ['i', '*'],
+  ['e', '`'],
+  ['/', '%%'],
+  ['shift-x', '~~'],
+  ['shift-h', '=='],
+])
+
+class CellEditor {
+  readonly #view: EditorView
+  readonly #container: HTMLElement
+
+  constructor(view: EditorView, container: HTMLElement) {
+    this.#view = view
+    this.#container = container
+  }
+
+  get #start() {
+    return tableStart(this.#view, this.#container)
+  }
+
+  commit(cell: HTMLElement, userEvent?: string) {
+    if (this.#view.state.readOnly || !readCell(cell)) return
+    const { row, column } = placeOf(cell)
+    setTableCell(this.#view, this.#start, row, column, cell.dataset.raw!, userEvent)
+  }
+
+  leave(cell: HTMLElement) {
+    if (!isEdited(cell)) return
+    if (cell.isConnected) this.commit(cell)
+    closeCell(cell)
+  }
+
+  #insert(cell: HTMLElement, text: string) {
+    const selection = selectionInCell(cell)
+    if (!selection) return
+    const { from, to } = selection
+    const before = cell.textContent
+    cell.textContent = before.slice(0, from) + text + before.slice(to)
+    selectInCell(cell, from + text.length)
+    this.commit(cell)
+  }
+
+  #toggle(cell: HTMLElement, marker: InlineMarker) {
+    const selected = selectionInCell(cell)
+    if (!selected) return
+    const selection = EditorSelection.single(selected.from, selected.to)
+    const line = new EditorView({ state: EditorState.create({ doc: cell.textContent, selection }) })
+    toggleInlineMarker(line, marker)
+    const { doc, selection: next } = line.state
+    line.destroy()
+    cell.textContent = doc.toString()
+    this.commit(cell, 'input.format')
+    selectInCell(cell, next.main.from, next.main.to)
+  }
+
+  #travel(cell: HTMLElement, command: typeof undo) {
+    const { row, column } = placeOf(cell)
+    const start = this.#start
+    // The editor would scroll to its own cursor.
+    const place = this.#view.scrollSnapshot()
+    command(this.#view)
+    this.#view.dispatch({ effects: place })
+    focusCell(this.#view, start, row, column)
+  }
+
+  /** To another cell; beyond the first and the last row there is a new one. */
+  #moveTo(cell: HTMLElement, row: number, column: number) {
+    const view = this.#view
+    const start = this.#start
+    this.leave(cell)
+    const table = tableAtPosition(view, start)
+    if (!table) return
+    if (row < 0) insertTableRow(view, start, 0)
+    else if (row >= table.rows.length) appendTableRow(view, start)
+    const last = tableColumnCount(table) - 1
+    focusCell(view, start, Math.max(0, row), Math.min(column, last))
+  }
+
+  paste(cell: HTMLElement, text: string) {
+    if (!text.includes('\t')) {
+      this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'))
+      return
+    }
+    const { row, column } = placeOf(cell)
+    const start = this.#start
+    this.leave(cell)
+    pasteTableTsv(this.#view, start, row, column, text)
+    focusCell(this.#view, start, row, column)
+    openCell(cell)
+  }
+
+  /** Answers whether the key was one of the table's. */
+  key(cell: HTMLElement, event: KeyboardEvent): boolean {
+    const { row, column } = placeOf(cell)
+    const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1
+    const key = event.key.toLowerCase()
+    if (isModKey(event)) {
+      if (key === 'z') this.#travel(cell, event.shiftKey ? redo : undo)
+      else {
+        const marker = markers.get(event.shiftKey ? `shift-${key}` : key)
+        if (!marker) return false
+        this.#toggle(cell, marker)
+      }
+      return true
+    }
+    switch (event.key) {
+      case 'Escape':
+        this.#view.focus()
+        return true
+      case 'Tab':
+        if (!event.shiftKey) this.#moveTo(cell, column < lastColumn ? row : row + 1, column < lastColumn ? column + 1 : 0)
+        else this.#moveTo(cell, column ? row : row - 1, column ? column - 1 : lastColumn)
+        return true
+      case 'Enter':
+        if (event.shiftKey) this.#insert(cell, '<br>')
+        else this.#moveTo(cell, row + 1, column)
+        return true
+    }
+    return false
+  }
+
+  travelBy(cell: HTMLElement, inputType: string): boolean {
+    if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return false
+    this.#travel(cell, inputType === 'historyUndo' ? undo : redo)
+    return true
+  }
+}
+
+const isModKey = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => (metaKey || ctrlKey) && !altKey
+
+/** Lets the cells of a table be written in; `onLeave` is called when the focus leaves the table. */
+export function editCells(container: HTMLElement, view: EditorView, onLeave: () => void) {
+  const editor = new CellEditor(view, container)
+  const listen = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    listener: (cell: HTMLElement, event: HTMLElementEventMap[Name]) => void,
+  ) =>
+    container.addEventListener(name, (event) => {
+      const cell = cellOf(event.target)
+      if (cell) listener(cell, event)
+    })
+
+  listen('mousedown', (cell, event) => {
+    // A link that is followed is not written in.
+    const isLink = (event.target as Element).closest('a, .cm-wikilink')
+    if (isLink && isModClick(event) && !isEdited(cell)) event.preventDefault()
+  })
+  listen('focusin', (cell) => {
+    if (view.state.readOnly) return
+    openCell(cell)
+    selectInCell(cell, 0, cell.textContent.length)
+  })
+  listen('focusout', (cell, { relatedTarget }) => {
+    editor.leave(cell)
+    if (!container.contains(relatedTarget as Node | null)) onLeave()
+  })
+  listen('beforeinput', (cell, event) => {
+    if (view.state.readOnly || editor.travelBy(cell, event.inputType)) event.preventDefault()
+  })
+  listen('input', (cell) => editor.commit(cell))
+  listen('paste', (cell, event) => {
+    event.preventDefault()
+    const text = event.clipboardData?.getData('text/plain')
+    if (text && !view.state.readOnly) editor.paste(cell, text)
+  })
+  listen('keydown', (cell, event) => {
+    if (event.isComposing || view.state.readOnly || !editor.key(cell, event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}

@@ -1,0 +1,68 @@
+import { renderTableCellHtml } from './cell-html.ts'
+import { normalizeTableCell } from './table-model.ts'
+
+/** Most cells of a large table are plain words and numbers, which nobody has to parse. */
+const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
+
+/** What a cell shows while nobody writes in it. */
+function render(cell: HTMLElement) {
+  const text = cell.dataset.raw!
+  if (mayHoldSyntax.test(text)) {
+    cell.innerHTML = text.split(/\s*<br\s*\/?\s*>\s*/i).map(renderTableCellHtml).join('<br>')
+  } else cell.textContent = text
+}
+
+export const isEdited = (cell: HTMLElement) => cell.dataset.editing === 'true'
+
+/** Gives a cell the text that the note has for it. */
+export function setCellText(cell: HTMLElement, written: string) {
+  // What is typed into a cell comes back from the note, and must not disturb the typing.
+  if (cell.dataset.source === written) return
+  cell.dataset.raw = cell.dataset.source = written
+  if (!isEdited(cell)) {
+    render(cell)
+    return
+  }
+  cell.textContent = written
+  selectInCell(cell, written.length)
+}
+
+export function openCell(cell: HTMLElement) {
+  if (isEdited(cell)) return
+  cell.dataset.editing = 'true'
+  cell.textContent = cell.dataset.raw!
+}
+
+export function closeCell(cell: HTMLElement) {
+  delete cell.dataset.editing
+  cell.dataset.raw = cell.dataset.source
+  render(cell)
+}
+
+/** Remembers what has been typed; answers whether it is anything new. */
+export function readCell(cell: HTMLElement): boolean {
+  const text = cell.textContent
+  if (text === cell.dataset.raw) return false
+  cell.dataset.raw = text
+  cell.dataset.source = normalizeTableCell(text)
+  return true
+}
+
+/** In characters from the cell's start; null unless all of the selection lies in the cell. */
+export function selectionInCell(cell: HTMLElement): { from: number; to: number } | null {
+  const selection = cell.ownerDocument.getSelection()
+  if (!selection?.rangeCount) return null
+  const range = selection.getRangeAt(0)
+  if (!cell.contains(range.startContainer) || !cell.contains(range.endContainer)) return null
+  const before = range.cloneRange()
+  before.selectNodeContents(cell)
+  before.setEnd(range.startContainer, range.startOffset)
+  const from = before.toString().length
+  return { from, to: from + range.toString().length }
+}
+
+export function selectInCell(cell: HTMLElement, from: number, to = from) {
+  const text = cell.firstChild ?? cell
+  const length = text.textContent!.length
+  cell.ownerDocument.getSelection()?.setBaseAndExtent(text, Math.min(from, length), text, Math.min(to, length))
+}

@@ -1,0 +1,85 @@
+import { EditorView } from '@codemirror/view'
+import { addFloatingMenuItem, createFloatingMenu, dismissFloatingMenu } from '../links-and-menus/floating-menu.ts'
+import { positionUnder, take } from '../links-and-menus/pointer.ts'
+import { cellOf, focusCell, tableStart } from './cell-editing.ts'
+import { findTableAt } from './find-tables.ts'
+import {
+  appendTableColumn,
+  appendTableRow,
+  deleteTableColumn,
+  deleteTableRow,
+  duplicateTableColumn,
+  duplicateTableRow,
+  insertTableColumn,
+  insertTableRow,
+  moveTableColumn,
+  moveTableRow,
+  setTableColumnAlignment,
+  sortTableRows,
+} from './table-operations.ts'
+
+type Item = [label: string, action: () => void]
+
+const edge = 8
+
+function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement): Item[] {
+  const start = tableStart(view, container)
+  const row = Number(cell.dataset.row)
+  const column = Number(cell.dataset.col)
+  const sort = (direction: 'ascending' | 'descending') => () => {
+    const active = document.activeElement
+    if (active instanceof HTMLElement && container.contains(active)) active.blur()
+    const rows = [...container.querySelector('table')!.rows]
+    sortTableRows(view, start, column, direction, rows.map(({ cells }) => cells[column]!.textContent))
+    focusCell(view, start, row, column)
+  }
+  return [
+    ['Insert row above', () => insertTableRow(view, start, row)],
+    ['Insert row below', () => insertTableRow(view, start, row + 1)],
+    ['Move row up', () => moveTableRow(view, start, row, row - 1)],
+    ['Move row down', () => moveTableRow(view, start, row, row + 1)],
+    ['Duplicate row', () => duplicateTableRow(view, start, row)],
+    ['Delete row', () => deleteTableRow(view, start, row)],
+    ['Insert column left', () => insertTableColumn(view, start, column)],
+    ['Insert column right', () => insertTableColumn(view, start, column + 1)],
+    ['Move column left', () => moveTableColumn(view, start, column, column - 1)],
+    ['Move column right', () => moveTableColumn(view, start, column, column + 1)],
+    ['Duplicate column', () => duplicateTableColumn(view, start, column)],
+    ['Delete column', () => deleteTableColumn(view, start, column)],
+    ['Align left', () => setTableColumnAlignment(view, start, column, 'left')],
+    ['Align center', () => setTableColumnAlignment(view, start, column, 'center')],
+    ['Align right', () => setTableColumnAlignment(view, start, column, 'right')],
+    ['Sort A to Z', sort('ascending')],
+    ['Sort Z to A', sort('descending')],
+  ]
+}
+
+const tableItems = (view: EditorView, position: number): Item[] => [
+  ['Add Row', () => appendTableRow(view, position)],
+  ['Add Column', () => appendTableColumn(view, position)],
+  ['Delete Row', () => deleteTableRow(view, position)],
+  ['Delete Column', () => deleteTableColumn(view, position)],
+]
+
+function showMenu(items: readonly Item[], x: number, y: number) {
+  const menu = createFloatingMenu('cm-table-context-menu', x, y)
+  for (const [label, action] of items) addFloatingMenuItem(menu, label, action)
+  document.body.append(menu)
+  const { width, height } = menu.getBoundingClientRect()
+  menu.style.left = `${Math.max(edge, Math.min(x, innerWidth - width - edge))}px`
+  menu.style.top = `${Math.max(edge, Math.min(y, innerHeight - height - edge))}px`
+  dismissFloatingMenu(menu)
+}
+
+export const tableContextMenu = EditorView.domEventHandlers({
+  contextmenu(event, view) {
+    if (view.state.readOnly) return false
+    const container = event.target instanceof Element ? event.target.closest<HTMLElement>('.cm-table-container') : null
+    const position = container ? tableStart(view, container) : positionUnder(view, event)
+    if (position === null || !findTableAt(view.state.doc, position)) return false
+    const cell = cellOf(event.target)
+    const items = container && cell ? cellItems(view, container, cell) : tableItems(view, position)
+    showMenu(items, event.clientX, event.clientY)
+    return take(event)
+  },
+})

@@ -1,0 +1,88 @@
+import type { Text } from '@codemirror/state'
+import type { FoundTable } from './find-tables.ts'
+import { findTableAt } from './find-tables.ts'
+
+export type TableAlignment = 'left' | 'center' | 'right' | null
+
+export interface TableContent {
+  /** One for each cell of the separator line. */
+  alignments: TableAlignment[]
+  /** The header first. Cells as they are written, without the space around them. */
+  rows: string[][]
+}
+
+export interface MarkdownTableModel extends TableContent {
+  range: FoundTable
+}
+
+/** Where a line's cells are divided: a pipe behind an odd number of backslashes belongs to the text. */
+const separators = (line: string): number[] =>
+  [...line.matchAll(/(\\*)\|/g)].filter(([, slashes]) => slashes!.length % 2 === 0).map((pipe) => pipe.index + pipe[1]!.length)
+
+export function splitTableRow(line: string): string[] {
+  const text = line.trim()
+  const pipes = separators(text)
+  const cells: string[] = []
+  let start = 0
+  for (const pipe of pipes) {
+    if (pipe > 0) cells.push(text.slice(start, pipe).trim())
+    start = pipe + 1
+  }
+  const rest = text.slice(start).trim()
+  if (rest || !pipes.length) cells.push(rest)
+  return cells
+}
+
+export function tableColumnAtOffset(line: string, offset: number): number {
+  const before = separators(line).filter((pipe) => pipe < offset).length
+  return Math.max(0, before - (line.trimStart().startsWith('|') ? 1 : 0))
+}
+
+export const parseTableAlignments = (separatorLine: string): TableAlignment[] =>
+  splitTableRow(separatorLine).map((cell) => {
+    if (cell.endsWith(':')) return cell.startsWith(':') ? 'center' : 'right'
+    return cell.startsWith(':') ? 'left' : null
+  })
+
+/** Of lines without what stands before their rows. */
+export function parseTableLines([header = '', separator = '', ...body]: readonly string[]): TableContent {
+  const alignments = parseTableAlignments(separator)
+  const rows = [header, ...body].map((line) => padded(splitTableRow(line), alignments.length, ''))
+  return { alignments, rows }
+}
+
+export function parseMarkdownTable(doc: Text, position: number): MarkdownTableModel | null {
+  const range = findTableAt(doc, position)
+  if (!range) return null
+  const lines = range.prefixes.map((prefix, index) => doc.line(range.startLine + index).text.slice(prefix.length))
+  return { range, ...parseTableLines(lines) }
+}
+
+export const tableColumnCount = ({ alignments, rows }: TableContent): number =>
+  rows.reduce((most, row) => Math.max(most, row.length), alignments.length)
+
+export function padded<Item>(items: Item[], length: number, empty: Item): Item[] {
+  while (items.length < length) items.push(empty)
+  return items
+}
+
+/** How a text is written into a cell. */
+export const normalizeTableCell = (text: string): string =>
+  text
+    .replace(/\r\n?|\n/g, '<br>')
+    .replace(/(\\*)\|/g, (pipe, slashes: string) => (slashes.length % 2 ? pipe : `${slashes}\\|`))
+    .trim()
+
+export const formatTableRow = (cells: readonly string[]): string => `| ${cells.map(normalizeTableCell).join(' | ')} |`
+
+const markers = { left: ':---', center: ':---:', right: '---:' }
+
+/** What stands before a row belongs to the line's place, not to the row. */
+export function formatMarkdownTable({ alignments, rows }: TableContent, prefixes: readonly string[]): string {
+  const [header, ...body] = rows
+  if (!header || !alignments.length) return ''
+  const separator = alignments.map((alignment) => (alignment ? markers[alignment] : '---'))
+  return [header, separator, ...body]
+    .map((row, index) => (prefixes[index] ?? prefixes[1] ?? '') + formatTableRow(row))
+    .join('\n')
+}

@@ -1,0 +1,227 @@
+import type { EditorState, TransactionSpec } from '@codemirror/state'
+import {
+  formatMarkdownTable,
+  formatTableRow,
+  normalizeTableCell,
+  padded,
+  parseMarkdownTable,
+  splitTableRow,
+  tableColumnAtOffset,
+  tableColumnCount,
+  type MarkdownTableModel,
+  type TableAlignment,
+} from './table-model.ts'
+
+/** An editor view, as far as tables need one. */
+export interface TableEditor {
+  state: EditorState
+  dispatch(change: TransactionSpec): void
+}
+
+/** Changes the table; false when it can't be done. */
+type TableMutation = (table: MarkdownTableModel) => boolean
+
+export const tableAtPosition = ({ state }: TableEditor, position = state.selection.main.head): MarkdownTableModel | null =>
+  parseMarkdownTable(state.doc, position)
+
+const isValidTableIndex = (index: number, count: number, mayBeEnd = false): boolean =>
+  Number.isInteger(index) && index >= 0 && index < count + (mayBeEnd ? 1 : 0)
+
+/**
+ * Writes a whole table anew. Like all that follows it works at the main cursor when no position is given, and answers
+ * false when nothing could be done: in a read-only editor, outside of tables, or for a row or column that isn't there.
+ */
+export function applyTableEdit(editor: TableEditor, position: number | undefined, mutation: TableMutation): boolean {
+  const { state } = editor
+  const table = state.readOnly ? null : tableAtPosition(editor, position)
+  if (!table) return false
+  const columns = tableColumnCount(table)
+  padded(table.alignments, columns, null)
+  for (const row of table.rows) padded(row, columns, '')
+  if (!mutation(table)) return false
+  const { from, to, prefixes } = table.range
+  const insert = formatMarkdownTable(table, prefixes)
+  if (insert !== state.sliceDoc(from, to)) editor.dispatch({ changes: { from, to, insert }, userEvent: 'input.table' })
+  return true
+}
+
+/** The middle in which two texts differ. */
+function difference(before: string, after: string) {
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) }
+}
+
+/** Rewrites only the row. */
+export function setTableCell(
+  editor: TableEditor,
+  position: number | undefined,
+  row: number,
+  column: number,
+  text: string,
+  userEvent = 'input.type',
+): boolean {
+  const { state } = editor
+  const table = state.readOnly ? null : tableAtPosition(editor, position)
+  if (!table || !isValidTableIndex(row, table.rows.length)) return false
+  if (!isValidTableIndex(column, tableColumnCount(table))) return false
+  if (row === 0 && column >= table.alignments.length) {
+    return applyTableEdit(editor, position, ({ rows }) => {
+      rows[0]![column] = text
+      return true
+    })
+  }
+  const { startLine, prefixes } = table.range
+  const index = row && row + 1
+  const prefix = prefixes[index]!
+  const line = state.doc.line(startLine + index)
+  const cells = padded(splitTableRow(line.text.slice(prefix.length)), column + 1, '')
+  cells[column] = normalizeTableCell(text)
+  const written = prefix + formatTableRow(cells)
+  if (written === line.text) return true
+  const { from, to, insert } = difference(line.text, written)
+  editor.dispatch({ changes: { from: line.from + from, to: line.from + to, insert }, userEvent })
+  return true
+}
+
+function move(items: unknown[], from: number, to: number) {
+  items.splice(to, 0, ...items.splice(from, 1))
+}
+
+export const insertTableRow = (editor: TableEditor, position: number | undefined, index: number): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(index, rows.length, true)) return false
+    rows.splice(index, 0, alignments.map(() => ''))
+    return true
+  })
+
+export const appendTableRow = (editor: TableEditor, position?: number): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => rows.push(alignments.map(() => '')) > 0)
+
+export const duplicateTableRow = (editor: TableEditor, position: number | undefined, index: number): boolean =>
+  applyTableEdit(editor, position, ({ rows }) => {
+    if (!isValidTableIndex(index, rows.length)) return false
+    rows.splice(index + 1, 0, [...rows[index]!])
+    return true
+  })
+
+export const moveTableRow = (editor: TableEditor, position: number | undefined, from: number, to: number): boolean =>
+  applyTableEdit(editor, position, ({ rows }) => {
+    if (!isValidTableIndex(from, rows.length) || !isValidTableIndex(to, rows.length)) return false
+    move(rows, from, to)
+    return true
+  })
+
+/** The row on the position's line when no index is given. */
+export function deleteTableRow(editor: TableEditor, position?: number, index?: number): boolean {
+  const at = position ?? editor.state.selection.main.head
+  return applyTableEdit(editor, at, ({ range, rows }) => {
+    const line = editor.state.doc.lineAt(at).number - range.startLine
+    const row = index ?? (line === 1 ? -1 : Math.max(0, line - 1))
+    if (!isValidTableIndex(row, rows.length)) return false
+    rows.splice(row, 1)
+    return true
+  })
+}
+
+export const insertTableColumn = (
+  editor: TableEditor,
+  position: number | undefined,
+  index: number,
+  alignment: TableAlignment = null,
+): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(index, alignments.length, true)) return false
+    alignments.splice(index, 0, alignment)
+    for (const row of rows) row.splice(index, 0, '')
+    return true
+  })
+
+export const appendTableColumn = (editor: TableEditor, position?: number): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    alignments.push(null)
+    for (const row of rows) row.push('')
+    return true
+  })
+
+export const duplicateTableColumn = (editor: TableEditor, position: number | undefined, index: number): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(index, alignments.length)) return false
+    alignments.splice(index + 1, 0, alignments[index]!)
+    for (const row of rows) row.splice(index + 1, 0, row[index]!)
+    return true
+  })
+
+export const moveTableColumn = (editor: TableEditor, position: number | undefined, from: number, to: number): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(from, alignments.length) || !isValidTableIndex(to, alignments.length)) return false
+    for (const items of [alignments, ...rows]) move(items, from, to)
+    return true
+  })
+
+/** The column at the position when no index is given. */
+export function deleteTableColumn(editor: TableEditor, position?: number, index?: number): boolean {
+  const at = position ?? editor.state.selection.main.head
+  return applyTableEdit(editor, at, ({ range, alignments, rows }) => {
+    const line = editor.state.doc.lineAt(at)
+    const prefix = range.prefixes[line.number - range.startLine]!.length
+    const there = tableColumnAtOffset(line.text.slice(prefix), at - line.from - prefix)
+    const column = index ?? Math.min(there, alignments.length - 1)
+    if (!isValidTableIndex(column, alignments.length)) return false
+    for (const items of [alignments, ...rows]) items.splice(column, 1)
+    return true
+  })
+}
+
+export const setTableColumnAlignment = (
+  editor: TableEditor,
+  position: number | undefined,
+  column: number,
+  alignment: TableAlignment,
+): boolean =>
+  applyTableEdit(editor, position, ({ alignments }) => {
+    if (!isValidTableIndex(column, alignments.length)) return false
+    alignments[column] = alignment
+    return true
+  })
+
+/** Orders the rows below the header by what their cells show; `texts` has one for each row, the header's first. */
+export const sortTableRows = (
+  editor: TableEditor,
+  position: number | undefined,
+  column: number,
+  direction: 'ascending' | 'descending',
+  texts: readonly string[],
+): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(column, alignments.length) || texts.length !== rows.length) return false
+    const { compare } = new Intl.Collator(undefined, { usage: 'sort', sensitivity: 'base', numeric: true })
+    const sign = direction === 'ascending' ? 1 : -1
+    const body = rows.slice(1).map((row, index) => ({ row, text: texts[index + 1]! }))
+    body.sort((a, b) => sign * compare(a.text, b.text))
+    rows.splice(1, body.length, ...body.map(({ row }) => row))
+    return true
+  })
+
+/** Writes lines of tab-separated values from a cell on; the table grows with them. */
+export const pasteTableTsv = (
+  editor: TableEditor,
+  position: number | undefined,
+  row: number,
+  column: number,
+  text: string,
+): boolean =>
+  applyTableEdit(editor, position, ({ alignments, rows }) => {
+    if (!isValidTableIndex(row, rows.length) || !isValidTableIndex(column, alignments.length)) return false
+    const lines = text.replace(/\r\n?/g, '\n').replace(/\n$/, '').split('\n')
+    const values = lines.map((line) => line.split('\t'))
+    const columns = values.reduce((most, { length }) => Math.max(most, column + length), alignments.length)
+    padded(alignments, columns, null)
+    while (rows.length < row + values.length) rows.push([])
+    for (const cells of rows) padded(cells, columns, '')
+    values.forEach((line, index) => rows[row + index]!.splice(column, line.length, ...line))
+    return true
+  })

@@ -1,0 +1,156 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => {
+  bench = await startEditorBench()
+  // Fetching the editor's modules takes longer than any test.
+  bench.page.setDefaultTimeout(10_000)
+  await bench.open('', live)
+}, 120_000)
+afterAll(() => bench.close())
+
+const live: Part[] = [
+  ['/tests/editor-bench/setups.ts', 'liveEditor'],
+  ['extensions/tables/index.ts', 'tableContextMenu'],
+]
+const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true], ['/tests/editor-bench/setups.ts', 'readOnly']]
+
+/** The first "|" would be the bench's cursor. */
+const open = (note: string, parts = live) => bench.open(`|${note}`, parts)
+const text = () => bench.run((view) => view.state.doc.toString())
+const cell = (row: number, column: number) => bench.page.locator(`[data-row="${row}"][data-col="${column}"]`)
+/** The rows as they are seen; the cell with the focus stands in brackets, what is selected in it between "<" and ">". */
+const shown = () =>
+  bench.run((view) =>
+    [...view.dom.querySelectorAll('tr')].map((row) =>
+      [...row.cells]
+        .map((one) => {
+          if (one !== document.activeElement) return one.innerText
+          const { startOffset, endOffset } = getSelection()!.getRangeAt(0)
+          const edited = one.textContent
+          return `[${edited.slice(0, startOffset)}<${edited.slice(startOffset, endOffset)}>${edited.slice(endOffset)}]`
+        })
+        .join(' '),
+    ),
+  )
+const press = async (...keys: string[]) => {
+  for (const key of keys) await bench.page.keyboard.press(key)
+}
+const type = (words: string) => bench.page.keyboard.type(words)
+
+const table = '|a|b|\n|:--|--:|\n|**1**|2|'
+
+describe('writing in cells', () => {
+  test('changes their rows only, and goes on with the keys', async () => {
+    await open(`x\n\n${table}\n\ny`)
+    await cell(1, 0).click()
+    expect(await shown()).toEqual(['a b', '[<**1**>] 2'])
+    await type('c|d')
+    expect([await text(), await shown()]).toEqual(['x\n\n|a|b|\n|:--|--:|\n| c\\|d | 2 |\n\ny', ['a b', '[c|d<>] 2']])
+    await press('Tab', 'Tab')
+    expect(await shown()).toEqual(['a b', 'c|d 2', '[<>] '])
+    await type('e')
+    await press('Shift+Enter')
+    await type('f')
+    await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab')
+    expect(await shown()).toEqual([' [<>]', 'a b', 'c|d 2', 'e\nf '])
+    await press('Enter', 'Enter', 'Enter', 'Enter')
+    expect(await text()).toBe('x\n\n|  |  |\n| :--- | ---: |\n| a | b |\n| c\\|d | 2 |\n| e<br>f |  |\n|  |  |\n\ny')
+    await press('Escape')
+    expect(await bench.run((view) => view.hasFocus)).toBe(true)
+  })
+
+  test('leaves a row that was only visited as it is', async () => {
+    await open(table)
+    await cell(0, 0).click()
+    await press('Tab', 'Tab', 'Tab', 'Escape')
+    expect(await text()).toBe(table)
+  })
+
+  test('marks the selection, and undoes what was done', async () => {
+    await open(table)
+    await cell(1, 1).click()
+    await type('one two')
+    await press('Control+Shift+ArrowLeft', 'Control+b')
+    expect([await shown(), await text()]).toEqual([['a b', '1 [one **<two>**]'], '|a|b|\n|:--|--:|\n| **1** | one **two** |'])
+    await press('Control+b')
+    expect(await shown()).toEqual(['a b', '1 [one <two>]'])
+    await press('Control+z', 'Control+z', 'Control+z', 'Control+z')
+    expect([await text(), await shown()]).toEqual([table, ['a b', '1 [<2>]']])
+    await press('Control+Shift+z')
+    expect(await text()).not.toBe(table)
+  })
+
+  test('takes in what is pasted', async () => {
+    await open(table)
+    const paste = (words: string) =>
+      bench.run((_, words) => {
+        const clipboardData = new DataTransfer()
+        clipboardData.setData('text/plain', words)
+        document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+      }, words)
+    await cell(1, 1).click()
+    await paste('x\r\ny')
+    expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
+    await paste('1\t2\n3\t4\n')
+    expect([await text(), await shown()]).toEqual([
+      '| a | b |  |\n| :--- | ---: | --- |\n| **1** | 1 | 2 |\n|  | 3 | 4 |',
+      ['a b ', '1 [<1>] 2', ' 3 4'],
+    ])
+  })
+})
+
+test('buttons and menu change the table and leave the cursor in it', async () => {
+  await open(`x\n\n${table}\n\ny`)
+  const button = (name: string) => bench.page.getByRole('button', { name, exact: true }).click()
+  const choose = async (row: number, column: number, item: string) => {
+    await cell(row, column).click({ button: 'right' })
+    await bench.page.locator('.cm-table-context-menu').getByText(item, { exact: true }).click()
+  }
+  await button('Add row')
+  expect(await shown()).toEqual(['a b', '1 2', '[<>] '])
+  await type('*0*')
+  await button('Add column')
+  expect(await shown()).toEqual(['a b [<>]', '1 2 ', '0  '])
+  await choose(1, 0, 'Sort A to Z')
+  expect(await shown()).toEqual(['a b ', '[<*0*>]  ', '1 2 '])
+  await choose(1, 2, 'Delete column')
+  expect(await shown()).toEqual(['a b', '0 [<>]', '1 2'])
+  await choose(1, 1, 'Move row down')
+  await button('Delete last row')
+  expect(await text()).toBe('x\n\n| a | b |\n| :--- | ---: |\n| **1** | 2 |\n\ny')
+  await button('Delete table')
+  expect(await bench.text()).toBe('x\n\n|\n\ny')
+})
+
+test.each<[string, string, Part[], string[]]>([
+  ['a callout', '> [!tip] T\n> | a |\n> | - |\n> | [x](y) |', live, ['a', 'x']],
+  ['more cells than the separator has', '| a |\n| - |\n| 1 | 2 |', live, ['a ', '1 2']],
+  ['the same in a preview', '| a |\n| - |\n| 1 | 2 |', preview, ['a', '1']],
+  ['inside a comment', '%%\n| a |\n| - |\n%%', live, []],
+  ['with math', '| a |\n| - |\n| $x$ |', live, ['a', '$x$']],
+])('drawn: %s', async (_name, note, parts, rows) => {
+  await open(note, parts)
+  expect(await shown()).toEqual(rows)
+})
+
+test('columns run as their headings do', async () => {
+  await open('| المكان | العدد |\n| --- | --- |\n| Library | 3 |')
+  const [first, second] = [await cell(0, 0).boundingBox(), await cell(0, 1).boundingBox()]
+  expect(first!.x).toBeGreaterThan(second!.x)
+})
+
+test('a long table stays where it is while it is written in', async () => {
+  const rows = Array.from({ length: 1000 }, (_, index) => `| row ${index} | ${index} |`)
+  await open(`top\n\n| a | b |\n| - | - |\n${rows.join('\n')}\n\nend`)
+  await cell(800, 0).scrollIntoViewIfNeeded()
+  await cell(800, 0).click()
+  const top = () => bench.run((view) => view.scrollDOM.scrollTop)
+  const before = await top()
+  await type('x')
+  await press('Control+z')
+  await type('yz')
+  await bench.page.waitForTimeout(100)
+  expect([await top(), (await shown())[800]]).toEqual([before, '[row 799yz<>] 799'])
+})
