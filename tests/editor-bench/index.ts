@@ -42,6 +42,8 @@ export async function startEditorBench(browserOptions: string[] = []): Promise<E
   page.on('pageerror', (error) => errors.push(error))
   await page.goto(`http://127.0.0.1:${port}/tests/editor-bench/index.html`)
   await page.waitForFunction(() => 'bench' in window)
+  // What nearly every test needs is fetched now, so that none of them waits for it.
+  await page.evaluate(() => window.bench.load('extensions/live-preview-extensions.ts'))
 
   return {
     page,

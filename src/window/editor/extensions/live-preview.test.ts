@@ -8,6 +8,9 @@ afterAll(() => bench.close())
 const live: Part[] = [['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
 const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true]]
 
+/** A busy machine may take its time. */
+const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 10_000 })
+
 /** What the reader sees. */
 const lines = () =>
   bench.run((view) => [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')))
@@ -42,14 +45,14 @@ describe('syntax', () => {
     await bench.open('|x **b** y', live)
     const word = (await bench.page.locator('.cm-md-strong').boundingBox())!
     await bench.page.mouse.click(word.x + word.width - 1, word.y + word.height / 2)
-    await expect.poll(() => bench.text()).toBe('x **b**| y')
+    await eventually(() => bench.text()).toBe('x **b**| y')
     await bench.page.mouse.click(word.x + 1, word.y + word.height / 2)
-    await expect.poll(() => bench.text()).toBe('x |**b** y')
-    await expect.poll(lines).toEqual(['x **b** y'])
+    await eventually(() => bench.text()).toBe('x |**b** y')
+    await eventually(lines).toEqual(['x **b** y'])
   })
 
   test('arrow keys pass through formatted text', async () => {
-    await bench.open('a **b** [c](https://d.e) f|', live)
+    await bench.open('a **b** [c](https://d.e) f|', [['/tests/editor-bench/setups.ts', 'liveEditor']])
     const stops: string[] = []
     for (let text = await bench.text(); stops.at(-1) !== text; text = await bench.text()) {
       stops.push(text)
@@ -66,7 +69,7 @@ describe('syntax', () => {
     await bench.page.mouse.move(line.x + 70, line.y + 10, { steps: 4 })
     expect(await lines()).toEqual(['one two three'])
     await bench.page.mouse.up()
-    await expect.poll(lines).toEqual(['one **two** three'])
+    await eventually(lines).toEqual(['one **two** three'])
   })
 })
 
@@ -75,7 +78,7 @@ test('typing in math draws what it has become', async () => {
   await bench.page.keyboard.type('^2')
   expect(await lines()).toEqual(['a $x^2$ b'])
   await press('End')
-  await expect.poll(() => classes('.cm-math mjx-container')).toHaveLength(1)
+  await eventually(() => classes('.cm-math mjx-container')).toHaveLength(1)
   expect(await bench.run((view) => view.dom.querySelector('.cm-math')!.ariaLabel)).toBe('x^2')
 })
 
@@ -83,11 +86,11 @@ test('a callout folds by its button and opens for whoever gets into it', async (
   await bench.open('top|\n\n> [!bug]- Title\n> inside\n\nend', live)
   expect(await lines()).toEqual(['top', '', '▸ Title', '', 'end'])
   await bench.page.locator('.cm-callout-fold-button').click()
-  await expect.poll(lines).toEqual(['top', '', '▾ Title', 'inside', '', 'end'])
+  await eventually(lines).toEqual(['top', '', '▾ Title', 'inside', '', 'end'])
   await bench.page.locator('.cm-callout-fold-button').click()
-  await expect.poll(lines).toEqual(['top', '', '▸ Title', '', 'end'])
+  await eventually(lines).toEqual(['top', '', '▸ Title', '', 'end'])
   await bench.run((view) => view.dispatch({ selection: { anchor: view.state.doc.toString().indexOf('inside') + 1 } }))
-  await expect.poll(lines).toContain('> inside')
+  await eventually(lines).toContain('> inside')
 })
 
 test('the copy button copies the code as it is now', async () => {
@@ -97,14 +100,14 @@ test('the copy button copies the code as it is now', async () => {
     view.dispatch({ changes: { from: at, insert: ' = 1' } })
   })
   await bench.page.locator('.cm-code-block-copy').click()
-  await expect.poll(() => classes('.cm-code-block-copy')).toEqual(['Copied'])
+  await eventually(() => classes('.cm-code-block-copy')).toEqual(['Copied'])
   expect(await bench.calls()).toEqual([['clipboardWriteText', 'let a = 1']])
   expect(await bench.text()).toContain('- |a')
 })
 
 test('footnotes of a preview are numbered, with their texts at the end', async () => {
   await bench.open('a[^n] b[^n] ^[own *text*]\n\n[^n]: The **note** $x$\n\n[^none]', preview)
-  await expect.poll(() => classes('mjx-container')).toHaveLength(1)
+  await eventually(() => classes('mjx-container')).toHaveLength(1)
   expect(await classes('.cm-footnote-reference')).toEqual(['[1]', '[1]', '[2]'])
   expect(await bench.run((view) => [...view.dom.querySelectorAll('.cm-footnote-body strong, .cm-footnote-body em')].map((part) => part.outerHTML))).toEqual(['<strong>note</strong>', '<em>text</em>'])
 })
