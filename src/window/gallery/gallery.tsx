@@ -2,8 +2,8 @@ import { Archive, Bookmark, Check, Eye, FileText, Folder, History, Link, List, S
 import { Fragment, useState, type ReactNode } from 'react'
 import { ACCENT_PALETTES, applySettingsToDocument } from '#core/settings/appearance.ts'
 import {
-  ask, Badge, Button, Callout, Card, Checkbox, Chip, Dialog, EmptyState, IconButton, Keys, Popover, Progress, Row, say, Segments, Select,
-  showMenu, Skeleton, Slider, Spinner, Switch, Tab, TabList, TextArea, TextField, TreeRow, UiRoot, VirtualList, type MenuEntry,
+  AppLogo, ask, Badge, BottomSheet, Button, Callout, Card, Checkbox, Chip, Dialog, EmptyState, IconButton, Keys, Modal, Popover, Progress, Row, say, Segments, Select,
+  showMenu, Skeleton, Slider, Spinner, Switch, Tab, TabList, TextArea, TextField, TreeRow, UiRoot, ViewHeader, VirtualList, type MenuEntry,
 } from '#core/ui/index.ts'
 import { DialogCard } from '#core/ui/parts/dialog.tsx'
 import { MenuPanel } from '#core/ui/parts/menu.tsx'
@@ -117,6 +117,8 @@ function Fields() {
 function Floating() {
   const [dialog, setDialog] = useState(false)
   const [opener, setOpener] = useState<HTMLElement | null>(null)
+  const [modal, setModal] = useState(false)
+  const [sheet, setSheet] = useState(false)
   return (
     <div className="line" onContextMenu={(event) => (event.preventDefault(), void showMenu(noteMenu, event))}>
       <Button onClick={(event) => void showMenu(noteMenu, event.currentTarget)}>Menu</Button>
@@ -125,6 +127,22 @@ function Floating() {
       <Button onClick={(event) => setOpener(event.currentTarget)}>Popover</Button>
       <Button onClick={() => say('success', 'File path copied')}>Message</Button>
       <Button onClick={() => say('error', 'Could not save', { label: 'Try again', run: nothing })}>Message to act on</Button>
+      <Button onClick={() => setModal(true)}>Modal</Button>
+      <Button onClick={() => setSheet(true)}>Bottom sheet</Button>
+      {modal && (
+        <Modal label="Modal" onClose={() => setModal(false)}>
+          <Card>A card over the whole window</Card>
+        </Modal>
+      )}
+      <BottomSheet
+        open={sheet}
+        title="Reading room"
+        onClose={() => setSheet(false)}
+        actions={[
+          { id: 'open', label: 'Open in New Tab', icon: FileText, onPress: nothing },
+          { id: 'delete', label: 'Delete', icon: Archive, destructive: true, onPress: nothing },
+        ]}
+      />
       {opener && (
         <Popover opener={opener} label="Name" onClose={() => setOpener(null)}>
           <TextField label="Name" value="Beside what it belongs to" onChange={nothing} />
@@ -182,6 +200,15 @@ export const Gallery = () => (
           </div>
         </Part>
         <Part name="Floating parts"><Floating /></Part>
+        <Part name="Heads and marks">
+          <ViewHeader title="Kanban Boards" icon={List} onBack={nothing}>
+            <Button>New board</Button>
+          </ViewHeader>
+          <div className="line">
+            {[14, 24].map((size) => <AppLogo key={size} size={size} />)}
+            <AppLogo size={64} variant="full" />
+          </div>
+        </Part>
         <Part name="Trees and lists">
           <div className="line top">
             <div style={{ width: 300 }} role="tree" aria-label="Notes">
