@@ -1,5 +1,5 @@
 import { EditorView, ViewPlugin } from '@codemirror/view'
-import { shell } from '#core/runtime/index.ts'
+import { shellController } from '#core/controllers/shell-controller.ts'
 
 const outside = /^(?:https?|mailto|tel):/i
 
@@ -13,7 +13,7 @@ export const renderedLinks = ViewPlugin.define((view: EditorView) => {
     if (!link || !view.dom.contains(link)) return
     event.preventDefault()
     const address = link.getAttribute('href') ?? ''
-    if (event.button <= 1 && outside.test(address)) void shell.openExternal(address)
+    if (event.button <= 1 && outside.test(address)) void shellController.openExternal(address)
   }
   view.dom.addEventListener('click', follow)
   view.dom.addEventListener('auxclick', follow)

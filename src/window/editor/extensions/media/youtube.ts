@@ -1,5 +1,5 @@
 import { Decoration, WidgetType } from '@codemirror/view'
-import { shell } from '#core/runtime/index.ts'
+import { shellController } from '#core/controllers/shell-controller.ts'
 import { isLineRangeRevealed, type LineContext } from '../live-preview/index.ts'
 
 const videoLine = /^\s*(https?:\/\/(?:(?:www\.)?youtube\.com\/(?:watch\?v=|shorts\/)|youtu\.be\/)\S*)\s*$/
@@ -37,7 +37,7 @@ export class YouTubeThumbnailWidget extends WidgetType {
     container.addEventListener('mousedown', (event) => {
       event.preventDefault()
       event.stopPropagation()
-      void shell.openExternal(this.link)
+      void shellController.openExternal(this.link)
     })
     return container
   }
