@@ -32,7 +32,13 @@ export class Driver {
     await mkdir(driver.data)
     for (const [name, text] of Object.entries(options.notes ?? {})) await driver.write(name, text)
     if (options.settings) await writeFile(join(driver.data, 'settings.json'), JSON.stringify(options.settings))
-    await driver.launch(options.args)
+    try {
+      await driver.launch(options.args)
+    } catch (error) {
+      // Nobody else knows of it yet.
+      await driver.close()
+      throw error
+    }
     return driver
   }
 
