@@ -37,7 +37,8 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
   workspace.subscribe((state, before) => {
     if (state.vaultPath === before.vaultPath && state.notes === before.notes) return
     const { index, version } = tree.getState()
-    if (!index || state.vaultPath !== before.vaultPath) {
+    // Before the first notes, the tree may show what it held the last time.
+    if (!index || state.vaultPath !== before.vaultPath || !before.notes.length) {
       return tree.setState({ index: build(state.vaultPath, state.notes), version: version + 1 })
     }
     const change = changeBetween(before.notes, state.notes)

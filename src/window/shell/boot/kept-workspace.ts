@@ -1,5 +1,6 @@
 import { localTextStorage, parseWorkspaceSession, workspaceSessionWriter } from '#core/controllers/index.ts'
-import { appStore, uiStore } from '#core/stores/index.ts'
+import { FileIndex, type VaultFile } from '#core/services/file-index.ts'
+import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
 import { useShell } from '../shell-store.ts'
 
 /** Under this key first-look.js finds the width of the sidebar, too. */
@@ -9,8 +10,38 @@ interface Kept {
   vault: string | null
   session: string
   expanded: string[]
+  /** The first lines of the tree, with the number of all files. */
+  tree: { files: VaultFile[]; count: number } | null
   sidebarOpen: boolean
   sidebarWidth: number
+}
+
+/** More than any window shows at once. */
+const KEPT_LINES = 200
+
+/** The tree of the last time, until the vault has been read. */
+class KeptFileIndex extends FileIndex {
+  readonly #count: number
+  constructor(root: string, { files, count }: NonNullable<Kept['tree']>) {
+    super(root, files)
+    this.#count = count
+  }
+  override get fileCount() {
+    return this.#count
+  }
+}
+
+function firstLines(index: FileIndex, expanded: ReadonlySet<string>): VaultFile[] {
+  const files: VaultFile[] = []
+  const walk = (folder: string) => {
+    for (const file of index.childrenOf(folder)) {
+      if (files.length >= KEPT_LINES) return
+      files.push(file)
+      if (file.isDirectory && expanded.has(file.path)) walk(file.path)
+    }
+  }
+  walk(index.root)
+  return files
 }
 
 /** The window opens as it was left, before the main process has said what is stored. */
@@ -18,6 +49,7 @@ export function showKeptWorkspace(): void {
   try {
     const kept = JSON.parse(localTextStorage.get(KEY) ?? '{}') as Partial<Kept>
     if (kept.vault) appStore.setState({ vaultPath: kept.vault, onboardingComplete: true, ...parseWorkspaceSession(kept.session ?? null) })
+    if (kept.vault && kept.tree) vaultTree.setState({ index: new KeptFileIndex(kept.vault, kept.tree), version: 1 })
     uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
     useShell.setState({ expanded: new Set(kept.expanded) })
@@ -30,10 +62,13 @@ export function keepWorkspace(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const write = () => {
     const { sidebarCollapsed, sidebarWidth } = uiStore.getState()
+    const { expanded } = useShell.getState()
+    const { index } = vaultTree.getState()
     const kept: Kept = {
       vault: appStore.getState().vaultPath,
       session: workspaceSessionWriter.serialize(appStore.getState()),
-      expanded: [...useShell.getState().expanded],
+      expanded: [...expanded],
+      tree: index && { files: firstLines(index, expanded), count: index.fileCount },
       sidebarOpen: !sidebarCollapsed,
       sidebarWidth,
     }

@@ -14,6 +14,7 @@ import { ToastHost } from '../overlays/toast-host.tsx'
 import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
 import { openDailyNote } from './commands.ts'
 import { LoadingSplash } from './gates/loading-splash.tsx'
+import { VaultSetupScreen } from './gates/vault-setup-screen.tsx'
 import { useAmbientCapture } from './services/ambient-capture.ts'
 import { useExternalMarkdownQueue } from './services/external-markdown.ts'
 import { recentHistoryCleaner } from './services/history-cleaner.ts'
@@ -21,7 +22,6 @@ import { useTextCaptureRequests } from './services/text-capture-requests.ts'
 import { startUp, TERMS_VERSION } from './start-up.ts'
 
 const TermsScreen = lazy(() => import('./gates/terms-screen.tsx'))
-const VaultSetupScreen = lazy(() => import('./gates/vault-setup-screen.tsx'))
 
 function captureNote(text: string, source: string) {
   closeScreen('task-capture')

@@ -11,7 +11,7 @@ const FEW = 10
 
 const numbers = new Intl.NumberFormat()
 
-export default function VaultSetupScreen() {
+export function VaultSetupScreen() {
   const name = appStore((state) => state.vaultPath?.split(/[\\/]/).findLast(Boolean) ?? 'vault')
   const notes = appStore((state) => state.notes)
   const count = notes.reduce((sum, { isDirectory }) => sum + (isDirectory ? 0 : 1), 0)
