@@ -14,6 +14,16 @@ export function goRound(event: KeyboardEvent<HTMLElement>) {
   ;(event.shiftKey ? all.at(-1) : all[0])?.focus()
 }
 
+/** In the order in which they opened; they may close in another. */
+const openLayers: HTMLElement[] = []
+
+/** Everything beside the newest layer sleeps, which keeps the focus inside; menus and messages stay awake. */
+function putToSleep() {
+  const top = openLayers.at(-1)
+  for (const part of document.body.children)
+    if (part instanceof HTMLElement && !part.matches('[data-floating], .leaving')) part.inert = top !== undefined && part !== top
+}
+
 /** What was taken away stays for the moment in which it fades; nothing can be done with it any more. */
 function fadeOut(layer: HTMLElement) {
   // Whoever is put back into the page has lost its place in the text.
@@ -45,17 +55,15 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     const layer = element.current
     if (!layer) return
     const before = document.activeElement as HTMLElement | null
-    // Everything underneath falls asleep, which keeps the focus inside; menus and messages stay awake.
-    const asleep = [...document.body.children].filter(
-      (part): part is HTMLElement =>
-        part instanceof HTMLElement && part !== layer && !part.inert && !part.hasAttribute('data-floating'),
-    )
-    for (const part of asleep) part.inert = true
+    openLayers.push(layer)
+    putToSleep()
     const wanted = layer.querySelector<HTMLElement>(focusFirst)
     ;(wanted ?? layer.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
     return () => {
-      for (const part of asleep) part.inert = false
-      before?.focus({ preventScroll: true })
+      const wasTop = openLayers.at(-1) === layer
+      openLayers.splice(openLayers.indexOf(layer), 1)
+      putToSleep()
+      if (wasTop) before?.focus({ preventScroll: true })
       fadeOut(layer)
     }
     // The focus is set once, when the layer comes.
