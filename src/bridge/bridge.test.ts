@@ -138,6 +138,13 @@ test('arguments are shaped, and answers come in any order', async () => {
   expect(answered).toEqual(['sync-get-run-status', 'is-fullscreen', 'connector:list', 'slow'])
 })
 
+test('a long list arrives whole', async () => {
+  const list = Array.from({ length: 12_345 }, (_, id) => ({ id }))
+  handle('read-file', () => list)
+  const bridge = openPage()
+  expect(await bridge.readFile('/vault')).toEqual(list)
+})
+
 test('failures reach the caller with their text and code', async () => {
   handle('read-file', () => {
     throw Object.assign(new Error('Access denied: path is outside the vault'), { code: 'EACCES' })

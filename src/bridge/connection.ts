@@ -15,7 +15,7 @@ const longestPause = 2000
  * for an answer fails, since nobody knows what was still done, and a new one is opened.
  */
 export function connect(openSocket: () => WebSocket): Connection {
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; parts?: unknown[][] }>()
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
   let socket: WebSocket
   let unsent: Encoded[] = []
@@ -68,8 +68,12 @@ export function connect(openSocket: () => WebSocket): Connection {
     }
     const [kind, id, content] = message
     const request = waiting.get(id)
+    if (kind === 'part') {
+      if (request) (request.parts ??= []).push(content)
+      return
+    }
     waiting.delete(id)
-    if (kind === 'answer') request?.resolve(content)
+    if (kind === 'answer') request?.resolve(request.parts ? [...request.parts, content as unknown[]].flat() : content)
     else request?.reject(restoreError(content))
   }
 

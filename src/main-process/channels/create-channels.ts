@@ -37,15 +37,14 @@ export function createChannels(services: Partial<BridgeServices> = {}): Channels
   }
 
   async function answer(page: ConnectedPage, id: number, channel: string, args: unknown[]) {
-    let reply: EncodedAnswer
     try {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
-      reply = await encodeAnswer(id, await handler(page, ...args))
+      const value = await handler(page, ...args)
+      for await (const part of encodeAnswer(id, value)) page.deliver(part)
     } catch (error) {
-      reply = encodeForPage(['failure', id, describeError(error)])
+      page.deliver(encodeForPage(['failure', id, describeError(error)]))
     }
-    page.deliver(reply)
   }
 
   function receive(page: ConnectedPage, [kind, ...rest]: FromPage) {

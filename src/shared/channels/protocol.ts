@@ -6,6 +6,8 @@ export type FromPage =
   | [kind: 'message', channel: string, args: unknown[]]
 
 export type ToPage =
+  /** The first entries of a long list, whose rest is the answer. */
+  | [kind: 'part', id: number, entries: unknown[]]
   | [kind: 'answer', id: number, value: unknown]
   | [kind: 'failure', id: number, error: ErrorDescription]
   | [kind: 'event', channel: string, payload: unknown]
