@@ -4,7 +4,11 @@ import { startEditorBench, type EditorBench } from '../../../../../tests/editor-
 import { findAnchorLine } from './anchors.ts'
 
 let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+beforeAll(async () => {
+  bench = await startEditorBench()
+  // Fetches what the tests need.
+  await bench.page.evaluate(() => window.bench.load('/tests/editor-bench/setups.ts'))
+}, 60_000)
 afterAll(() => bench.close())
 
 const open = (text: string, rawMode = false) => bench.open(text, [['/tests/editor-bench/setups.ts', 'linksEditor', rawMode]])

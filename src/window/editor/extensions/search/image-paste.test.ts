@@ -2,7 +2,11 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
 
 let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 60_000)
+beforeAll(async () => {
+  bench = await startEditorBench()
+  // Fetches what the tests need.
+  await bench.page.evaluate(() => window.bench.load('/tests/editor-bench/setups.ts'))
+}, 60_000)
 afterAll(() => bench.close())
 
 declare global {
