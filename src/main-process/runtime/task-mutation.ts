@@ -68,7 +68,10 @@ export function registerTaskMutationHandler({
     try {
       check()
       if (!vault) return await applyTaskMutation(createLockedFileApi(), null, request)
-      const work = (files: FileApi) => applyTaskMutation(withProtectedFileHooks(files, protection), vault, request)
+      const work = (files: FileApi) => {
+        const open = withProtectedFileHooks(files, protection.hooksOver(files))
+        return applyTaskMutation(open, vault, request)
+      }
       return await runOwnedFileWork(vault, work, check, interrupted.signal)
     } finally {
       forget()

@@ -25,16 +25,6 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
   /** By root; a key that leaves the table is wiped. */
   const keys = new Map<string, Uint8Array>()
 
-  const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
-    findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))
-
-  async function protectionSessionFor(path: string): Promise<ProtectionSession | null> {
-    if (!keys.size) return null
-    const root = await findProtectedRootOf(path)
-    const dek = root && keys.get(root.rootPath)
-    return dek ? { rootPath: root.rootPath, dek } : null
-  }
-
   const isCurrent = ({ rootPath, dek }: ProtectionSession) => keys.get(rootPath) === dek
 
   /** Works on a copy of the key, since the session may end, and its key be wiped, meanwhile. */
@@ -47,9 +37,74 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     }
   }
 
+  /** The hooks over other access to the files: whoever holds a lock on them must not wait for it again. */
+  function hooksOver(files: ProtectionFiles) {
+    const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
+      findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))
+
+    async function protectionSessionFor(path: string): Promise<ProtectionSession | null> {
+      if (!keys.size) return null
+      const root = await findProtectedRootOf(path)
+      const dek = root && keys.get(root.rootPath)
+      return dek ? { rootPath: root.rootPath, dek } : null
+    }
+
+    return {
+      findProtectedRootOf,
+      protectionSessionFor,
+
+      async readProtectedFile(path: string): Promise<ProtectedRead> {
+        if (isManifestPath(path)) return { handled: true, content: null }
+        if (!isProtectedPath(path)) return { handled: false }
+        try {
+          const session = await protectionSessionFor(path)
+          if (!session) return { handled: true, content: LOCKED_FILE_MESSAGE }
+          const text = await withKeyCopy(session, async (key) =>
+            new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readDecrypted(files, key, path)),
+          )
+          return { handled: true, content: isCurrent(session) ? text : LOCKED_FILE_MESSAGE }
+        } catch (error) {
+          console.error('[protected-files] decrypt failed:', error)
+          return { handled: true, content: LOCKED_FILE_MESSAGE }
+        }
+      },
+
+      async writeProtectedFile(path: string, text: string): Promise<ProtectedWrite> {
+        const refused = { handled: true, ok: false }
+        if (isManifestPath(path)) return refused
+        if (isProtectedPath(path)) {
+          const session = await protectionSessionFor(path)
+          if (!session) {
+            console.warn('[protected-files] write requested without session:', path)
+            return refused
+          }
+          const guarded: ProtectionFiles = {
+            ...files,
+            writeFileBytes(target, bytes) {
+              if (!isCurrent(session)) throw new Error('Protection session ended before write.')
+              return files.writeFileBytes(target, bytes)
+            },
+          }
+          try {
+            await withKeyCopy(session, (key) => writeEncrypted(guarded, key, path, new TextEncoder().encode(text)))
+            return { handled: true, ok: true }
+          } catch (error) {
+            console.error('[protected-files] encrypt failed:', error)
+            return refused
+          }
+        }
+        if (await findProtectedRootOf(path)) {
+          console.warn('[protected-files] rejected plaintext write inside protected folder:', path)
+          return refused
+        }
+        return { handled: false, ok: false }
+      },
+    }
+  }
+
   return {
-    findProtectedRootOf,
-    protectionSessionFor,
+    ...hooksOver(files),
+    hooksOver,
     getProtectedRootKey: (root: string) => keys.get(absolute(root)) ?? null,
     listUnlockedProtectedRoots: () => [...keys.keys()],
 
@@ -75,53 +130,6 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
         keys.delete(root)
         keys.set(to + root.slice(from.length), key)
       }
-    },
-
-    async readProtectedFile(path: string): Promise<ProtectedRead> {
-      if (isManifestPath(path)) return { handled: true, content: null }
-      if (!isProtectedPath(path)) return { handled: false }
-      try {
-        const session = await protectionSessionFor(path)
-        if (!session) return { handled: true, content: LOCKED_FILE_MESSAGE }
-        const text = await withKeyCopy(session, async (key) =>
-          new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readDecrypted(files, key, path)),
-        )
-        return { handled: true, content: isCurrent(session) ? text : LOCKED_FILE_MESSAGE }
-      } catch (error) {
-        console.error('[protected-files] decrypt failed:', error)
-        return { handled: true, content: LOCKED_FILE_MESSAGE }
-      }
-    },
-
-    async writeProtectedFile(path: string, text: string): Promise<ProtectedWrite> {
-      const refused = { handled: true, ok: false }
-      if (isManifestPath(path)) return refused
-      if (isProtectedPath(path)) {
-        const session = await protectionSessionFor(path)
-        if (!session) {
-          console.warn('[protected-files] write requested without session:', path)
-          return refused
-        }
-        const guarded: ProtectionFiles = {
-          ...files,
-          writeFileBytes(target, bytes) {
-            if (!isCurrent(session)) throw new Error('Protection session ended before write.')
-            return files.writeFileBytes(target, bytes)
-          },
-        }
-        try {
-          await withKeyCopy(session, (key) => writeEncrypted(guarded, key, path, new TextEncoder().encode(text)))
-          return { handled: true, ok: true }
-        } catch (error) {
-          console.error('[protected-files] encrypt failed:', error)
-          return refused
-        }
-      }
-      if (await findProtectedRootOf(path)) {
-        console.warn('[protected-files] rejected plaintext write inside protected folder:', path)
-        return refused
-      }
-      return { handled: false, ok: false }
     },
   }
 }
