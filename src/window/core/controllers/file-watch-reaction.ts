@@ -8,6 +8,7 @@ import {
   parentPathOf,
   stripKnownNoteSuffix,
 } from '../models/note-paths.ts'
+import { inTurns } from '../services/in-turns.ts'
 import type { FileChange, NoteRecord } from '../services/note-records.ts'
 import type { RefreshHandler } from '../services/refresh-bus.ts'
 import { findNote } from '../stores/note-list.ts'
@@ -145,14 +146,21 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   async function reloadOnce(): Promise<void> {
     const started = generation
     const rows = await events.getAllNotes()
+    const known = new Map<string, KnownRow>()
+    const listed: NoteRecord[] = []
+    await inTurns(rows, (row) => {
+      known.set(row.path, row)
+      listed.push(recordOfRow(row))
+    })
     if (!isCurrent(started)) return
-    knownRows = new Map(rows.map((row) => [row.path, row]))
+    knownRows = known
     // The list of the last time stands at once; reading the disk takes longer.
-    if (rows.length) notes.replaceNotes([...folderRecords(vaultPath, knownRows.keys()), ...rows.map(recordOfRow)])
+    if (rows.length) notes.replaceNotes([...folderRecords(vaultPath, knownRows.keys()), ...listed])
 
     const entries = await events.scanVault(vaultPath)
+    const files: { record: NoteRecord; size: number }[] = []
+    await inTurns(entries, (entry) => void files.push({ record: recordOf(entry), size: entry.size }))
     if (!isCurrent(started)) return
-    const files = entries.map((entry) => ({ record: recordOf(entry), size: entry.size }))
     notes.replaceNotes(files.map(({ record }) => record))
     const notFolders = files.filter(({ record }) => !record.isDirectory)
     await events.bulkUpsertNotes(notFolders.filter(({ record }) => isStale(record)).map(({ record }) => upsertOf(record)))

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { treeLines } from '../services/file-index.ts'
 import { noteRecords } from '../services/note-records.ts'
 import { createAppStore } from './app-store.ts'
@@ -21,4 +21,18 @@ test('the tree follows the notes, and stands still while one is written', () => 
   expect(drawn()).toEqual(['/v/g', '/v/g/x.md', '/v/a.md', '/v/b.md', '/v/c.md'])
   state().setVaultPath('/w')
   expect(tree.getState().index!.root).toBe('/w')
+})
+
+test('a large vault is read in turns, and what changes meanwhile is not lost', async () => {
+  const store = createAppStore()
+  const tree = createVaultTree(store)
+  store.getState().setVaultPath('/v')
+  const notes = Array.from({ length: 9000 }, (_, at) => noteRecords.fromPath(`/v/${at}.md`))
+  store.getState().setNotes(notes)
+  store.getState().addNote(noteRecords.fromPath('/v/new.md'))
+  store.getState().renameOpenNote('/v/8999.md', '/v/last.md')
+  expect(tree.getState().index!.fileCount).toBe(0)
+  await vi.waitFor(() => expect(tree.getState().index!.fileCount).toBe(9001))
+  const found = ['/v/new.md', '/v/last.md', '/v/8999.md'].map((path) => tree.getState().index!.find(path)?.path)
+  expect(found).toEqual(['/v/new.md', '/v/last.md', undefined])
 })

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { FileIndex, type VaultFile } from '../services/file-index.ts'
+import { inTurns } from '../services/in-turns.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 import { appStore } from './app-store.ts'
 import { changeBetween, findNote, type NoteListChange } from './note-list.ts'
@@ -27,24 +28,48 @@ function update(index: FileIndex, before: readonly NoteRecord[], after: readonly
   else index.rename(change.renamed.from, change.renamed.to)
 }
 
+/** More than this would be felt as a pause. */
+const AT_ONCE = 4000
+
 /** The folders of the open vault. A saved note leaves them as they are, so that no tree is drawn again for it. */
 export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 'subscribe'>) {
-  const build = (vaultPath: string | null, notes: readonly NoteRecord[]) =>
-    vaultPath === null ? null : new FileIndex(vaultPath, notes.map(asFile))
-  const { vaultPath, notes } = workspace.getState()
-  const tree = create<VaultTreeState>(() => ({ index: build(vaultPath, notes), version: 0 }))
+  const tree = create<VaultTreeState>(() => ({ index: null, version: 0 }))
+  const show = (index: FileIndex | null) => tree.setState(({ version }) => ({ index, version: version + 1 }))
+  /** The list that a new index is being made of. */
+  let reading: readonly NoteRecord[] | null = null
 
+  /** Until it is done, the tree shows what it has. */
+  async function readInTurns(vaultPath: string, notes: readonly NoteRecord[]): Promise<void> {
+    reading = notes
+    const index = new FileIndex(vaultPath)
+    await inTurns(notes, (note) => index.add(asFile(note)), () => reading === notes)
+    if (reading !== notes) return
+    reading = null
+    const latest = workspace.getState().notes
+    const change = changeBetween(notes, latest)
+    if (change !== null) update(index, notes, latest, change)
+    show(index)
+  }
+
+  function build(vaultPath: string | null, notes: readonly NoteRecord[]): void {
+    reading = null
+    if (vaultPath === null) return show(null)
+    if (notes.length <= AT_ONCE) return show(new FileIndex(vaultPath, notes.map(asFile)))
+    if (tree.getState().index?.root !== vaultPath) show(new FileIndex(vaultPath))
+    void readInTurns(vaultPath, notes)
+  }
+
+  build(workspace.getState().vaultPath, workspace.getState().notes)
   workspace.subscribe((state, before) => {
     if (state.vaultPath === before.vaultPath && state.notes === before.notes) return
-    const { index, version } = tree.getState()
+    const { index } = tree.getState()
     // Before the first notes, the tree may show what it held the last time.
-    if (!index || state.vaultPath !== before.vaultPath || !before.notes.length) {
-      return tree.setState({ index: build(state.vaultPath, state.notes), version: version + 1 })
-    }
+    if (!index || state.vaultPath !== before.vaultPath || !before.notes.length) return build(state.vaultPath, state.notes)
+    if (reading) return
     const change = changeBetween(before.notes, state.notes)
     if (change === null) return
     update(index, before.notes, state.notes, change)
-    tree.setState({ version: version + 1 })
+    show(index)
   })
   return tree
 }
