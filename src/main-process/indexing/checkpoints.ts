@@ -9,35 +9,46 @@ export type Checkpoints = ReturnType<typeof createCheckpoints>
 
 /**
  * While a vault is indexed, SQLite would stop every few notes to carry what was written from its log into the database
- * and wait for the disk. A worker does that beside the writing; only what came meanwhile is left for this thread.
+ * and wait for the disk. A worker does that beside the writing; for what came meanwhile, the writing pauses.
  */
 export function createCheckpoints(connection: Connection) {
   const { checkpoint, close } = callJobs<{ checkpoint(): void }>('checkpoint', connection.name, ['checkpoint'])
   let running: Promise<void> | null = null
   let written = 0
+  let isRestDue = false
 
-  async function run(): Promise<void> {
-    await checkpoint()
-    if (connection.open) connection.pragma('wal_checkpoint(PASSIVE)')
-  }
+  /** SQLite goes back to its own ways when the worker cannot help. */
+  const run = () =>
+    checkpoint().catch((error) => {
+      console.warn('[Database] A checkpoint failed:', error)
+      if (connection.open) connection.pragma(`wal_autocheckpoint = ${USUAL}`)
+    })
 
   return {
-    /** Call it after each group of notes. */
-    wrote(notes: number): void {
+    /** Wait for it after each group of notes. */
+    async wrote(notes: number): Promise<void> {
       if (connection.memory) return
       if (written === 0) connection.pragma('wal_autocheckpoint = 0')
       written += notes
-      if (running || written < NOTES_BETWEEN) return
-      written = 1
-      running = run()
-        .catch((error) => console.warn('[Database] A checkpoint failed:', error))
-        .finally(() => (running = null))
+      if (isRestDue) {
+        isRestDue = false
+        // Once all of it is carried over, the log begins anew.
+        await run()
+      } else if (!running && written > NOTES_BETWEEN) {
+        written = 1
+        running = run().then(() => {
+          running = null
+          isRestDue = true
+        })
+      }
     },
     async end(): Promise<void> {
       if (written === 0) return
-      written = 0
-      connection.pragma(`wal_autocheckpoint = ${USUAL}`)
       await running
+      await run()
+      written = 0
+      isRestDue = false
+      if (connection.open) connection.pragma(`wal_autocheckpoint = ${USUAL}`)
       close()
     },
   }

@@ -66,11 +66,10 @@ export class NoteIndexQueue {
         count += batch.length
         // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
         await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title })))
+        if (count <= FEW_NOTES) continue
         await nextTurn()
-        if (count > FEW_NOTES) {
-          checkpoints.wrote(batch.length)
-          await this.gather()
-        }
+        await checkpoints.wrote(batch.length)
+        await this.gather()
       }
       // Windows need not wait for the suggestions, and hear of them when they are there.
       this.reportComplete()
@@ -101,7 +100,7 @@ export class NoteIndexQueue {
           return notes.map((note) => ({ ...note, tags: [] }))
         })
         await getTransactionScope(connection).step(() => indexer.storeSuggestions(notes, suggested))
-        if (isBulk) checkpoints.wrote(notes.length)
+        if (isBulk) await checkpoints.wrote(notes.length)
       } catch (error) {
         console.error('[AutoTag] Error storing tags:', error)
       }
