@@ -4,6 +4,7 @@ import { EditorView } from '@codemirror/view'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
+import { gridOf } from './table-grid.ts'
 import { tableColumnCount } from './table-model.ts'
 import { appendTableRow, insertTableRow, pasteTableTsv, setTableCell, tableAtPosition } from './table-operations.ts'
 
@@ -22,11 +23,13 @@ export function focusCell(view: EditorView, start: number, row: number, column: 
   if (view.state.readOnly) return
   const containers = view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')
   const container = [...containers].find((one) => tableStart(view, one) === start)
-  const rows = container?.querySelector('table')?.rows
-  const cells = rows?.[Math.min(row, rows.length - 1)]?.cells
-  const cell = cells?.[Math.min(column, cells.length - 1)]
-  if (cell) cell.focus()
-  else view.focus()
+  if (!container) {
+    view.focus()
+    return
+  }
+  const grid = gridOf(container)
+  const { cells } = grid.row(Math.min(row, grid.rowCount - 1))
+  cells[Math.min(column, cells.length - 1)]!.focus()
 }
 
 const markers = new Map<string, InlineMarker>([
@@ -161,8 +164,8 @@ class CellEditor {
 
 const isModKey = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => (metaKey || ctrlKey) && !altKey
 
-/** Lets the cells of a table be written in; `onLeave` is called when the focus leaves the table. */
-export function editCells(container: HTMLElement, view: EditorView, onLeave: () => void) {
+/** Lets the cells of a table be written in. */
+export function editCells(container: HTMLElement, view: EditorView) {
   const editor = new CellEditor(view, container)
   const listen = <Name extends keyof HTMLElementEventMap>(
     name: Name,
@@ -185,7 +188,7 @@ export function editCells(container: HTMLElement, view: EditorView, onLeave: () 
   })
   listen('focusout', (cell, { relatedTarget }) => {
     editor.leave(cell)
-    if (!container.contains(relatedTarget as Node | null)) onLeave()
+    if (!container.contains(relatedTarget as Node | null)) gridOf(container).align()
   })
   listen('beforeinput', (cell, event) => {
     if (view.state.readOnly || editor.travelBy(cell, event.inputType)) event.preventDefault()

@@ -5,11 +5,18 @@ import { normalizeTableCell } from './table-model.ts'
 const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 
 /** What a cell shows while nobody writes in it. */
-function render(cell: HTMLElement) {
-  const text = cell.dataset.raw!
+function render(cell: HTMLElement, text = cell.dataset.raw!) {
   if (mayHoldSyntax.test(text)) {
     cell.innerHTML = text.split(/\s*<br\s*\/?\s*>\s*/i).map(renderTableCellHtml).join('<br>')
   } else cell.textContent = text
+}
+
+/** The text without its Markdown. */
+export function shownText(text: string): string {
+  if (!mayHoldSyntax.test(text)) return text
+  const cell = document.createElement('td')
+  render(cell, text)
+  return cell.textContent
 }
 
 export const isEdited = (cell: HTMLElement) => cell.dataset.editing === 'true'

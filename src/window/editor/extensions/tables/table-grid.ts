@@ -7,93 +7,269 @@ export interface TableGrid extends TableContent {
   readOnly: boolean
 }
 
-type CellName = 'th' | 'td'
+/** Laying out a table costs with all of its rows. Longer ones are cut into parts that stand for themselves. */
+const mostRowsInOnePart = 120
+const rowsInPart = 40
+export const rowHeight = 36
+
+/** How far beyond the page parts are drawn. */
+const margin = 1500
+
+type Side = TableAlignment | 'end'
+
+interface Part {
+  element: HTMLTableSectionElement
+  size: number
+  /** The rows are made when they come near the page. */
+  isDrawn: boolean
+}
 
 const isNumber = /^[-+−±~≈(]?\s*\p{Sc}?\s*\p{Nd}[\p{Nd}.,٫٬'’\s]*[%‰٪)]?\s*\p{Sc}?$/u
 
-function makeCell(name: CellName, row: number, column: number, readOnly: boolean): HTMLTableCellElement {
-  const cell = document.createElement(name)
-  cell.dataset.row = String(row)
-  cell.dataset.col = String(column)
-  if (!readOnly) cell.contentEditable = 'plaintext-only'
-  return cell
-}
-
-function makeRow(texts: readonly string[], index: number, { columnCount, readOnly }: TableGrid): HTMLTableRowElement {
-  const row = document.createElement('tr')
-  for (let column = 0; column < columnCount; column++) {
-    const cell = makeCell(index ? 'td' : 'th', index, column, readOnly)
-    setCellText(cell, texts[column] ?? '')
-    row.append(cell)
+function isNumeric([, ...rows]: readonly string[][], column: number): boolean {
+  let found = false
+  for (const row of rows) {
+    const text = row[column]
+    if (!text) continue
+    if (!isNumber.test(text)) return false
+    found = true
   }
-  return row
+  return found
 }
 
-function updateRow(row: HTMLTableRowElement, texts: readonly string[]) {
-  for (const [column, cell] of [...row.cells].entries()) setCellText(cell, texts[column] ?? '')
-}
-
-export function drawGrid(table: HTMLTableElement, grid: TableGrid) {
-  const head = document.createElement('thead')
-  const body = document.createElement('tbody')
-  head.append(makeRow(grid.rows[0]!, 0, grid))
-  body.append(...grid.rows.slice(1).map((texts, index) => makeRow(texts, index + 1, grid)))
-  table.replaceChildren(head, body)
-}
-
-const isSameRow = (a: readonly string[], b: readonly string[]) => a === b || (a.length === b.length && a.every((text, index) => text === b[index]))
-
-/** Leaves every row alone that is still there, and with it the cursor in one of its cells. */
-export function updateGrid(table: HTMLTableElement, before: TableGrid, grid: TableGrid) {
-  if (before.columnCount !== grid.columnCount || before.readOnly !== grid.readOnly) {
-    drawGrid(table, grid)
-    return
-  }
-  const [, ...oldRows] = before.rows
-  const [head, ...rows] = grid.rows
-  updateRow(table.tHead!.rows[0]!, head!)
-
-  const body = table.tBodies[0]!
-  const shorter = Math.min(oldRows.length, rows.length)
-  let start = 0
-  while (start < shorter && isSameRow(oldRows[start]!, rows[start]!)) start++
-  let end = 0
-  while (end < shorter - start && isSameRow(oldRows.at(-1 - end)!, rows.at(-1 - end)!)) end++
-
-  const elements = [...body.rows].slice(start, oldRows.length - end)
-  const changed = rows.slice(start, rows.length - end)
-  changed.forEach((texts, index) => {
-    const row = elements[index]
-    if (row) updateRow(row, texts)
-    else body.insertBefore(makeRow(texts, start + index + 1, grid), body.rows[start + index] ?? null)
-  })
-  for (const row of elements.slice(changed.length)) row.remove()
-  if (oldRows.length === rows.length) return
-  for (const row of [...body.rows].slice(start)) {
-    for (const cell of row.cells) cell.dataset.row = String(row.rowIndex)
-  }
-}
-
-const isNumeric = (rows: readonly string[][], column: number) => {
-  const texts = rows.slice(1).flatMap((row) => row[column] || [])
-  return texts.length > 0 && texts.every((text) => isNumber.test(text))
-}
-
-/** Columns stand as the note says. Numbers without a word about it stand at the end, where they can be compared. */
-export function alignGrid(table: HTMLTableElement, { alignments, rows, columnCount }: TableGrid) {
-  const sides: (TableAlignment | 'end')[] = []
-  for (let column = 0; column < columnCount; column++) {
-    sides.push(alignments[column] ?? (isNumeric(rows, column) ? 'end' : null))
-  }
-  for (const row of table.rows) {
-    for (const [column, cell] of [...row.cells].entries()) {
-      const side = sides[column] ?? ''
-      if ((cell.dataset.align ?? '') === side) continue
-      if (side) cell.dataset.align = side
-      else delete cell.dataset.align
+/** Columns of a long table are as wide as their texts are long, whichever rows are drawn. */
+function columnWidths({ rows, columnCount }: TableGrid): string {
+  const widths = Array.from({ length: columnCount }, () => 5)
+  for (const row of rows) {
+    for (let column = 0; column < columnCount; column++) {
+      widths[column] = Math.max(widths[column]!, Math.min(40, row[column]?.length ?? 0))
     }
   }
-  const direction = detectLineDirection(rows[0]!.join(' '))
-  if (direction === 'auto') table.removeAttribute('dir')
-  else table.dir = direction
+  return widths.map((width) => `minmax(0, ${width}fr)`).join(' ')
 }
+
+const isSameRow = (a: readonly string[], b: readonly string[]) =>
+  a.length === b.length && a.every((text, index) => text === b[index])
+
+function setSide(cell: HTMLElement, side: Side) {
+  if ((cell.dataset.align ?? null) === side) return
+  if (side) cell.dataset.align = side
+  else delete cell.dataset.align
+}
+
+/** The rows and cells of one table in the page. */
+export class DrawnGrid {
+  readonly table: HTMLTableElement
+  readonly #scroller: HTMLElement
+  #content: TableGrid
+  #parts: Part[] = []
+  #numeric: boolean[] = []
+  #observer: IntersectionObserver | undefined
+
+  constructor(table: HTMLTableElement, scroller: HTMLElement, content: TableGrid) {
+    this.table = table
+    this.#scroller = scroller
+    this.#content = content
+    this.#drawAll()
+  }
+
+  #sideOf(column: number): Side {
+    return this.#content.alignments[column] ?? (this.#numeric[column] ? 'end' : null)
+  }
+
+  #makeRow(index: number): HTMLTableRowElement {
+    const { rows, columnCount, readOnly } = this.#content
+    const row = document.createElement('tr')
+    for (let column = 0; column < columnCount; column++) {
+      const cell = document.createElement(index ? 'td' : 'th')
+      cell.dataset.row = String(index)
+      cell.dataset.col = String(column)
+      if (!readOnly) cell.contentEditable = 'plaintext-only'
+      setSide(cell, this.#sideOf(column))
+      setCellText(cell, rows[index]![column] ?? '')
+      row.append(cell)
+    }
+    return row
+  }
+
+  #drawAll() {
+    const count = this.#content.rows.length - 1
+    const isLong = count > mostRowsInOnePart
+    this.#observer?.disconnect()
+    this.#observer = isLong ? this.#watch() : undefined
+    this.#parts = []
+    this.#findNumbers()
+    this.table.classList.toggle('cm-table-long', isLong)
+    this.table.style.setProperty('--columns', isLong ? columnWidths(this.#content) : null)
+    const head = document.createElement('thead')
+    head.append(this.#makeRow(0))
+    const size = isLong ? rowsInPart : count
+    for (let start = 0; start === 0 || start < count; start += size || 1) {
+      const part = { element: document.createElement('tbody'), size: Math.min(size, count - start), isDrawn: false }
+      this.#parts.push(part)
+      if (start === 0) this.#draw(part)
+      else part.element.style.minHeight = `${part.size * rowHeight}px`
+      this.#observer?.observe(part.element)
+    }
+    this.table.replaceChildren(head, ...this.#parts.map(({ element }) => element))
+    this.#setDirection()
+  }
+
+  #watch() {
+    const draw = (entries: IntersectionObserverEntry[]) => {
+      for (const { isIntersecting, target } of entries) {
+        const part = isIntersecting && this.#parts.find(({ element }) => element === target)
+        if (!part) continue
+        this.#observer?.unobserve(target)
+        if (part.isDrawn) continue
+        // What is read must not move when rows above it turn out higher than they were thought.
+        const { top, height } = target.getBoundingClientRect()
+        const isAbove = top < this.#scroller.getBoundingClientRect().top
+        this.#draw(part)
+        if (isAbove) this.#scroller.scrollTop += target.getBoundingClientRect().height - height
+      }
+    }
+    return new IntersectionObserver(draw, { root: this.#scroller, rootMargin: `${margin}px 0px` })
+  }
+
+  #startOf(part: Part): number {
+    let start = 1
+    for (const one of this.#parts) {
+      if (one === part) break
+      start += one.size
+    }
+    return start
+  }
+
+  #draw(part: Part) {
+    if (part.isDrawn) return
+    const start = this.#startOf(part)
+    part.isDrawn = true
+    part.element.style.minHeight = ''
+    part.element.append(...Array.from({ length: part.size }, (_, index) => this.#makeRow(start + index)))
+  }
+
+  /** The part that holds a row, and the row's place in it; the last part for the row after the last. */
+  #partOf(row: number): { part: Part; offset: number } {
+    let offset = row - 1
+    for (const part of this.#parts) {
+      if (offset < part.size || part === this.#parts.at(-1)) return { part, offset }
+      offset -= part.size
+    }
+    throw new RangeError(`No row ${row}`)
+  }
+
+  get rowCount() {
+    return this.#content.rows.length
+  }
+
+  /** Draws the row if it isn't yet. */
+  row(index: number): HTMLTableRowElement {
+    if (index === 0) return this.table.tHead!.rows[0]!
+    const { part, offset } = this.#partOf(index)
+    this.#draw(part)
+    return part.element.rows[offset]!
+  }
+
+  /** Where a row stands, without drawing it. */
+  rowRect(index: number): DOMRect {
+    if (index === 0) return this.row(0).getBoundingClientRect()
+    const { part, offset } = this.#partOf(index)
+    if (part.isDrawn) return part.element.rows[offset]!.getBoundingClientRect()
+    const { x, y, width } = part.element.getBoundingClientRect()
+    return new DOMRect(x, y + offset * rowHeight, width, rowHeight)
+  }
+
+  /** Leaves every row alone that is still there, and with it the cursor in one of its cells. */
+  update(content: TableGrid) {
+    const before = this.#content
+    const [, ...oldRows] = before.rows
+    const [, ...rows] = content.rows
+    const grown = rows.length - oldRows.length
+    this.#content = content
+    if (
+      before.columnCount !== content.columnCount ||
+      before.readOnly !== content.readOnly ||
+      oldRows.length > mostRowsInOnePart !== rows.length > mostRowsInOnePart ||
+      Math.abs(grown) > rowsInPart
+    ) {
+      this.#drawAll()
+      return
+    }
+    const shorter = Math.min(oldRows.length, rows.length)
+    let start = 0
+    while (start < shorter && isSameRow(oldRows[start]!, rows[start]!)) start++
+    let end = 0
+    while (end < shorter - start && isSameRow(oldRows.at(-1 - end)!, rows.at(-1 - end)!)) end++
+
+    this.#write(0)
+    const last = shorter - end
+    for (let row = start + 1; row <= last; row++) this.#write(row)
+    for (let row = last + 1; row <= last + grown; row++) this.#insert(row)
+    for (let count = grown; count < 0; count++) this.#remove(last + 1)
+    if (grown) this.#renumber()
+    this.align()
+    this.#setDirection()
+  }
+
+  #write(index: number) {
+    if (index && !this.#partOf(index).part.isDrawn) return
+    const texts = this.#content.rows[index]!
+    for (const [column, cell] of [...this.row(index).cells].entries()) setCellText(cell, texts[column] ?? '')
+  }
+
+  #insert(index: number) {
+    const { part, offset } = this.#partOf(index)
+    part.size++
+    if (part.isDrawn) part.element.insertBefore(this.#makeRow(index), part.element.rows[offset] ?? null)
+  }
+
+  #remove(index: number) {
+    const { part, offset } = this.#partOf(index)
+    part.size--
+    if (part.isDrawn) part.element.rows[offset]!.remove()
+  }
+
+  #renumber() {
+    let index = 1
+    for (const { element, size } of this.#parts) {
+      for (const [offset, row] of [...element.rows].entries()) {
+        const text = String(index + offset)
+        if (row.cells[0]?.dataset.row === text) continue
+        for (const cell of row.cells) cell.dataset.row = text
+      }
+      index += size
+    }
+  }
+
+  #findNumbers() {
+    const { alignments, rows, columnCount } = this.#content
+    this.#numeric = Array.from({ length: columnCount }, (_, column) => !alignments[column] && isNumeric(rows, column))
+  }
+
+  /**
+   * Columns stand as the note says. Numbers without a word about it stand at the end, where they can be compared; but
+   * no column changes sides while someone writes in the table.
+   */
+  align() {
+    if (!this.table.contains(document.activeElement)) this.#findNumbers()
+    for (const [column, cell] of [...this.row(0).cells].entries()) {
+      const side = this.#sideOf(column)
+      if ((cell.dataset.align ?? null) === side) continue
+      for (const row of this.table.rows) setSide(row.cells[column]!, side)
+    }
+  }
+
+  #setDirection() {
+    const direction = detectLineDirection(this.#content.rows[0]!.join(' '))
+    if (direction === 'auto') this.table.removeAttribute('dir')
+    else this.table.dir = direction
+  }
+}
+
+const grids = new WeakMap<Element, DrawnGrid>()
+
+export const keepGrid = (container: Element, grid: DrawnGrid) => void grids.set(container, grid)
+
+/** What a table's container shows now, whichever widget made it. */
+export const gridOf = (container: Element): DrawnGrid => grids.get(container)!

@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { addFloatingMenuItem, createFloatingMenu, dismissFloatingMenu } from '../links-and-menus/floating-menu.ts'
 import { positionUnder, take } from '../links-and-menus/pointer.ts'
 import { cellOf, focusCell, tableStart } from './cell-editing.ts'
+import { shownText } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
 import {
   appendTableColumn,
@@ -16,6 +17,7 @@ import {
   moveTableRow,
   setTableColumnAlignment,
   sortTableRows,
+  tableAtPosition,
 } from './table-operations.ts'
 
 type Item = [label: string, action: () => void]
@@ -29,8 +31,8 @@ function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement):
   const sort = (direction: 'ascending' | 'descending') => () => {
     const active = document.activeElement
     if (active instanceof HTMLElement && container.contains(active)) active.blur()
-    const rows = [...container.querySelector('table')!.rows]
-    sortTableRows(view, start, column, direction, rows.map(({ cells }) => cells[column]!.textContent))
+    const texts = tableAtPosition(view, start)?.rows.map((cells) => shownText(cells[column] ?? ''))
+    sortTableRows(view, start, column, direction, texts ?? [])
     focusCell(view, start, row, column)
   }
   return [

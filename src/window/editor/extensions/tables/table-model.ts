@@ -15,26 +15,21 @@ export interface MarkdownTableModel extends TableContent {
   range: FoundTable
 }
 
-/** Where a line's cells are divided: a pipe behind an odd number of backslashes belongs to the text. */
-const separators = (line: string): number[] =>
-  [...line.matchAll(/(\\*)\|/g)].filter(([, slashes]) => slashes!.length % 2 === 0).map((pipe) => pipe.index + pipe[1]!.length)
+/** A pipe behind an odd number of backslashes belongs to the text. */
+const separator = /(?<=(?:^|[^\\])(?:\\\\)*)\|/
 
 export function splitTableRow(line: string): string[] {
   const text = line.trim()
-  const pipes = separators(text)
-  const cells: string[] = []
-  let start = 0
-  for (const pipe of pipes) {
-    if (pipe > 0) cells.push(text.slice(start, pipe).trim())
-    start = pipe + 1
+  const cells = text.split(separator)
+  if (cells.length > 1) {
+    if (text.startsWith('|')) cells.shift()
+    if (!cells.at(-1)!.trim()) cells.pop()
   }
-  const rest = text.slice(start).trim()
-  if (rest || !pipes.length) cells.push(rest)
-  return cells
+  return cells.map((cell) => cell.trim())
 }
 
 export function tableColumnAtOffset(line: string, offset: number): number {
-  const before = separators(line).filter((pipe) => pipe < offset).length
+  const before = line.slice(0, offset).split(separator).length - 1
   return Math.max(0, before - (line.trimStart().startsWith('|') ? 1 : 0))
 }
 

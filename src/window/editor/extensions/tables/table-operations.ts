@@ -1,4 +1,5 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state'
+import { findTableAt } from './find-tables.ts'
 import {
   formatMarkdownTable,
   formatTableRow,
@@ -65,20 +66,25 @@ export function setTableCell(
   userEvent = 'input.type',
 ): boolean {
   const { state } = editor
-  const table = state.readOnly ? null : tableAtPosition(editor, position)
-  if (!table || !isValidTableIndex(row, table.rows.length)) return false
-  if (!isValidTableIndex(column, tableColumnCount(table))) return false
-  if (row === 0 && column >= table.alignments.length) {
-    return applyTableEdit(editor, position, ({ rows }) => {
-      rows[0]![column] = text
-      return true
-    })
+  const { doc, selection, readOnly } = state
+  const range = readOnly ? null : findTableAt(doc, position ?? selection.main.head)
+  if (!range || !isValidTableIndex(row, range.prefixes.length - 1)) return false
+  const cellsOf = (index: number) => splitTableRow(doc.line(range.startLine + index).text.slice(range.prefixes[index]!.length))
+  // Only a cell beyond the separator's needs a look at all rows.
+  if (!isValidTableIndex(column, cellsOf(1).length)) {
+    const table = tableAtPosition(editor, position)
+    if (!table || !isValidTableIndex(column, tableColumnCount(table))) return false
+    if (row === 0) {
+      return applyTableEdit(editor, position, ({ rows }) => {
+        rows[0]![column] = text
+        return true
+      })
+    }
   }
-  const { startLine, prefixes } = table.range
   const index = row && row + 1
-  const prefix = prefixes[index]!
-  const line = state.doc.line(startLine + index)
-  const cells = padded(splitTableRow(line.text.slice(prefix.length)), column + 1, '')
+  const prefix = range.prefixes[index]!
+  const line = doc.line(range.startLine + index)
+  const cells = padded(cellsOf(index), column + 1, '')
   cells[column] = normalizeTableCell(text)
   const written = prefix + formatTableRow(cells)
   if (written === line.text) return true

@@ -4,7 +4,7 @@ import type { OpenCallout } from '../live-preview/index.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { cellOf, editCells, focusCell, placeOf, tableStart } from './cell-editing.ts'
 import { addTableButtons } from './table-buttons.ts'
-import { alignGrid, drawGrid, updateGrid, type TableGrid } from './table-grid.ts'
+import { DrawnGrid, gridOf, keepGrid, rowHeight, type TableGrid } from './table-grid.ts'
 import { parseTableLines, tableColumnCount } from './table-model.ts'
 import './tables.css'
 
@@ -18,10 +18,7 @@ export interface TableSource {
   callout: OpenCallout | null
 }
 
-const rowHeight = 38
-const surroundings = 50
-
-const rowsOf = (container: HTMLElement) => container.querySelector('table')!
+const surroundings = 40
 
 /** A table as a grid whose cells can be written in. The note's text is parsed only for a table that comes into view. */
 export class TableWidget extends WidgetType {
@@ -68,34 +65,29 @@ export class TableWidget extends WidgetType {
     table.spellcheck = false
     frame.append(table)
     container.append(frame)
-    drawGrid(table, this.grid)
-    alignGrid(table, this.grid)
+    keepGrid(container, new DrawnGrid(table, view.scrollDOM, this.grid))
     addTableButtons(container, view)
-    editCells(container, view, () => alignGrid(table, owners.get(container)!.grid))
+    editCells(container, view)
     container.addEventListener('load', () => view.requestMeasure(), true)
     this.#finish(container, view)
     return container
   }
 
-  override updateDOM(container: HTMLElement, view: EditorView, previous: TableWidget) {
-    const table = rowsOf(container)
+  override updateDOM(container: HTMLElement, view: EditorView) {
     const active = container.contains(document.activeElement) ? cellOf(document.activeElement) : null
-    updateGrid(table, previous.grid, this.grid)
+    gridOf(container).update(this.grid)
     if (active && !active.isConnected) {
       const { row, column } = placeOf(active)
       queueMicrotask(() => {
         if (document.activeElement === document.body) focusCell(view, tableStart(view, container), row, column)
       })
     }
-    // Nothing changes sides while someone writes.
-    if (!container.contains(document.activeElement)) alignGrid(table, this.grid)
     this.#finish(container, view)
     return true
   }
 
   #finish(container: HTMLElement, view: EditorView) {
     const { readOnly, callout } = this.source
-    owners.set(container, this)
     container.className = 'cm-table-container'
     if (callout) {
       container.classList.add('cm-callout-line', 'cm-callout-line-body', `cm-callout-line-${canonicalCalloutType(callout.type)}`)
@@ -120,13 +112,8 @@ export class TableWidget extends WidgetType {
   /** So that a match of the search is scrolled to where its row is. */
   override coordsAt(container: HTMLElement, position: number) {
     const line = this.source.text.slice(0, position).split('\n').length - 1
-    const row = rowsOf(container).rows[Math.max(0, line - 1)]
-    if (!row) return null
-    const { top, bottom, left, right } = row.getBoundingClientRect()
+    const { top, bottom, left, right } = gridOf(container).rowRect(Math.max(0, line - 1))
     const side = position < this.source.text.length ? left : right
     return { top, bottom, left: side, right: side }
   }
 }
-
-/** The widget whose table an element shows now; an older one may have made it. */
-const owners = new WeakMap<HTMLElement, TableWidget>()
