@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { version } from '../package.json'
 
 const program = join(import.meta.dirname, '../dist/main/main.js')
 
@@ -31,7 +32,9 @@ export class Driver {
     await mkdir(driver.vault)
     await mkdir(driver.data)
     for (const [name, text] of Object.entries(options.notes ?? {})) await driver.write(name, text)
-    if (options.settings) await writeFile(join(driver.data, 'settings.json'), JSON.stringify(options.settings))
+    // The release notes would lie over everything.
+    const settings = { 'advanced.lastSeenWhatsNew': version, ...options.settings }
+    await writeFile(join(driver.data, 'settings.json'), JSON.stringify(settings))
     try {
       await driver.launch(options.args)
     } catch (error) {

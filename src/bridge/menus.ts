@@ -9,6 +9,7 @@ import {
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
 import type { Connection } from './connection.ts'
+import { savePage } from './save-page.ts'
 
 type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<BridgeRequests[Name]>) => unknown
 
@@ -70,8 +71,8 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     if (!role) return void ask('bridge:menu-choice', id)
     if (editCommands.has(role)) return void ask('bridge:edit-command', role as EditCommand)
     const commands: Record<string, () => void> = {
-      reload: () => location.reload(),
-      forceReload: () => location.reload(),
+      reload: () => void savePage().then((saved) => saved && location.reload()),
+      forceReload: () => void savePage().then(() => location.reload()),
       togglefullscreen: () => void window.appBridge?.isFullScreen().then((on) => window.appBridge?.setFullScreen(!on)),
       minimize: () => void window.appBridge?.windowMinimize(),
       zoom: () => void window.appBridge?.windowMaximize(),

@@ -1,6 +1,7 @@
 import type { Spelling } from '#desktop/spelling/index.ts'
 import type { BridgeServices, Page } from '../channels/index.ts'
 import { answerQuestion } from './questions.ts'
+import { pageSaved } from './save-pages.ts'
 import type { createMenuHost } from './menu-host.ts'
 import { menu, separator } from './menu-template.ts'
 import type { Translate } from './tray.ts'
@@ -60,6 +61,7 @@ export function createBridgeServices({ spelling, menus, windows, translate }: Br
     'bridge:window-resize': (page, edge) => windowOf(page)?.startResize(edge),
     'bridge:menu-choice': (page, id) => menus.chooseMenuItem(page, id),
     'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
+    'bridge:saved': pageSaved,
     'bridge:question-answer': (page, id, button) => answerQuestion(page, id, button),
     'bridge:edit-menu': (page, { word, editable, selected }) => showEditMenu(page, word, editable, selected),
   }

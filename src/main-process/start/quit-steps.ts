@@ -1,7 +1,10 @@
+import { savePages } from '../shell/save-pages.ts'
 import type { Services } from './program.ts'
 
 /** How the program ends, in this order. */
 export const quitSteps: [name: string, run: (services: Services) => unknown][] = [
+  // First, while everything still runs that a saved note needs.
+  ['unsaved texts', ({ pages }) => savePages(pages)],
   ['task notifications', ({ notices }) => notices.stopTaskNotifications()],
   ['automations', ({ scheduler }) => scheduler.stopCronScheduler()],
   ['usage ping', ({ usagePing }) => usagePing.stop()],

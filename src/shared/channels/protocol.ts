@@ -30,6 +30,8 @@ export interface BridgeRequests {
   /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
   'bridge:question-answer': (id: number, button: number) => void
   'bridge:edit-command': (command: EditCommand) => void
+  /** The answer to `bridge:save`. */
+  'bridge:saved': (id: number, saved: boolean) => void
 }
 
 /** Events for the bridge script itself. */
@@ -38,6 +40,8 @@ export interface BridgeEvents {
   'bridge:application-menu': BridgeMenuItem[]
   'bridge:replace-word': string
   'bridge:question': Question
+  /** The page is about to go; the number names the answer. */
+  'bridge:save': number
 }
 
 export interface Question {
@@ -69,6 +73,14 @@ export interface BridgeMenuItem {
 
 /** Sent to the window when a menu is to be shown; whoever draws it answers with the chosen item. */
 export const MENU_EVENT = 'yorv-menu'
+
+/** Sent to the window before it closes or reloads, so that everyone writes down what only the page knows. */
+export const SAVE_EVENT = 'yorv-save'
+
+export interface SaveRequest {
+  /** The page stays until the work is done, or too much time has passed. It rejects when something is not saved. */
+  wait(work: Promise<unknown>): void
+}
 
 /** Sent to the window when the main process has a question; the first button is also the answer of Escape. */
 export const QUESTION_EVENT = 'yorv-question'

@@ -14,6 +14,7 @@ afterEach(() => {
 function open(text = 'old', saveDelay = 1000) {
   const disk = { text, broken: false, slow: [] as (() => void)[], hold: false }
   const told: string[] = []
+  const copies = new Map<string, string>()
   const wait = async () => {
     if (disk.hold) await new Promise<void>((done) => disk.slow.push(done))
   }
@@ -31,6 +32,8 @@ function open(text = 'old', saveDelay = 1000) {
       return true
     },
     saveDelay: () => saveDelay,
+    keep: async (path, { text, typedOn }) => void copies.set(path, `${text} on ${typedOn}`),
+    forget: (path) => void copies.delete(path),
     onUnsaved: (path, unsaved) => told.push(`${unsaved ? 'unsaved' : 'saved'} ${path}`),
     onSaving: () => {},
     onFailure: (_path, trigger) => told.push(`failed ${trigger}`),
@@ -42,7 +45,7 @@ function open(text = 'old', saveDelay = 1000) {
   }
   const viewer = { shown: [] as string[], follow: () => {}, replace: (text: string) => viewer.shown.push(text), lock: () => {} }
   session.viewers.add(viewer satisfies NoteViewer)
-  return { disk, told, session, release, viewer }
+  return { disk, told, session, release, viewer, copies }
 }
 
 test('saves once, after the last key, and only when asked with a delay of 0', async () => {
@@ -115,4 +118,20 @@ test('nothing is written to the old place of a note that moves', async () => {
   release()
   expect([await saved, session.unsaved]).toEqual([true, false])
   expect(told.slice(-2)).toEqual(['write /v/b.md new', 'saved /v/b.md'])
+})
+
+test('text that waits long is kept as a copy until it is saved', async () => {
+  const { session, copies } = open('old', 0)
+  session.edited(() => 'one')
+  await vi.advanceTimersByTimeAsync(1000)
+  session.edited(() => 'two')
+  expect(copies.size).toBe(0)
+  await vi.advanceTimersByTimeAsync(500)
+  expect([...copies]).toEqual([['/v/a.md', 'two on old']])
+  session.follow('/v/b.md')
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([...copies]).toEqual([['/v/b.md', 'two on old']])
+  await session.save('manual')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(copies.size).toBe(0)
 })

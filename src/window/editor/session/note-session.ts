@@ -1,6 +1,7 @@
 import type { ChangeSet } from '@codemirror/state'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 import { StoredText } from './stored-text.ts'
+import type { UnsavedCopy } from './unsaved-copies.ts'
 
 /** `step`: a part of something larger. `registry`: whoever is about to change the file has asked for the last text. */
 export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
@@ -11,6 +12,9 @@ export interface NoteSessionPorts {
   write(path: string, text: string): Promise<boolean>
   /** Milliseconds after the last key; 0 leaves saving to the user. */
   saveDelay(): number
+  /** Keeps a copy of text that has waited for a while, in case that the page ends without a word. */
+  keep(path: string, copy: UnsavedCopy): Promise<void>
+  forget(path: string): void
   onUnsaved(path: string, unsaved: boolean): void
   onSaving(path: string, saving: boolean): void
   onFailure(path: string, trigger: SaveTrigger): void
@@ -27,6 +31,8 @@ export interface NoteViewer {
 }
 
 const retryDelay = 10_000
+/** Who pauses for a second is saved, and needs no copy. */
+const copyDelay = (length: number) => (length > 100_000 ? 4000 : 1500)
 
 /**
  * The text of one open note and its way to the disk. All editors of the note share it, and it outlives them as long as
@@ -44,6 +50,7 @@ export class NoteSession {
   #hasFailed = false
   #locked = false
   #timer: ReturnType<typeof setTimeout> | undefined
+  #copyTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Takes the text as it stands in the file. */
   constructor(path: string, stored: string, ports: NoteSessionPorts) {
@@ -72,6 +79,7 @@ export class NoteSession {
     this.#edits++
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
+    this.#scheduleCopy()
     if (changes) for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
   }
 
@@ -100,6 +108,7 @@ export class NoteSession {
         if (saved && this.path === path) {
           this.#savedEdits = edits
           this.#disk = new StoredText(stored)
+          this.#forgetCopy(path)
         }
         return saved
       },
@@ -142,6 +151,7 @@ export class NoteSession {
     const oldPath = this.path
     this.path = newPath
     if (!this.unsaved) return
+    this.#forgetCopy(oldPath)
     this.#ports.onUnsaved(oldPath, false)
     this.#ports.onUnsaved(newPath, true)
   }
@@ -149,5 +159,23 @@ export class NoteSession {
   #schedule(delay = this.#ports.saveDelay()) {
     clearTimeout(this.#timer)
     if (delay) this.#timer = setTimeout(() => void this.save('auto'), delay)
+  }
+
+  /** So that the text is there again when it can't be saved before the page goes. */
+  async keepCopy(): Promise<void> {
+    clearTimeout(this.#copyTimer)
+    this.#copyTimer = undefined
+    if (this.unsaved) await this.#ports.keep(this.path, { text: this.text, typedOn: this.#disk.text })
+  }
+
+  #scheduleCopy() {
+    this.#copyTimer ??= setTimeout(() => void this.keepCopy(), copyDelay(this.#disk.text.length))
+  }
+
+  #forgetCopy(path: string) {
+    clearTimeout(this.#copyTimer)
+    this.#copyTimer = undefined
+    this.#ports.forget(path)
+    if (this.unsaved) this.#scheduleCopy()
   }
 }

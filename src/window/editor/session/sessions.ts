@@ -1,10 +1,19 @@
 import { create } from 'zustand'
 import { notesController, uiController, vaultFileEvents } from '#core/controllers/index.ts'
-import { isAtOrBelow, isProtectedFilePath, LOCKED_FILE_NOTICE } from '#core/models/index.ts'
+import {
+  fileNameOf,
+  isAtOrBelow,
+  isProtectedFilePath,
+  LOCKED_FILE_NOTICE,
+  parentPathOf,
+  stripKnownNoteSuffix,
+} from '#core/models/index.ts'
 import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { setUnsaved } from '#core/stores/index.ts'
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
+import { unsavedCopies, type UnsavedCopy } from './unsaved-copies.ts'
 
 /** Notes whose text is on its way to the disk just now. */
 export const savingNotes = create<{ paths: ReadonlySet<string> }>(() => ({ paths: new Set() }))
@@ -48,6 +57,9 @@ function start(path: string, stored: string): NoteSession {
     read,
     write: (to, text) => notesController.write(to, text, { index: true }),
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
+    // The disk never holds the open text of a protected note.
+    keep: async (to, copy) => (isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, copy)),
+    forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {
       setUnsaved(changed, unsaved)
@@ -75,9 +87,27 @@ function start(path: string, stored: string): NoteSession {
   return session
 }
 
+/** Brings back what was typed before the page or the program ended without a word. */
+function restore(session: NoteSession, { text, typedOn }: UnsavedCopy) {
+  const { path } = session
+  if (text === session.text) return void unsavedCopies.forget(path)
+  if (typedOn === session.text) return session.edited(() => text)
+  // The file has gone on since: both texts may be wanted.
+  const title = `${stripKnownNoteSuffix(fileNameOf(path))} (unsaved text)`
+  void notesController.create({ title, content: text, targetDirectory: parentPathOf(path) }).then(({ success }) => {
+    if (!success) return
+    uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
+    void unsavedCopies.forget(path)
+  })
+}
+
 async function readSession(path: string): Promise<NoteSession | null> {
-  const stored = await read(path)
-  return find(path) ?? (stored === null ? null : start(path, stored))
+  const [stored, copy] = await Promise.all([read(path), unsavedCopies.find(path)])
+  const known = find(path)
+  if (known || stored === null) return known ?? null
+  const session = start(path, stored)
+  if (copy) restore(session, copy)
+  return session
 }
 
 /** Joins the editors that show this note, if there are any; null when it cannot be read. */
@@ -103,6 +133,21 @@ export function leaveNote(session: NoteSession, viewer: NoteViewer): void {
   void session.save('leave').then(() => forgetIfDone(session))
 }
 
+/** Nobody types any more, and what can't be saved is there again at the next start. */
+async function saveBeforeLeaving() {
+  const unlock = openEditorRegistry.lock()
+  // The page may stay after all.
+  setTimeout(unlock, 10_000)
+  try {
+    await openEditorRegistry.flush()
+  } catch (error) {
+    unlock()
+    uiController.showToast(failures.manual!, 'error')
+    await Promise.all([...sessions.keys()].map((session) => session.keepCopy()))
+    throw error
+  }
+}
+
 let isFollowing = false
 
 function followFiles() {
@@ -112,4 +157,5 @@ function followFiles() {
   // Many programs replace a file instead of writing into it.
   vaultFileEvents.onFileAdded(reload)
   vaultFileEvents.onFileChanged(reload)
+  addEventListener(SAVE_EVENT, (event) => (event as CustomEvent<SaveRequest>).detail.wait(saveBeforeLeaving()))
 }

@@ -1,0 +1,79 @@
+import { readdir, symlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+async function open(name: string, words: string) {
+  await yorv.page.getByRole('treeitem', { name, exact: true }).click()
+  await yorv.page.locator('.cm-content', { hasText: words }).click()
+  await yorv.page.keyboard.press('Control+Home')
+}
+
+test('what was typed just before quitting or reloading is saved', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\r\nlines\r\n' } })
+  await open('Plan', 'old')
+  await yorv.page.keyboard.type('one ')
+  await yorv.page.reload()
+  await yorv.until('the text from before the reload', async () => (await yorv.read('Plan.md')) === 'one old\r\nlines\r\n')
+  await open('Plan', 'one old')
+  await yorv.page.keyboard.type('two ')
+  await yorv.quit()
+  expect(await yorv.read('Plan.md')).toBe('two one old\r\nlines\r\n')
+})
+
+test('with autosave off, quitting saves, and a killed program brings the text back unsaved', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 0 } })
+  await open('Plan', 'old')
+  await yorv.page.keyboard.type('one ')
+  await yorv.page.waitForTimeout(1500)
+  expect(await yorv.read('Plan.md')).toBe('old\n')
+  await yorv.quit()
+  expect(await yorv.read('Plan.md')).toBe('one old\n')
+
+  await yorv.launch()
+  await open('Plan', 'one old')
+  await yorv.page.keyboard.type('two ')
+  await yorv.page.waitForTimeout(2500)
+  await yorv.kill()
+  expect(await yorv.read('Plan.md')).toBe('one old\n')
+  await yorv.launch()
+  await open('Plan', 'two one old')
+  await yorv.page.keyboard.press('Control+s')
+  await yorv.until('the saved text', async () => (await yorv.read('Plan.md')) === 'two one old\n')
+})
+
+test('a note that is renamed while it is written keeps its text and its undo history', async () => {
+  yorv = await Driver.start({ notes: { 'Idea.md': 'old\n', 'Other.md': 'other\n' } })
+  const { page } = yorv
+  await open('Idea', 'old')
+  await page.keyboard.type('new ')
+  await page.getByText('Idea', { exact: true }).last().dblclick()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Plan')
+  await page.keyboard.press('Enter')
+  await yorv.until('the new name', async () => (await yorv.read('Plan.md')) === 'new old\n')
+  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ modifiers: ['Control'] })
+  await page.locator('.cm-content', { hasText: 'other' }).waitFor()
+  await page.getByRole('tab', { name: 'Plan' }).click()
+  await page.locator('.cm-content', { hasText: 'new old' }).click()
+  await page.keyboard.press('Control+z')
+  await yorv.until('the undone text', async () => (await yorv.read('Plan.md')) === 'old\n')
+  await page.waitForTimeout(1500)
+  expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(['Other.md', 'Plan.md'])
+})
+
+test('a note that cannot be read takes no text, and none is written over it', async () => {
+  yorv = await Driver.start({ notes: { 'First.md': 'first\n', '../second.md': 'second\n' } })
+  const { page } = yorv
+  await open('First', 'first')
+  // Nothing outside the vault is read, also not through a link.
+  await symlink(join(yorv.folder, 'second.md'), join(yorv.vault, 'Second.md'))
+  await page.getByRole('treeitem', { name: 'Second', exact: true }).click()
+  await page.getByText("This note can't be read").waitFor()
+  await page.keyboard.type('lost')
+  await page.keyboard.press('Control+s')
+  await page.waitForTimeout(1500)
+  expect([await yorv.read('First.md'), await yorv.read('../second.md')]).toEqual(['first\n', 'second\n'])
+})
