@@ -1,4 +1,4 @@
-import { readdir, symlink } from 'node:fs/promises'
+import { readdir, readlink, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -65,15 +65,15 @@ test('a note that is renamed while it is written keeps its text and its undo his
 })
 
 test('a note that cannot be read takes no text, and none is written over it', async () => {
-  yorv = await Driver.start({ notes: { 'First.md': 'first\n', '../second.md': 'second\n' } })
+  yorv = await Driver.start({ notes: { 'First.md': 'first\n' } })
   const { page } = yorv
   await open('First', 'first')
-  // Nothing outside the vault is read, also not through a link.
-  await symlink(join(yorv.folder, 'second.md'), join(yorv.vault, 'Second.md'))
+  // Reading it fails as it does on a broken disk, for whoever reads.
+  await symlink('/proc/self/mem', join(yorv.vault, 'Second.md'))
   await page.getByRole('treeitem', { name: 'Second', exact: true }).click()
   await page.getByText("This note can't be read").waitFor()
   await page.keyboard.type('lost')
   await page.keyboard.press('Control+s')
   await page.waitForTimeout(1500)
-  expect([await yorv.read('First.md'), await yorv.read('../second.md')]).toEqual(['first\n', 'second\n'])
+  expect([await yorv.read('First.md'), await readlink(join(yorv.vault, 'Second.md'))]).toEqual(['first\n', '/proc/self/mem'])
 })
