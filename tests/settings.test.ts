@@ -15,9 +15,13 @@ const untilStored = (key: string, value: unknown) =>
   yorv.until(`${key} in the settings file`, async () => (await stored()).settings[key] === value)
 
 async function openSettings(category: string): Promise<Locator> {
-  await yorv.page.locator('.sidebar').first().waitFor()
-  await yorv.page.keyboard.press('Control+,')
-  const screen = yorv.page.getByRole('dialog', { name: /Settings|الإعدادات/ })
+  const screen = yorv.page.getByRole('dialog', { name: 'Settings' })
+  // The frame of the window is drawn before it listens to keys.
+  await yorv.until('the settings', async () => {
+    await yorv.page.keyboard.press('Control+,')
+    await screen.waitFor({ timeout: 2000 })
+    return true
+  })
   await screen.locator('nav button', { hasText: category }).click()
   return screen
 }
