@@ -8,6 +8,7 @@ import {
   parentPathOf,
   stripKnownNoteSuffix,
 } from '#core/models/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { setUnsaved } from '#core/stores/index.ts'
@@ -157,5 +158,7 @@ function followFiles() {
   // Many programs replace a file instead of writing into it.
   vaultFileEvents.onFileAdded(reload)
   vaultFileEvents.onFileChanged(reload)
+  // The watcher takes a second, in which the next key would bring the old text back.
+  onWindowEvent('note-content-updated', reload)
   addEventListener(SAVE_EVENT, (event) => (event as CustomEvent<SaveRequest>).detail.wait(saveBeforeLeaving()))
 }
