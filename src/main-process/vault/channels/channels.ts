@@ -20,6 +20,7 @@ import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
 import { registerProtectionHandlers, writeEncrypted } from '../protection/index.ts'
+import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
 import { moveAcrossProtection } from './move-across-protection.ts'
@@ -75,7 +76,7 @@ export function registerVaultFileHandlers(context: Context) {
   channels.handle('create-fresh-vault', (_page, seedFiles, dirName) => {
     const input = freshVaultSchema.safeParse({ seedFiles, dirName })
     if (!input.success) return reject('create-fresh-vault', input.error.message)
-    return CreateFreshVaultService.call(files, join(homedir(), 'Documents'), seedFiles, dirName)
+    return CreateFreshVaultService.call(files, documentsFolder(), seedFiles, dirName)
   })
 
   channels.handle('select-folder', async () => {
