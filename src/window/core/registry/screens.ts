@@ -14,6 +14,14 @@ export interface MoodRecord {
   mood_logged: string
 }
 
+export interface DashboardActions {
+  onNewNote(): void
+  onOpenSearch(): void
+  onQuickCapture(): void
+  onOpenDailyNote(): void
+  onNewTask(): void
+}
+
 /** Screens that features give to the window, and what the window tells each. */
 export interface Screens {
   // Over the workspace, while open.
@@ -27,6 +35,22 @@ export interface Screens {
   'template-prompts': object
   'voice-recorder': object
   scratchpad: { openNote(path: string): void }
+  // In the main area, in place of the notes.
+  dashboard: DashboardActions
+  lifecycle: object
+  digest: object
+  chat: object
+  insight: object
+  'visual-maps': object
+  diary: object
+  'mood-history': object
+  tasks: object
+  'kanban-manager': object
+  'kanban-board': object
+  /** In a tab of its own. */
+  guide: { kind: 'get-started' | 'markdown-showcase' }
+  // In the right bar.
+  planner: { surface: 'right_bar' }
   // Whole windows.
   'quick-capture-window': object
   'task-capture-window': object

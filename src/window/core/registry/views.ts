@@ -1,12 +1,24 @@
 import { lazy, type ComponentType } from 'react'
+import type { PaneId } from '../stores/tab-list.ts'
 
-type View = ComponentType<{ path: string }>
+/** The pane that a file is shown in. */
+export interface FileViewProps {
+  path: string
+  paneId: PaneId
+  isFocused: boolean
+  /** Only one pane has room for what stands beside the text. */
+  showPanels: boolean
+}
+
+type View = ComponentType<FileViewProps>
 
 /** What can fill the main area for a file of the vault. */
 export interface FileView {
   id: string
   /** The first view that takes the path shows it. */
   opens(path: string): boolean
+  /** It draws the line above the text itself. */
+  hasHead?: boolean
   /** Fetched when first needed. */
   load(): Promise<{ default: View }>
 }

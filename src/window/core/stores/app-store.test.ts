@@ -106,7 +106,7 @@ test('only a protected note that was unlocked by itself is locked with its tab',
 })
 
 test('only notes of the vault are opened by a drop', () => {
-  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
   const notes = [noteRecords.fromPath('/v/a.md'), { ...noteRecords.fromPath('/v/f'), isDirectory: true }]
   const drop = (file: string, text = '') =>
     readDroppedNotePath({ getData: (type) => (type === 'text/plain' ? text : file) }, notes, 'TabBar')
@@ -116,5 +116,5 @@ test('only notes of the vault are opened by a drop', () => {
     drop('{broken', '/v/a.md'),
     drop('', '/v/f'),
     drop('', '/etc/passwd'),
-  ]).toEqual(['/v/a.md', null, '/v/a.md', null, null])
+  ]).toEqual(['/v/a.md', null, null, null, null])
 })

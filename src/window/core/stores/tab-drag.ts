@@ -38,7 +38,8 @@ export function readDroppedNotePath(
       if (drag?.isDirectory) return null
       path = String(drag?.path ?? '')
     } catch (error) {
-      console.error(`[${component}] failed to parse drag-drop file data`, error)
+      console.warn(`[${component}] failed to parse drag-drop file data`, error)
+      return null
     }
   }
   path ||= data.getData('text/plain')

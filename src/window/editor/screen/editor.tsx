@@ -246,5 +246,4 @@ export function Editor({ paneId = 'primary', isFocused = true, onFocus, showPane
   )
 }
 
-/** In the window without split panes. */
-export default () => <Editor />
+export default Editor

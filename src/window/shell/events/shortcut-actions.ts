@@ -7,11 +7,12 @@ import {
 import { hasScreen } from '#core/registry/screens.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { scratchpadController } from '#core/services/index.ts'
-import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, otherPane, uiStore } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { activePath } from '../active-note.ts'
 import { openDailyNote, openSearch } from '../boot/commands.ts'
 import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
+import { splitPanesController } from '../router/split-panes-controller.ts'
 
 const workspace = () => appStore.getState()
 
@@ -53,15 +54,10 @@ function togglePin() {
   if (activeTabId) togglePinTab(activeTabId)
 }
 
-function moveTabToOtherPane() {
-  const pane = focusedPaneOf(workspace())
-  const tabId = activeTabIdOf(workspace(), pane)
-  if (tabId) workspace().moveTabToPane(tabId, otherPane(pane))
-}
-
 /** What each shortcut of the window does; those of features stand in the registry of commands. */
 export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
   'shortcuts.search': () => (hasScreen('search') ? toggleScreen('search') : openSearch()),
+  'shortcuts.commandPalette': () => toggleScreen('command-palette'),
   'shortcuts.dailyNote': writeDailyNote,
   'shortcuts.findInFiles': () => sendWindowEvent('yorv:open-vault-search'),
   'shortcuts.wordSearch': searchWords,
@@ -73,13 +69,13 @@ export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
   'shortcuts.goForward': () => workspace().navigateForward(),
   'shortcuts.toggleSidebar': () => uiController.toggleSidebar(),
   'shortcuts.toggleRightBar': () => uiStore.getState().toggleRightBar(),
-  'shortcuts.splitRight': () => workspace().toggleSplitView('horizontal'),
-  'shortcuts.splitDown': () => workspace().toggleSplitView('vertical'),
-  'shortcuts.focusPrimary': () => workspace().setSplitFocus('primary'),
-  'shortcuts.focusSecondary': () => workspace().setSplitFocus('secondary'),
-  'shortcuts.moveTabToOtherPane': moveTabToOtherPane,
-  'shortcuts.swapPanes': () => workspace().swapPanes(),
-  'shortcuts.closePane': () => workspace().closePane(focusedPaneOf(workspace())),
+  'shortcuts.splitRight': () => splitPanesController.split('horizontal', 'shortcut'),
+  'shortcuts.splitDown': () => splitPanesController.split('vertical', 'shortcut'),
+  'shortcuts.focusPrimary': () => splitPanesController.focus('primary'),
+  'shortcuts.focusSecondary': () => splitPanesController.focus('secondary'),
+  'shortcuts.moveTabToOtherPane': () => splitPanesController.moveActiveTabToOtherPane('shortcut'),
+  'shortcuts.swapPanes': () => splitPanesController.swap('shortcut'),
+  'shortcuts.closePane': () => splitPanesController.closePane(splitPanesController.focusedPane(), 'shortcut'),
   'shortcuts.extractSelectionToNewNote': () => sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'shortcut' }),
   'shortcuts.pinTab': togglePin,
   'shortcuts.toggleOutline': () => editorPanelsStore.getState().toggleOutlinePanel(),

@@ -11,7 +11,7 @@ import { FloatingMenu } from '../launcher/floating-menu.tsx'
 import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'
 import { RightBar } from '../right-bar/right-bar.tsx'
-import { MainArea } from '../router/main-area.tsx'
+import { MainContent } from '../router/main-content.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
 import { CLOSED_COLUMN, DesktopTitleBar } from './title-bar.tsx'
 import './window-frame.css'
@@ -76,7 +76,7 @@ export function Workspace() {
       )}
       <div className="main">
         <Panel name="Editor">
-          <MainArea
+          <MainContent
             onNewNote={newNote}
             onOpenSearch={openSearch}
             onQuickCapture={captureNote}

@@ -1,11 +1,11 @@
 import { FileText, Pin, X } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { IconButton } from './button.tsx'
 import { Icon, type IconShape } from './icon.tsx'
 import { moveAlong } from './roving.ts'
 import './tabs.css'
 
-export interface TabProps {
+export interface TabProps extends Omit<ComponentProps<'div'>, 'children'> {
   name: string
   icon?: IconShape
   chosen: boolean
@@ -14,25 +14,34 @@ export interface TabProps {
   unsaved?: boolean
   onChoose(): void
   onClose?(): void
-  onContextMenu?(event: MouseEvent): void
-  className?: string
+  /** Takes the place of the name while that is written. */
+  field?: ReactNode
 }
 
-export const Tab = ({ name, icon = FileText, chosen, pinned, unsaved, onChoose, onClose, onContextMenu, className = '' }: TabProps) => (
-  <div
-    className={`tab ${chosen ? 'chosen' : ''} ${pinned ? 'pinned' : ''} ${className}`}
-    role="presentation"
-    onContextMenu={onContextMenu}
-    onAuxClick={(event) => event.button === 1 && onClose?.()}
-  >
-    <button type="button" role="tab" aria-selected={chosen} tabIndex={chosen ? 0 : -1} onClick={onChoose}>
-      <Icon of={pinned ? Pin : icon} />
-      <span className="cut">{name}</span>
-    </button>
-    {unsaved && <i className="dot unsaved" title="Not saved yet" />}
-    {!pinned && onClose && <IconButton className="shut" small icon={X} label="Close" keys={chosen ? 'Ctrl+W' : undefined} tabIndex={-1} onClick={onClose} />}
-  </div>
-)
+export function Tab(props: TabProps) {
+  const { name, icon = FileText, chosen, pinned, unsaved, onChoose, onClose, field, className = '', ...rest } = props
+  return (
+    <div
+      className={`tab ${chosen ? 'chosen' : ''} ${pinned ? 'pinned' : ''} ${className}`}
+      role="presentation"
+      // The middle button would start to scroll.
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onAuxClick={(event) => event.button === 1 && !pinned && onClose?.()}
+      {...rest}
+    >
+      {field ?? (
+        <button type="button" role="tab" aria-selected={chosen} tabIndex={chosen ? 0 : -1} onClick={onChoose}>
+          <Icon of={pinned ? Pin : icon} />
+          <span className="cut">{name}</span>
+        </button>
+      )}
+      {unsaved && <i className="dot unsaved" title="Not saved yet" />}
+      {!pinned && !field && onClose && (
+        <IconButton className="shut" small icon={X} label="Close" keys={chosen ? 'Ctrl+W' : undefined} tabIndex={-1} onClick={onClose} />
+      )}
+    </div>
+  )
+}
 
 export const TabList = ({ label, className = '', children }: { label: string; className?: string; children: ReactNode }) => (
   <div className={className} role="tablist" aria-label={label} onKeyDown={(event) => moveAlong(event)}>

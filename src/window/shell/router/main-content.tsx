@@ -1,0 +1,126 @@
+import { FolderX } from 'lucide-react'
+import { useEffect, useState, type DragEvent } from 'react'
+import { notesController, vaultController } from '#core/controllers/index.ts'
+import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
+import { appStore, type ViewId } from '#core/stores/index.ts'
+import { Button, EmptyState } from '#core/ui/index.ts'
+import type { MainContentProps } from '../frame/areas.ts'
+import { Mark } from '../frame/mark.tsx'
+import { useShell } from '../shell-store.ts'
+import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
+import { fullPageView, isFullPage, viewPlace } from './main-views.tsx'
+import { Panes } from './panes.tsx'
+import { StartKeys } from './start-keys.tsx'
+import './main-content.css'
+
+const Welcome = () => (
+  <div className="welcome">
+    <Mark />
+    <h1>Your notes, in a folder of your own</h1>
+    <p>Choose a folder with Markdown files, or an empty one to begin. Yorv reads and writes them where they are.</p>
+    <Button kind="main" onClick={() => void vaultController.openNewVault()}>
+      Choose Folder
+    </Button>
+  </div>
+)
+
+const MissingFolder = () => (
+  <EmptyState icon={FolderX} title="The folder can't be opened">
+    It may have been moved, or its disk is not connected
+    <Button onClick={() => location.reload()}>Try again</Button>
+    <Button kind="plain" onClick={() => void vaultController.openNewVault()}>Choose another folder</Button>
+  </EmptyState>
+)
+
+const TASK_DRAG_TYPE = 'application/x-yorv-task'
+
+/** A note of the tree opens wherever it is dropped, as long as no note is open. */
+function useDropZone() {
+  const [isLit, setLit] = useState(false)
+  const isFree = appStore((state) => state.activeTabId === null)
+  const takes = (event: DragEvent) => isFree && !event.dataTransfer.types.includes(TASK_DRAG_TYPE)
+  const hover = (event: DragEvent) => {
+    if (!takes(event)) return
+    const hasNote = draggedNotePath() !== null
+    event.preventDefault()
+    event.dataTransfer.dropEffect = hasNote ? 'copy' : 'none'
+    setLit(hasNote)
+  }
+  const handlers = {
+    onDragEnter: hover,
+    onDragOver: hover,
+    onDragLeave: (event: DragEvent) => {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setLit(false)
+    },
+    // Before anything inside makes something else of it.
+    onDropCapture: (event: DragEvent) => {
+      if (!takes(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      setLit(false)
+      const path = droppedNotePath(event.dataTransfer, 'mainContent')
+      if (path) notesController.open(path, true, 'tab')
+      appStore.getState().setDraggingNote(null)
+    },
+  }
+  return { isLit: isLit && isFree, handlers }
+}
+
+/** Long enough to see where the page goes, too short to wait for it. */
+const LEAVE_MS = 80
+
+type Page = ViewId | 'notes' | 'dashboard'
+
+const placeOf = (page: Page) => (page === 'notes' || page === 'dashboard' ? page : viewPlace(page))
+
+/** The page that leaves stays for a moment; notes come at once, since somebody is about to read or write. */
+function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
+  const [shown, setShown] = useState(page)
+  const isCalm = page === 'notes' || matchMedia('(prefers-reduced-motion: reduce)').matches
+  const isLeaving = placeOf(shown) !== placeOf(page) && !isCalm
+  if (shown !== page && !isLeaving) setShown(page)
+  useEffect(() => {
+    if (!isLeaving) return
+    const timer = setTimeout(() => setShown(page), LEAVE_MS)
+    return () => clearTimeout(timer)
+  }, [isLeaving, page])
+  return { shown, isLeaving }
+}
+
+function usePage(): Page {
+  return appStore(({ currentView, activeTabId, splitView, dashboardOverlay }) => {
+    if (isFullPage(currentView)) return currentView
+    const hasTab = activeTabId !== null || splitView.enabled
+    return hasTab && !dashboardOverlay ? 'notes' : 'dashboard'
+  })
+}
+
+function PageContent({ page, actions }: { page: Page; actions: MainContentProps }) {
+  if (page === 'notes') return <Panes />
+  if (page !== 'dashboard') return fullPageView(page)
+  if (hasScreen('dashboard')) return <FeatureScreen name="dashboard" given={actions} />
+  return <div className="middle"><StartKeys /></div>
+}
+
+/** What stands between the sidebar and the right bar. */
+export function MainContent(actions: MainContentProps) {
+  const vault = useShell((state) => state.vault)
+  const hasVault = appStore((state) => state.vaultPath !== null)
+  const { shown, isLeaving } = useShownPage(usePage())
+  const { isLit, handlers } = useDropZone()
+  let content = null
+  if (vault !== 'starting' && !hasVault) content = <div className="middle"><Welcome /></div>
+  else if (vault === 'missing') content = <div className="middle"><MissingFolder /></div>
+  else if (hasVault)
+    content = (
+      <div key={placeOf(shown)} className={`place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
+        <PageContent page={shown} actions={actions} />
+      </div>
+    )
+  return (
+    <main className="page" {...handlers}>
+      {content}
+      {isLit && <div className="drop-here">Drop to open in new tab</div>}
+    </main>
+  )
+}

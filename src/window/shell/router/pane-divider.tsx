@@ -1,0 +1,61 @@
+import { useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { appStore } from '#core/stores/index.ts'
+import { splitPanesController } from './split-panes-controller.ts'
+
+const MIN = 20
+const MAX = 80
+
+/** Lies between the panes; the pointer and the keys move it. */
+export function PaneDivider() {
+  const { orientation, dividerPosition } = appStore((state) => state.splitView)
+  const [isDragged, setDragged] = useState(false)
+  const sideBySide = orientation === 'horizontal'
+
+  function follow(event: PointerEvent<HTMLDivElement>) {
+    if (!isDragged) return
+    const area = event.currentTarget.parentElement!.getBoundingClientRect()
+    const part = sideBySide ? (event.clientX - area.left) / area.width : (event.clientY - area.top) / area.height
+    splitPanesController.setDividerPosition(part * 100)
+  }
+
+  function press(event: KeyboardEvent) {
+    const step = event.shiftKey ? 10 : 2
+    const { setDividerPosition, nudgeDivider, resetDivider } = splitPanesController
+    const actions: Record<string, () => void> = {
+      [sideBySide ? 'ArrowLeft' : 'ArrowUp']: () => nudgeDivider(-step),
+      [sideBySide ? 'ArrowRight' : 'ArrowDown']: () => nudgeDivider(step),
+      Home: () => setDividerPosition(MIN),
+      End: () => setDividerPosition(MAX),
+      Enter: () => resetDivider('divider'),
+      Backspace: () => resetDivider('divider'),
+    }
+    if (!Object.hasOwn(actions, event.key)) return
+    event.preventDefault()
+    actions[event.key]!()
+  }
+
+  return (
+    <div
+      className={`pane-divider ${isDragged ? 'dragged' : ''}`}
+      role="separator"
+      tabIndex={0}
+      aria-label="Resize split panes"
+      aria-orientation={sideBySide ? 'vertical' : 'horizontal'}
+      aria-valuenow={Math.round(dividerPosition)}
+      aria-valuemin={MIN}
+      aria-valuemax={MAX}
+      data-tip="Drag to resize - double-click to reset"
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        // The pointer stays with the divider also over an embedded page, and selects nothing.
+        event.currentTarget.setPointerCapture(event.pointerId)
+        event.preventDefault()
+        setDragged(true)
+      }}
+      onPointerMove={follow}
+      onLostPointerCapture={() => setDragged(false)}
+      onDoubleClick={() => splitPanesController.resetDivider('divider')}
+      onKeyDown={press}
+    />
+  )
+}

@@ -1,0 +1,127 @@
+import { uiController } from '#core/controllers/index.ts'
+import { trackEvent, type TrackEvent } from '#core/services/index.ts'
+import {
+  activeTabIdOf,
+  appStore,
+  editorPanelsStore,
+  findTab,
+  focusedPaneOf,
+  otherPane,
+  type AppState,
+  type MoveTabOptions,
+  type PaneId,
+  type SplitViewState,
+} from '#core/stores/index.ts'
+
+/** Where a command on the panes came from. */
+export type SplitSource = 'tab_context' | 'pane_menu' | 'command_palette' | 'shortcut' | 'drag' | 'divider'
+
+export interface SplitPanesControllerOptions {
+  store?: { getState(): AppState }
+  toast?(message: string): void
+  track?: TrackEvent
+  /** Lets the user go on writing in the pane that was chosen. */
+  focusEditor?(path: string, tabId: string): void
+}
+
+/** The one way to split the window and to change its panes. */
+export function createSplitPanesController(options: SplitPanesControllerOptions = {}) {
+  const { store = appStore, track = trackEvent } = options
+  const {
+    toast = (message: string) => uiController.showToast(message, 'warning'),
+    focusEditor = editorPanelsStore.getState().requestEditorFocus,
+  } = options
+  const state = () => store.getState()
+  const split = () => state().splitView
+  const activeTab = (pane: PaneId) => findTab(state(), activeTabIdOf(state(), pane))
+
+  function write() {
+    const tab = activeTab(focusedPaneOf(state()))
+    if (tab?.path) focusEditor(tab.path, tab.id)
+  }
+
+  const controller = {
+    focusedPane: (): PaneId => focusedPaneOf(state()),
+
+    split(orientation: SplitViewState['orientation'], source: SplitSource): void {
+      const { enabled, focusedPane } = split()
+      if (!enabled) {
+        if (!activeTab('primary')?.path) return toast('Open a note first, then split the editor')
+        state().toggleSplitView(orientation)
+        track('split_view_opened', { orientation, source })
+        return write()
+      }
+      if (orientation !== split().orientation) {
+        state().toggleSplitView(orientation)
+        track('split_view_rotated', { orientation, source })
+        // The button in a pane promises only to turn the panes: both keep their notes.
+        if (source === 'pane_menu') return
+      }
+      const path = activeTab(focusedPane)?.path
+      if (path) state().openNoteInPane(path, otherPane(focusedPane))
+      else state().setSplitFocus(otherPane(focusedPane))
+      write()
+    },
+
+    closeSplit(source: SplitSource): void {
+      if (!split().enabled) return
+      state().closeSplitView()
+      track('split_view_closed', { source })
+      write()
+    },
+
+    closePane(pane: PaneId, source: SplitSource): void {
+      if (!split().enabled) return
+      state().closePane(pane)
+      track('split_pane_closed', { pane, source })
+      write()
+    },
+
+    focus(pane: PaneId): void {
+      if (!split().enabled) return
+      state().setSplitFocus(pane)
+      write()
+    },
+    focusOther: (): void => controller.focus(otherPane(split().focusedPane)),
+
+    swap(source: SplitSource): void {
+      if (!split().enabled) return
+      state().swapPanes()
+      track('split_panes_swapped', { source })
+      write()
+    },
+
+    moveTab(tabId: string, pane: PaneId, source: SplitSource, place: MoveTabOptions = {}): void {
+      const tab = findTab(state(), tabId)
+      if (!tab) return
+      state().moveTabToPane(tabId, pane, place)
+      if (tab.pane !== pane) {
+        track('split_tab_moved', { to_pane: pane, source })
+        write()
+      } else if (place.targetIndex !== undefined) track('tab_reordered', { pane, source })
+    },
+
+    moveActiveTabToOtherPane(source: SplitSource): void {
+      const pane = controller.focusedPane()
+      const tab = activeTab(pane)
+      if (!tab) return
+      if (split().enabled) controller.moveTab(tab.id, otherPane(pane), source)
+      else controller.split('horizontal', source)
+    },
+
+    setDividerPosition: (percent: number): void => state().setSplitDividerPosition(percent),
+    nudgeDivider(delta: number): void {
+      if (split().enabled) state().setSplitDividerPosition(split().dividerPosition + delta)
+    },
+    resetDivider(source: SplitSource): void {
+      if (!split().enabled) return
+      state().resetSplitDivider()
+      track('split_divider_reset', { source })
+    },
+  }
+  return controller
+}
+
+export type SplitPanesController = ReturnType<typeof createSplitPanesController>
+
+export const splitPanesController = createSplitPanesController()

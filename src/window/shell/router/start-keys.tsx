@@ -1,0 +1,23 @@
+import { Keys } from '#core/ui/index.ts'
+import { newNote, openSearch, toggleSidebar } from '../boot/commands.ts'
+import { useKeysOf } from '../boot/shortcuts.ts'
+import './start-keys.css'
+
+/** What can be done while no note is open. */
+export function StartKeys() {
+  const entries = [
+    ['New Note', useKeysOf('shortcuts.newNote'), newNote],
+    ['Search', useKeysOf('shortcuts.findInFiles'), openSearch],
+    ['Toggle Sidebar', useKeysOf('shortcuts.toggleSidebar'), toggleSidebar],
+  ] as const
+  return (
+    <div className="start-keys">
+      {entries.map(([name, keys, run]) => (
+        <button key={name} type="button" className="row" onClick={run}>
+          <span className="cut">{name}</span>
+          <Keys>{keys}</Keys>
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,11 @@
+import { displayName } from '#core/services/note-titles.ts'
+import type { WorkspaceTab } from '#core/stores/index.ts'
+
+const SPECIAL_TITLES = { 'get-started': 'Get started', 'markdown-showcase': 'Markdown showcase' } as const
+
+export const specialTabTitle = (kind: NonNullable<WorkspaceTab['kind']>): string => SPECIAL_TITLES[kind]
+
+export function tabTitle({ kind, path }: WorkspaceTab): string {
+  if (kind) return specialTabTitle(kind)
+  return path ? displayName(path) : 'New tab'
+}
