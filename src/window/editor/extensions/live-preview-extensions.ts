@@ -5,7 +5,7 @@ import { renderedLinks } from './inline/rendered-links.ts'
 import { spanDecorations } from './inline/span-decorations.ts'
 import { livePreviewHold } from './live-preview/index.ts'
 import { livePreviewPlugin } from './live-preview-plugin.ts'
-import { tableDecorationsField } from './tables/table-decorations.ts'
+import { besideTables, tableDecorationsField } from './tables/index.ts'
 import './note-text.css'
 
 /**
@@ -20,6 +20,7 @@ export const livePreviewExtensions = (noteNames?: () => ReadonlySet<string>): Ex
   calloutFoldExtension,
   livePreviewPlugin(noteNames),
   tableDecorationsField,
+  besideTables,
   renderedLinks,
 ]
 

@@ -200,8 +200,6 @@ export function editCells(container: HTMLElement, view: EditorView) {
     if (text && !view.state.readOnly) editor.paste(cell, text)
   })
   listen('keydown', (cell, event) => {
-    if (event.isComposing || view.state.readOnly || !editor.key(cell, event)) return
-    event.preventDefault()
-    event.stopPropagation()
+    if (!event.isComposing && !view.state.readOnly && editor.key(cell, event)) event.preventDefault()
   })
 }

@@ -1,3 +1,4 @@
+export { besideTables } from './beside-tables.ts'
 export { renderTableCellHtml } from './cell-html.ts'
 export { findMarkdownTables, findTableAt, type FoundTable } from './find-tables.ts'
 export { tableDecorationsField } from './table-decorations.ts'

@@ -1,4 +1,4 @@
-import { StateField, type ChangeDesc, type EditorState, type Range } from '@codemirror/state'
+import { StateField, Transaction, type ChangeDesc, type EditorState, type Range } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { documentParsed } from '#editor/dialect/index.ts'
 import { inlineAnalysisField } from '../inline/inline-analysis.ts'
@@ -12,15 +12,31 @@ interface DrawnTable {
   isUntouched: boolean
 }
 
-/** Replaces every table by a grid. `drawn` has those of the version before, by where they begin now. */
-export function tableDecorations(state: EditorState, drawn?: ReadonlyMap<number, DrawnTable>): DecorationSet {
-  const { doc, readOnly } = state
+interface TableLayer {
+  decorations: DecorationSet
+  /** The cursor stands in a table that is just being written by hand, and must be seen until it is finished. */
+  isWritten: boolean
+}
+
+/**
+ * Replaces every table by a grid. `drawn` has those of the version before, by where they begin now; a new one around
+ * the cursor is left as text if it `mayBeWritten`.
+ */
+function drawTables(state: EditorState, drawn?: ReadonlyMap<number, DrawnTable>, mayBeWritten = false): TableLayer {
+  const { doc, readOnly, selection } = state
+  const { head } = selection.main
+  let isWritten = false
   const analysis = state.field(inlineAnalysisField)
   const ranges: Range<Decoration>[] = []
   for (const { from, to, prefixes } of findMarkdownTables(doc, analysis.documentTree)) {
     const spans = analysis.spansIn(from, to).filter((span) => span.from < to && span.to > from)
     if (spans.some((span) => span.from <= from || span.to >= to)) continue
     const last = drawn?.get(from)
+    // With the next line: another row may follow.
+    if (mayBeWritten && !last && from <= head && head <= to + 1) {
+      isWritten = true
+      continue
+    }
     const isQuoted = prefixes[1]!.includes('>')
     if (last?.isUntouched && last.to === to && !isQuoted) {
       ranges.push(last.decoration.range(from, to))
@@ -32,7 +48,7 @@ export function tableDecorations(state: EditorState, drawn?: ReadonlyMap<number,
     const widget = new TableWidget(source, last?.decoration.spec.widget as TableWidget | undefined)
     ranges.push(Decoration.replace({ widget, block: true }).range(from, to))
   }
-  return Decoration.set(ranges)
+  return { decorations: Decoration.set(ranges), isWritten }
 }
 
 function drawnTables(decorations: DecorationSet, changes: ChangeDesc, isNew: boolean): Map<number, DrawnTable> {
@@ -45,16 +61,24 @@ function drawnTables(decorations: DecorationSet, changes: ChangeDesc, isNew: boo
   return drawn
 }
 
-export const tableDecorationsField = StateField.define<DecorationSet>({
-  create: (state) => tableDecorations(state),
-  update(decorations, transaction) {
+/** The pointer may be down on one of the table's own buttons, and a cell shows at once what is undone. */
+const isOwnEdit = (transaction: Transaction) =>
+  ['input.table', 'undo', 'redo'].some((event) => transaction.isUserEvent(event))
+
+export const tableDecorationsField = StateField.define<TableLayer>({
+  create: (state) => drawTables(state),
+  update(layer, transaction) {
     const { state, startState, changes, docChanged } = transaction
-    // The pointer may be down on one of the table's own buttons.
-    if (isLivePreviewHeld(state) && !transaction.isUserEvent('input.table')) return decorations.map(changes)
+    const { decorations, isWritten } = layer
+    if (isLivePreviewHeld(state) && !isOwnEdit(transaction)) {
+      return docChanged ? { decorations: decorations.map(changes), isWritten } : layer
+    }
     const isNew = releasesLivePreviewHold([transaction]) || state.readOnly !== startState.readOnly
     const isParsed = transaction.effects.some((effect) => effect.is(documentParsed))
-    if (!docChanged && !isNew && !isParsed) return decorations
-    return tableDecorations(state, drawnTables(decorations, changes, isNew))
+    if (!docChanged && !isNew && !isParsed && !(isWritten && transaction.selection)) return layer
+    const event = transaction.annotation(Transaction.userEvent) ?? ''
+    const mayBeWritten = docChanged ? /^(?:input(?:\.type.*)?|delete.*)$/.test(event) : isWritten
+    return drawTables(state, drawnTables(decorations, changes, isNew), mayBeWritten)
   },
-  provide: (field) => EditorView.decorations.from(field),
+  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })

@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { parseMarkdownTable } from './table-model.ts'
 import * as operations from './table-operations.ts'
 
+const named = { ...operations }
 type Operation = Exclude<keyof typeof operations, 'tableAtPosition' | 'applyTableEdit'>
 
 /** An editor without a page, with the cursor at "^". */
@@ -30,7 +31,7 @@ function editorOf(text: string, readOnly = false) {
 /** What is left of a text, or null when nothing could be done. */
 function after(text: string, name: Operation, ...given: unknown[]): string | null {
   const { editor } = editorOf(text)
-  const operation = operations[name] as (...given: unknown[]) => boolean
+  const operation = named[name] as (...given: unknown[]) => boolean
   return operation(editor, undefined, ...given) ? editor.state.doc.toString() : null
 }
 

@@ -141,6 +141,22 @@ test('columns run as their headings do', async () => {
   expect(first!.x).toBeGreaterThan(second!.x)
 })
 
+const row = '| a |\n| - |'
+test.each([
+  [`${row}\n`, [], 'xy', `xy|\n${row}\n`],
+  [`${row}\n`, ['Control+End', 'ArrowLeft'], 'xy', `${row}\n\nxy|\n`],
+  [`${row}\n`, ['Control+End'], 'xy', `${row}\n\nxy|`],
+  [`${row}\n`, ['Control+End'], '| 1 |', `${row}\n| 1 ||`],
+  [`${row}\n\nb`, ['ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft'], 'x', `${row}\n\nx|\nb`],
+  [row, ['Control+End'], 'xy', `${row}\n\nxy|`],
+  ['', [], '| a |\n| - |\n| 1 |', `${row}\n| 1 ||`],
+])('typing beside a table: %j %j %j', async (note, keys, words, expected) => {
+  await open(note)
+  await press(...keys)
+  await type(words)
+  expect(await bench.text()).toBe(expected)
+})
+
 test('a long table stays where it is while it is written in', async () => {
   const rows = Array.from({ length: 1000 }, (_, index) => `| row ${index} | ${index} |`)
   await open(`top\n\n| a | b |\n| - | - |\n${rows.join('\n')}\n\nend`)
