@@ -1,7 +1,6 @@
 import { localTextStorage, parseWorkspaceSession, workspaceSessionWriter } from '#core/controllers/index.ts'
 import { FileIndex, type VaultFile } from '#core/services/file-index.ts'
 import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
-import { useShell } from '../shell-store.ts'
 
 /** Under this key first-look.js finds the width of the sidebar, too. */
 const KEY = 'yorv.workspace'
@@ -9,11 +8,11 @@ const KEY = 'yorv.workspace'
 interface Kept {
   vault: string | null
   session: string
-  expanded: string[]
   /** The first lines of the tree, with the number of all files. */
   tree: { files: VaultFile[]; count: number } | null
   sidebarOpen: boolean
   sidebarWidth: number
+  treeHeight: number
 }
 
 /** More than any window shows at once. */
@@ -31,13 +30,14 @@ class KeptFileIndex extends FileIndex {
   }
 }
 
-function firstLines(index: FileIndex, expanded: ReadonlySet<string>): VaultFile[] {
+/** As a tree begins: with its top folders open. */
+function firstLines(index: FileIndex): VaultFile[] {
   const files: VaultFile[] = []
   const walk = (folder: string) => {
     for (const file of index.childrenOf(folder)) {
       if (files.length >= KEPT_LINES) return
       files.push(file)
-      if (file.isDirectory && expanded.has(file.path)) walk(file.path)
+      if (file.isDirectory && folder === index.root) walk(file.path)
     }
   }
   walk(index.root)
@@ -52,7 +52,7 @@ export function showKeptWorkspace(): void {
     if (kept.vault && kept.tree) vaultTree.setState({ index: new KeptFileIndex(kept.vault, kept.tree), version: 1 })
     uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
-    useShell.setState({ expanded: new Set(kept.expanded) })
+    if (kept.treeHeight) uiStore.getState().setFileTreeHeight(kept.treeHeight)
   } catch {
     // What is stored comes in a moment.
   }
@@ -61,16 +61,15 @@ export function showKeptWorkspace(): void {
 export function keepWorkspace(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const write = () => {
-    const { sidebarCollapsed, sidebarWidth } = uiStore.getState()
-    const { expanded } = useShell.getState()
+    const { sidebarCollapsed, sidebarWidth, fileTreeHeight } = uiStore.getState()
     const { index } = vaultTree.getState()
     const kept: Kept = {
       vault: appStore.getState().vaultPath,
       session: workspaceSessionWriter.serialize(appStore.getState()),
-      expanded: [...expanded],
-      tree: index && { files: firstLines(index, expanded), count: index.fileCount },
+      tree: index?.fileCount ? { files: firstLines(index), count: index.fileCount } : null,
       sidebarOpen: !sidebarCollapsed,
       sidebarWidth,
+      treeHeight: fileTreeHeight,
     }
     localTextStorage.set(KEY, JSON.stringify(kept))
   }
@@ -82,6 +81,6 @@ export function keepWorkspace(): void {
     if (state.tabs !== before.tabs || state.activeTabId !== before.activeTabId || state.vaultPath !== before.vaultPath) soon()
   })
   uiStore.subscribe(soon)
-  useShell.subscribe(soon)
+  vaultTree.subscribe(soon)
   addEventListener('pagehide', write)
 }
