@@ -20,6 +20,12 @@ export { findNote } from './note-list.ts'
 export type { MoveTabOptions } from './pane-changes.ts'
 export { activeTabIdOf, findTab, focusedPaneOf, type OpenNoteOptions } from './tab-changes.ts'
 export {
+  isTranscriptionSetupError,
+  recordingStatusStore,
+  type RecordingStatusState,
+  type TranscriptionStatusEntry,
+} from './recording-status-store.ts'
+export {
   FILE_DRAG_TYPE,
   isTabDrag,
   readDroppedNotePath,

@@ -20,6 +20,14 @@ export {
   type DueBucket,
 } from './task-dates.ts'
 export { taskRepository, type TaskQuery } from './task-repository.ts'
+export {
+  groupTasksByNote,
+  noteTitleFromPath,
+  taskSections,
+  type TaskNoteGroup,
+  type TaskSection,
+  type TaskView,
+} from './task-groups.ts'
 export { setTaskLineStatus, toggleTaskLine } from './task-status.ts'
 export {
   completedTaskInfos,
@@ -43,3 +51,4 @@ export {
 } from './tasks-controller.ts'
 export { getTasksPort, type TasksPort } from './tasks-port.ts'
 export { tasksStore, type TasksState } from './tasks-store.ts'
+export { openTaskSource, useTaskGroups, useTaskInfos, type TaskGroups, type Tasks } from './use-tasks.ts'

@@ -1,3 +1,151 @@
+import { CalendarDays, FileText, ListTodo, MessageCircle, PanelRightClose, PanelRightOpen, Video } from 'lucide-react'
+import { lazy, Suspense, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { navigationController, shellController, uiController } from '#core/controllers/index.ts'
+import { isMacPlatform } from '#core/ports/index.ts'
+import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
+import { uiStore } from '#core/stores/index.ts'
+import { IconButton } from '#core/ui/index.ts'
+import { formatShortcut } from '#shared/settings/index.ts'
 import type { RightBarProps } from '../frame/areas.ts'
+import { useFocusedPath } from './active-note.ts'
+import { DayGlance } from './day-glance.tsx'
+import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
+import { ThisNotePanel } from './note-panel.tsx'
+import { RightBarIconButton } from './parts.tsx'
+import { rightBarSlotViewStore, type RightBarSlotView } from './stored-views.ts'
+import { RightBarTabHeader, type RightBarTab } from './tab-header.tsx'
+import { RightBarTasks } from './tasks-panel.tsx'
+import './right-bar.css'
 
-export const RightBar = (_props: RightBarProps) => null
+const RightBarAsk = lazy(async () => ({ default: (await import('./ask/ask-panel.tsx')).RightBarAsk }))
+
+const toggle = () => uiStore.getState().toggleRightBar()
+const toggleKeys = () => formatShortcut('mod+r', isMacPlatform())
+
+function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(tab: RightBarTab): void }) {
+  const meeting = useMeetingNow()
+  const join = () => void shellController.openExternal(normalizeConferenceUrl(meeting?.conferenceUrl))
+  return (
+    <aside className="right-bar closed" aria-label="Right bar" data-drag-region>
+      <IconButton icon={PanelRightOpen} turns label="Open Right Bar" keys={toggleKeys()} onClick={toggle} />
+      {meeting ? (
+        <RightBarIconButton icon={Video} title={`Join ${meeting.title}`} active glow onClick={join} />
+      ) : (
+        <RightBarIconButton icon={CalendarDays} title="Open calendar" onClick={() => onOpen('today')} />
+      )}
+      {slotView === 'tasks' ? (
+        <RightBarIconButton icon={ListTodo} title="Open Tasks" onClick={() => onOpen('tasks')} />
+      ) : (
+        <RightBarIconButton icon={FileText} title="Open Note" onClick={() => onOpen('note')} />
+      )}
+      <RightBarIconButton icon={MessageCircle} title="Open Ask" onClick={() => onOpen('ask')} />
+    </aside>
+  )
+}
+
+const setWidth = (width: number) => uiStore.getState().setRightBarWidth(width)
+/** The bar stands at the end of the line, which is the left side where text runs from right to left. */
+const side = () => (document.documentElement.dir === 'rtl' ? -1 : 1)
+
+function Grip({ onPull }: { onPull(isPulled: boolean): void }) {
+  const width = uiStore((state) => state.rightBarWidth)
+  function pull(event: PointerEvent<HTMLDivElement>) {
+    if (event.button !== 0) return
+    event.preventDefault()
+    const start = event.clientX
+    const stop = new AbortController()
+    const { style } = document.body
+    const before = [style.cursor, style.userSelect] as const
+    ;[style.cursor, style.userSelect] = ['col-resize', 'none']
+    onPull(true)
+    const end = () => {
+      stop.abort()
+      ;[style.cursor, style.userSelect] = before
+      onPull(false)
+    }
+    addEventListener('pointermove', (move) => setWidth(width + (start - move.clientX) * side()), { signal: stop.signal })
+    for (const name of ['pointerup', 'pointercancel', 'blur']) addEventListener(name, end, { signal: stop.signal })
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const step = { ArrowLeft: 16, ArrowRight: -16 }[event.key]
+    if (step) setWidth(width + step * side())
+  }
+  return (
+    <div
+      className="grip"
+      role="separator"
+      aria-orientation="vertical"
+      aria-label="Resize right sidebar"
+      aria-valuenow={width}
+      aria-valuemin={240}
+      aria-valuemax={420}
+      tabIndex={0}
+      onPointerDown={pull}
+      onKeyDown={onKeyDown}
+    />
+  )
+}
+
+function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
+  switch (tab) {
+    case 'today':
+      return hasScreen('planner') ? <FeatureScreen name="planner" given={{ surface: 'right_bar' }} /> : <DayGlance />
+    case 'tasks':
+      return <RightBarTasks path={path} />
+    case 'note':
+      return <ThisNotePanel path={path} />
+    case 'ask':
+      return (
+        <Suspense>
+          <RightBarAsk path={path} onOpen={() => navigationController.setCurrentView('chat')} />
+        </Suspense>
+      )
+  }
+}
+
+/** What belongs to the day and to the open note, beside the page. */
+export function RightBar({ isMobileOverlay }: RightBarProps) {
+  const isOpen = uiStore((state) => state.rightBarOpen)
+  const width = uiStore((state) => state.rightBarWidth)
+  const path = useFocusedPath()
+  const [tab, setTab] = useState<RightBarTab>('today')
+  const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)
+  const [isPulled, setPulled] = useState(false)
+
+  if (!isOpen)
+    return (
+      <ClosedBar
+        slotView={slotView}
+        onOpen={(next) => {
+          setTab(next)
+          toggle()
+        }}
+      />
+    )
+
+  const chooseTab = (next: RightBarTab) => {
+    setTab(next)
+    uiController.rightBarTabSelected(next)
+  }
+  const chooseSlotView = (view: RightBarSlotView) => {
+    setSlotView(view)
+    setTab(view)
+    rightBarSlotViewStore.save(view)
+    uiController.rightBarSlotChanged(view)
+  }
+  return (
+    <aside
+      className={`right-bar near-here ${isPulled ? 'pulled' : ''}`}
+      aria-label="Right bar"
+      style={isMobileOverlay ? undefined : { width }}
+    >
+      <div className="top" data-drag-region />
+      <div className="tabs">
+        <RightBarTabHeader tab={tab} slotView={slotView} onTab={chooseTab} onSlotView={chooseSlotView} />
+        <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
+      </div>
+      <TabContent tab={tab} path={path} />
+      {!isMobileOverlay && <Grip onPull={setPulled} />}
+    </aside>
+  )
+}

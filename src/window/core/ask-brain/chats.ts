@@ -1,0 +1,129 @@
+import type { RuntimeDatabase } from '../runtime/database.ts'
+
+export type AskBrainRole = 'user' | 'assistant'
+
+/** A note, or a service that was asked, from which an answer was made. */
+export interface AskBrainSource {
+  title: string
+  /** Empty for services. */
+  path: string
+  snippet: string
+  /** As the answer names it: S1, S2 … */
+  sourceId?: string
+  connector?: string
+}
+
+export interface AskBrainChat {
+  id: string
+  title: string
+  /** The folder that the first question was about; null for the whole vault. */
+  folder_scope: string | null
+  created_at: number
+  updated_at: number
+}
+
+export interface AskBrainChatEntry extends AskBrainChat {
+  message_count: number
+  /** The first question. */
+  preview: string | null
+}
+
+export interface AskBrainMessage {
+  /** Missing until it is stored. */
+  id?: number
+  role: AskBrainRole
+  content: string
+  sources?: AskBrainSource[]
+}
+
+export interface AskBrainSession {
+  activeChatId: string | null
+  messages: AskBrainMessage[]
+}
+
+interface MessageRow {
+  id: number
+  role: AskBrainRole
+  content: string
+  sources_json: string | null
+}
+
+const LONGEST_TITLE = 60
+
+export const chatTitleOf = (question: string): string =>
+  question.length > LONGEST_TITLE ? `${question.slice(0, LONGEST_TITLE)}...` : question
+
+function parseSources(text: string | null): AskBrainSource[] | undefined {
+  try {
+    const sources: unknown = JSON.parse(text ?? 'null')
+    return Array.isArray(sources) ? (sources as AskBrainSource[]) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function toMessage({ id, role, content, sources_json }: MessageRow): AskBrainMessage {
+  const sources = parseSources(sources_json)
+  return { id, role, content, ...(sources && { sources }) }
+}
+
+/** The conversations with the assistant, as the index keeps them. */
+export const askBrainChats = {
+  list: (db: RuntimeDatabase, limit = 20) =>
+    db.query<AskBrainChatEntry>(
+      `SELECT c.*,
+        (SELECT COUNT(*) FROM ask_brain_messages WHERE chat_id = c.id) AS message_count,
+        (SELECT content FROM ask_brain_messages WHERE chat_id = c.id AND role = 'user' ORDER BY created_at, id LIMIT 1) AS preview
+      FROM ask_brain_chats c ORDER BY c.updated_at DESC LIMIT ?`,
+      [limit],
+    ),
+
+  async messages(db: RuntimeDatabase, chatId: string): Promise<AskBrainMessage[]> {
+    const rows = await db.query<MessageRow>('SELECT * FROM ask_brain_messages WHERE chat_id = ? ORDER BY created_at, id', [chatId])
+    return rows.map(toMessage)
+  },
+
+  async create(db: RuntimeDatabase, title: string, folderScope: string | null = null): Promise<AskBrainChat> {
+    const now = Date.now()
+    const chat = { id: crypto.randomUUID(), title, folder_scope: folderScope, created_at: now, updated_at: now }
+    await db.run('INSERT INTO ask_brain_chats (id, title, folder_scope, created_at, updated_at) VALUES (?, ?, ?, ?, ?)', [
+      chat.id,
+      title,
+      folderScope,
+      now,
+      now,
+    ])
+    return chat
+  },
+
+  /** Also moves the chat to the top of the list. */
+  async addMessage(
+    db: RuntimeDatabase,
+    chatId: string,
+    role: AskBrainRole,
+    content: string,
+    sources?: AskBrainSource[],
+  ): Promise<AskBrainMessage & { id: number }> {
+    const now = Date.now()
+    const { lastInsertRowid } = await db.run(
+      'INSERT INTO ask_brain_messages (chat_id, role, content, sources_json, created_at) VALUES (?, ?, ?, ?, ?)',
+      [chatId, role, content, sources ? JSON.stringify(sources) : null, now],
+    )
+    await db.run('UPDATE ask_brain_chats SET updated_at = ? WHERE id = ?', [now, chatId])
+    return { id: Number(lastInsertRowid), role, content, ...(sources && { sources }) }
+  },
+}
+
+export interface LoadedAskBrainSession extends AskBrainSession {
+  chats: AskBrainChatEntry[]
+}
+
+/** The wanted chat when it says something, or else the latest one. */
+export async function loadAskBrainSession(db: RuntimeDatabase, chatId: string | null, limit = 20): Promise<LoadedAskBrainSession> {
+  const chats = await askBrainChats.list(db, limit)
+  for (const id of new Set([chatId, chats[0]?.id])) {
+    const messages = id ? await askBrainChats.messages(db, id) : []
+    if (id && messages.length) return { chats, activeChatId: id, messages }
+  }
+  return { chats, activeChatId: null, messages: [] }
+}

@@ -1,0 +1,38 @@
+const PARAGRAPH = '<p class="mb-2">'
+const HEADING_MARKS = ['#', '##', '###']
+
+const escapeText = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
+/**
+ * An answer as HTML, also while it is still coming. The text is escaped first, so that markup in it stays text.
+ * The rules run in this order over all of it; only code blocks are kept away from them.
+ */
+export function renderAskBrainAnswer(answer: string | null | undefined): string {
+  if (!answer) return ''
+  const blocks: string[] = []
+  let html = escapeText(answer).replace(/```\w*\n?([\s\S]*?)```/g, (_run, code: string) => {
+    // A block may come back inside the address of a link, which a quote would end.
+    blocks.push(`<pre><code>${code.replace(/\n+$/, '').replaceAll('"', '&quot;')}</code></pre>`)
+    return `__YORVCB__${blocks.length - 1}__`
+  })
+  for (const marks of HEADING_MARKS.toReversed())
+    html = html.replace(new RegExp(`^${marks} (.+)$`, 'gm'), `<h${marks.length}>$1</h${marks.length}>`)
+  html = html
+    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
+    .replace(/(^|\W)\*([^*\n]+)\*/g, '$1<em>$2</em>')
+    .replace(/\[(S\d+)\]/g, '<span class="ask-brain-citation">$1</span>')
+    .replace(/`([^`]+)`/g, '<code>$1</code>')
+    .replace(/\[([^\]]+)\]\(((?:https?:\/\/|mailto:)[^)\s]+)\)/g, (_link, label: string, url: string) => {
+      const address = url.replaceAll('"', '&quot;')
+      return `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`
+    })
+    .replace(/^- (.+)$/gm, '<li>$1</li>')
+    .replace(/^\d+\. (.+)$/gm, '<li class="numbered">$1</li>')
+    .replace(/<\/li>\n(?=<li)/g, '</li>')
+    .replaceAll('\n\n', `</p>${PARAGRAPH}`)
+    .replaceAll('\n', '<br>')
+  if (!/^(?:<h[123]>|<li|__YORVCB__)/.test(html)) html = `${PARAGRAPH}${html}</p>`
+  return html
+    .replaceAll(`${PARAGRAPH}</p>`, '')
+    .replace(/__YORVCB__(\d+)__/g, (mark, index: string) => blocks[Number(index)] ?? mark)
+}

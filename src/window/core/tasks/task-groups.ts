@@ -1,0 +1,131 @@
+import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index.ts'
+import { daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
+import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewContext } from './task-views.ts'
+
+const DAY_MS = 86_400_000
+
+export interface TaskNoteGroup {
+  notePath: string
+  items: TaskInfo[]
+  /** The note was changed lately, or one of its tasks has a date. */
+  recent: boolean
+}
+
+interface GroupOptions extends Pick<TaskViewContext, 'noteModified'> {
+  recentDays?: number
+}
+
+/** Open tasks by their notes: those in use first, the latest at the top. */
+export function groupTasksByNote(
+  infos: readonly TaskInfo[],
+  { noteModified, recentDays = 14 }: GroupOptions,
+  now = Date.now(),
+): TaskNoteGroup[] {
+  const notes = new Map<string, TaskInfo[]>()
+  for (const info of infos) {
+    if (!isOpenTaskType(info)) continue
+    const items = notes.get(info.task.note_path)
+    if (items) items.push(info)
+    else notes.set(info.task.note_path, [info])
+  }
+  const groups = Array.from(notes, ([notePath, items]) => {
+    const modified = noteModified(notePath) ?? 0
+    const recent = modified >= now - recentDays * DAY_MS || items.some(({ date, lapsed }) => date !== null && !lapsed)
+    items.sort((one, other) => (one.task.line_number ?? 0) - (other.task.line_number ?? 0))
+    return { notePath, items, recent, modified }
+  })
+  groups.sort((one, other) => Number(other.recent) - Number(one.recent) || other.modified - one.modified)
+  return groups.map(({ notePath, items, recent }) => ({ notePath, items, recent }))
+}
+
+export type TaskView = 'today' | 'upcoming' | 'note' | 'all' | 'done'
+
+export interface TaskSection {
+  key: string
+  /** None: the tasks stand without a heading. */
+  label: string | null
+  items: TaskInfo[]
+  /** For the tasks of one note among those of all. */
+  notePath?: string
+  collapsible?: boolean
+}
+
+export const noteTitleFromPath = (path: string): string => pathBaseName(path.replaceAll('\\', '/')).replace(/\.md$/i, '')
+
+function todaySections(infos: readonly TaskInfo[], today: string): TaskSection[] {
+  const due = dueTaskInfos(infos, today)
+  const overdue = due.filter((info) => info.overdue)
+  const earlier = due.filter((info) => !info.overdue && info.slipped)
+  const rest = due.filter((info) => !info.overdue && !info.slipped)
+  return [
+    { key: 'overdue', label: 'Overdue', items: overdue },
+    { key: 'earlier', label: 'From earlier', items: earlier },
+    { key: 'today', label: overdue.length || earlier.length ? 'Today' : null, items: rest },
+  ]
+}
+
+function dayLabel(date: string, today: string): string {
+  const days = daysBetween(today, date)
+  if (days === 1) return 'Tomorrow'
+  const options: Intl.DateTimeFormatOptions =
+    days < 7 ? { weekday: 'long' } : { weekday: 'short', month: 'short', day: 'numeric' }
+  return parseLocalDate(date).toLocaleDateString(undefined, options)
+}
+
+function noteSections(infos: readonly TaskInfo[], notePath: string): TaskSection[] {
+  const items = noteTaskInfos(infos, notePath)
+  return [
+    { key: 'open', label: null, items: items.filter(isOpenTaskType) },
+    { key: 'finished', label: 'Done', items: items.filter((info) => !isOpenTaskType(info)), collapsible: true },
+  ]
+}
+
+function allSections(infos: readonly TaskInfo[], context: TaskViewContext): TaskSection[] {
+  const groups = groupTasksByNote(infos, context)
+  const older = groups.filter(({ recent }) => !recent)
+  const recent = groups.filter((group) => group.recent)
+  return [
+    ...recent.map(({ notePath, items }) => ({
+      key: notePath,
+      notePath,
+      label: noteTitleFromPath(notePath),
+      items,
+      collapsible: true,
+    })),
+    { key: 'older', label: `Older notes (${older.length})`, items: older.flatMap(({ items }) => items), collapsible: true },
+  ]
+}
+
+function sectionsOf(view: TaskView, infos: readonly TaskInfo[], context: TaskViewContext, notePath: string | null) {
+  switch (view) {
+    case 'today':
+      return todaySections(infos, context.today)
+    case 'upcoming':
+      return upcomingTaskGroups(infos, context.today).map(({ date, items }) => ({
+        key: date,
+        label: dayLabel(date, context.today),
+        items,
+      }))
+    case 'note':
+      return notePath ? noteSections(infos, notePath) : []
+    case 'all':
+      return allSections(infos, context)
+    case 'done':
+      return [{ key: 'done', label: null, items: completedTaskInfos(infos) }]
+  }
+}
+
+/** The tasks of a view under their headings; a search looks at their texts and at the names of their notes. */
+export function taskSections(
+  view: TaskView,
+  infos: readonly TaskInfo[],
+  context: TaskViewContext,
+  notePath: string | null = null,
+  search = '',
+): TaskSection[] {
+  const wanted = search.trim().toLowerCase()
+  const found = wanted
+    ? infos.filter(({ title, task }) => `${title}\n${noteTitleFromPath(task.note_path)}`.toLowerCase().includes(wanted))
+    : infos
+  return sectionsOf(view, found, context, notePath).filter(({ items }) => items.length > 0)
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { createAskBrainController, type AskBrainPort, type AskBrainResult, type AskBrainScope, type AskBrainStreamChunk } from '#core/ask-brain/index.ts'
+import type { RuntimeDatabase } from '#core/runtime/index.ts'
+import { createConversation } from './conversation.ts'
+
+const NOTES: AskBrainScope = { mode: 'notes', notePaths: ['/v/a.md'] }
+const GLOBAL: AskBrainScope = { mode: 'global' }
+const said = (answer: string): AskBrainResult => ({ answer, sources: [] })
+
+function setUp() {
+  const stored: string[] = []
+  const asked: { history: string[]; answer(result: AskBrainResult): void }[] = []
+  let tell = (_chunk: AskBrainStreamChunk) => {}
+  let chatId: string | null = null
+  const db = {
+    query: async () => [],
+    async run(sql: string, [chat, , text]: unknown[] = []) {
+      if (sql.includes('ask_brain_messages')) stored.push(`${chat === chatId ? 'this chat' : 'another'}: ${text}`)
+      return { changes: 1, lastInsertRowid: stored.length }
+    },
+  } as unknown as RuntimeDatabase
+  const platform: AskBrainPort = {
+    stream: (_question, _scope, history) =>
+      new Promise((answer) => asked.push({ history: history.map(({ content }) => content), answer })),
+    onStreamChunk(listener) {
+      tell = listener
+      return () => {}
+    },
+  }
+  const brain = createAskBrainController({ db, platform })
+  const conversation = createConversation({ brain, getChatId: () => chatId, setChatId: (id) => (chatId = id) })
+  conversation.followStream()
+  const ask = (text: string, scope = NOTES) => conversation.ask(text, true, async () => ({ scope, folder: null }))
+  const shown = () => conversation.store.getState().messages.map(({ content }) => content)
+  const next = async (count: number) => {
+    while (asked.length < count) await new Promise((resolve) => setTimeout(resolve))
+    return asked[count - 1]!
+  }
+  return { conversation, ask, shown, next, stored, tell: (chunk: AskBrainStreamChunk) => tell(chunk) }
+}
+
+test('a question goes with what was said since its scope was chosen', async () => {
+  const { ask, next, shown } = setUp()
+  const histories = []
+  for (const [at, scope] of [NOTES, NOTES, GLOBAL, GLOBAL].entries()) {
+    const work = ask(`q${at}`, scope)
+    const { history, answer } = await next(at + 1)
+    histories.push(history)
+    answer(at === 0 ? { answer: '', sources: [], error: 'broken' } : said(`a${at}`))
+    await work
+  }
+  expect(histories).toEqual([[], ['q0'], [], ['q2', 'a2']])
+  expect(shown()).toEqual(['q0', 'broken', 'q1', 'a1', 'q2', 'a2', 'q3', 'a3'])
+})
+
+test('an answer that comes after a new chat has begun is stored, not shown', async () => {
+  const { conversation, ask, next, shown, stored, tell } = setUp()
+  const first = ask('old')
+  const old = await next(1)
+  tell({ deltaText: 'par' })
+  tell({ deltaText: 'tial' })
+  expect(shown()).toEqual(['old', 'partial'])
+  conversation.startNew()
+  const second = ask('new')
+  const recent = await next(2)
+  tell({ deltaText: 'of the old one' })
+  old.answer(said('late'))
+  await first
+  expect([shown(), conversation.store.getState().isLoading]).toEqual([['new', ''], true])
+  recent.answer(said('fresh'))
+  await second
+  expect(shown()).toEqual(['new', 'fresh'])
+  expect(stored).toEqual(['this chat: old', 'this chat: new', 'another: late', 'this chat: fresh'])
+})

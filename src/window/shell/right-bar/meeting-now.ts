@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+
+export interface CalendarEvent {
+  title: string
+  /** ISO times. */
+  startAt: string
+  endAt: string
+  conferenceUrl?: string | null
+}
+
+interface EventsAnswer {
+  connected: boolean
+  events: { event: CalendarEvent }[]
+}
+
+const TODAY_EVENTS_MIN_RELOAD_MS = 30_000
+
+export function normalizeConferenceUrl(url: string | null | undefined): string {
+  const text = url?.trim() ?? ''
+  return !text || /^https?:\/\//i.test(text) ? text : `https://${text}`
+}
+
+export const findMeetingNow = (events: readonly CalendarEvent[], now = Date.now()): CalendarEvent | undefined =>
+  events.find(
+    ({ conferenceUrl, startAt, endAt }) =>
+      normalizeConferenceUrl(conferenceUrl) && Date.parse(startAt) <= now && now < Date.parse(endAt),
+  )
+
+async function loadEvents(): Promise<CalendarEvent[]> {
+  const answer = (await findAppBridge()?.calendarGetEventsForDate?.(todayDateString())) as EventsAnswer | null | undefined
+  return answer?.connected ? answer.events.map(({ event }) => event) : []
+}
+
+/** The meeting that can be joined right now. Asks the calendar when the window is looked at again, never by the clock. */
+export function useMeetingNow(): CalendarEvent | undefined {
+  const [events, setEvents] = useState<CalendarEvent[]>([])
+  useEffect(() => {
+    let loadedAt = 0
+    let isGone = false
+    function load() {
+      loadedAt = Date.now()
+      loadEvents().then(
+        (next) => !isGone && setEvents(next),
+        (error: unknown) => console.error('[rightBar] failed to load calendar events', error),
+      )
+    }
+    const lookAgain = () => !document.hidden && Date.now() - loadedAt >= TODAY_EVENTS_MIN_RELOAD_MS && load()
+    load()
+    addEventListener('focus', lookAgain)
+    document.addEventListener('visibilitychange', lookAgain)
+    return () => {
+      isGone = true
+      removeEventListener('focus', lookAgain)
+      document.removeEventListener('visibilitychange', lookAgain)
+    }
+  }, [])
+  return findMeetingNow(events)
+}
