@@ -15,6 +15,9 @@ const harmless = /^(?:[^<>]|<\/?(?:b|br|code|del|em|hr|i|ins|kbd|mark|p|s|small|
 export const sanitizeHtml = (html: string): string =>
   html.length < 1000 && harmless.test(html) ? html : DOMPurify.sanitize(html, noteHtml)
 
+/** For other programs, which need the checkboxes that a note's own page leaves out. */
+export const sanitizeCopiedHtml = (html: string): string => DOMPurify.sanitize(html)
+
 const typesetMath: Config = {
   USE_PROFILES: { html: true, svg: true, svgFilters: true },
   ADD_TAGS: ['mjx-container'],

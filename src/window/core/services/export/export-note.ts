@@ -1,3 +1,4 @@
+import { loadHtmlConverter } from '../../markdown/index.ts'
 import { parentPathOf } from '../../models/note-paths.ts'
 import type { FsDriver } from '../../runtime/files.ts'
 import { getRuntimeVaultDir } from '../../runtime/vault-dir.ts'
@@ -40,8 +41,7 @@ const LABELS: Record<ExportFormat, string> = { pdf: 'PDF', html: 'HTML', markdow
 const unavailable = (error: string): ExportResult => ({ success: false, error })
 
 async function buildDocument(fs: Pick<FsDriver, 'exists'>, { title, content, notePath }: ExportRequest): Promise<string> {
-  // Loaded on first use: few windows ever export.
-  const { markdownToHtml } = await import('../../markdown/markdown-to-html.ts')
+  const { markdownToHtml } = await loadHtmlConverter()
   const html = markdownToHtml(stripFrontMatter(content))
   if (!notePath) return buildExportHtmlDocument(title, html)
   const folderOf = await findImageFolders(fs, html, parentPathOf(notePath), getRuntimeVaultDir())

@@ -61,12 +61,14 @@ test('without a selection whole lines are copied, cut and pasted above the curso
 })
 
 test('other programs get a selection as HTML without what could run', async () => {
-  await bench.open('**a** [x](javascript:alert)', editor)
-  const html = await bench.run((view) => {
-    view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
-    const clipboardData = new DataTransfer()
-    view.contentDOM.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
-    return clipboardData.getData('text/html')
-  })
-  expect(html).toBe('<p><strong>a</strong> <a>x</a></p>\n')
+  await bench.open('|**a** [x](javascript:alert)', editor)
+  const copiedHtml = () =>
+    bench.run((view) => {
+      view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
+      const clipboardData = new DataTransfer()
+      view.contentDOM.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
+      return clipboardData.getData('text/html')
+    })
+  // The converter comes soon after the editor has the focus.
+  await expect.poll(copiedHtml).toBe('<p><strong>a</strong> <a>x</a></p>\n')
 })

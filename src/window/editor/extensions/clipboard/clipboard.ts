@@ -1,7 +1,6 @@
-import DOMPurify from 'dompurify'
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import { marked } from 'marked'
+import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { isCursorInCode } from '../setup/code-position.ts'
 import { htmlToMarkdown } from './html-to-markdown.ts'
 
@@ -15,12 +14,6 @@ export interface ClipboardOptions {
   /** Whether pasted HTML becomes Markdown; true when left out. */
   autoConvertHtml?: boolean | (() => boolean)
 }
-
-/**
- * For other programs, which need the checkboxes that a note's own page leaves out. Copying waits for it, so a whole
- * book has to be through in a moment.
- */
-const markdownToClipboardHtml = (text: string) => DOMPurify.sanitize(marked.parse(text, { async: false }))
 
 const isSingleUrl = (text: string) => /^https?:\/\/\S+$/i.test(text.trim())
 
@@ -69,7 +62,9 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   data.setData('text/plain', text)
   data.setData('text/markdown', text)
   if (linewise) data.setData(LINEWISE_CLIPBOARD_TYPE, '1')
-  if (text.length <= longestHtmlCopy) data.setData('text/html', markdownToClipboardHtml(text))
+  const converter = loadedHtmlConverter()
+  if (converter && text.length <= longestHtmlCopy)
+    data.setData('text/html', converter.sanitizeCopiedHtml(converter.markdownToHtml(text)))
   if (event.type === 'cut' && !state.readOnly) {
     const changes = ranges.map(({ from, to }) => ({ from, to: linewise ? Math.min(to + 1, state.doc.length) : to }))
     view.dispatch({ changes, userEvent: 'delete.cut', scrollIntoView: true })
@@ -81,6 +76,8 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
 export const clipboardExtension = (options: ClipboardOptions = {}) =>
   EditorView.domEventHandlers({
     paste: (event, view) => pasteAsMarkdown(event, view, options),
+    // The clipboard is filled within its event, so the converter has to be there before.
+    focus: () => void requestIdleCallback(() => void loadHtmlConverter()),
     copy: copyAsMarkdown,
     cut: copyAsMarkdown,
   })

@@ -1,5 +1,4 @@
 import { EditorView, WidgetType } from '@codemirror/view'
-import { sanitizeHtml } from '#core/markdown/index.ts'
 import { renderFragmentInto, showHtml } from '../math/markdown-fragment.ts'
 import { mathFailure, showMath } from '../math/typeset-math.ts'
 
@@ -42,7 +41,7 @@ export class InlineHtmlWidget extends WidgetType {
     const element = document.createElement(this.block ? 'div' : 'span')
     element.className = 'cm-markdown-html'
     if (this.previewMode && !this.block) renderFragmentInto(element, this.source, true, view)
-    else showHtml(element, sanitizeHtml(this.source))
+    else showHtml(element, this.source, view)
     element.addEventListener('load', () => view.requestMeasure(), true)
     return element
   }

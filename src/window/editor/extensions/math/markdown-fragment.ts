@@ -1,11 +1,11 @@
 import type { EditorView } from '@codemirror/view'
-import { markdownToHtml, sanitizeHtml } from '#core/markdown/index.ts'
+import { loadedHtmlConverter, loadHtmlConverter, type HtmlConverter } from '#core/markdown/index.ts'
 import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
 import { mathFailure, showMath } from './typeset-math.ts'
 
-export interface RenderedFragment {
+interface RenderedFragment {
   html: string
   math: { source: string; display: boolean; marker: string }[]
 }
@@ -25,7 +25,7 @@ const protectedNodes = new Set([
 let markers = 0
 
 /** A piece of a note as HTML; its math is left out and marked, to be typeset when the piece shows. */
-export function renderMarkdownFragment(text: string, unwrap = false): RenderedFragment {
+function renderMarkdownFragment(converter: HtmlConverter, text: string, unwrap: boolean): RenderedFragment {
   const kept: TextRange[] = []
   markdownDialectParser.parse(text).iterate({
     enter(node) {
@@ -50,7 +50,7 @@ export function renderMarkdownFragment(text: string, unwrap = false): RenderedFr
     at = to
     return { source, display, marker }
   })
-  const html = sanitizeHtml(markdownToHtml(marked + text.slice(at)))
+  const html = converter.sanitizeHtml(converter.markdownToHtml(marked + text.slice(at)))
   return { html: unwrap ? withoutParagraph(html) : html, math }
 }
 
@@ -59,8 +59,8 @@ function withoutParagraph(html: string): string {
   return inside === undefined || inside.includes('<p>') ? html : inside
 }
 
-/** Puts sanitised HTML into an element. Paths of images and sounds lead to the vault's files. */
-export function showHtml(element: Element, html: string) {
+/** Paths of images and sounds lead to the vault's files. */
+function showSafeHtml(element: Element, html: string) {
   const template = document.createElement('template')
   template.innerHTML = html
   for (const media of template.content.querySelectorAll('[src]')) {
@@ -82,9 +82,24 @@ function fillMathPlaceholders(element: HTMLElement, { math }: RenderedFragment, 
   }
 }
 
-/** Shows a piece of a note in an element, and its math as soon as it is typeset. */
-export function renderFragmentInto(element: HTMLElement, text: string, unwrap: boolean, view: EditorView) {
-  const fragment = renderMarkdownFragment(text, unwrap)
-  showHtml(element, fragment.html)
-  fillMathPlaceholders(element, fragment, view)
+/** At once, so that nothing jumps; only the first time the converter has to be waited for. */
+function withConverter(view: EditorView, show: (converter: HtmlConverter) => void) {
+  const loaded = loadedHtmlConverter()
+  if (loaded) return show(loaded)
+  void loadHtmlConverter().then((converter) => {
+    show(converter)
+    view.requestMeasure()
+  })
 }
+
+/** Shows HTML of a note in an element, without what could run or take input. */
+export const showHtml = (element: HTMLElement, html: string, view: EditorView) =>
+  withConverter(view, (converter) => showSafeHtml(element, converter.sanitizeHtml(html)))
+
+/** Shows a piece of a note in an element, and its math as soon as it is typeset. */
+export const renderFragmentInto = (element: HTMLElement, text: string, unwrap: boolean, view: EditorView) =>
+  withConverter(view, (converter) => {
+    const fragment = renderMarkdownFragment(converter, text, unwrap)
+    showSafeHtml(element, fragment.html)
+    fillMathPlaceholders(element, fragment, view)
+  })

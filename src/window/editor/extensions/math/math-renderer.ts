@@ -11,7 +11,7 @@ import '@mathjax/src/js/input/tex/cancel/CancelConfiguration.js'
 import '@mathjax/src/js/input/tex/mhchem/MhchemConfiguration.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
 import { SVG } from '@mathjax/src/js/output/svg.js'
-import { sanitizeMath } from '#core/markdown/index.ts'
+import { sanitizeMath } from '#core/markdown/sanitize-html.ts'
 
 export interface MathExpression {
   source: string

@@ -1,7 +1,7 @@
 import { ExternalLink, Megaphone, TriangleAlert, X } from 'lucide-react'
-import { useMemo, type MouseEvent } from 'react'
+import { useEffect, useState, type MouseEvent } from 'react'
 import { shellController } from '#core/controllers/index.ts'
-import { markdownToHtml, sanitizeHtml } from '#core/markdown/index.ts'
+import { loadHtmlConverter } from '#core/markdown/index.ts'
 import { Button, Icon, IconButton, Modal } from '#core/ui/index.ts'
 import type { Announcement } from './announcements.ts'
 import '../message-card.css'
@@ -24,7 +24,10 @@ function followLink(event: MouseEvent) {
 export function AnnouncementModal({ announcement, onDismiss }: AnnouncementModalProps) {
   const { title, body, cta, image, publishedAt } = announcement
   const urgent = announcement.priority === 'urgent'
-  const html = useMemo(() => sanitizeHtml(markdownToHtml(body ?? '')), [body])
+  const [html, setHtml] = useState('')
+  useEffect(() => {
+    void loadHtmlConverter().then(({ markdownToHtml, sanitizeHtml }) => setHtml(sanitizeHtml(markdownToHtml(body ?? ''))))
+  }, [body])
   const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day.format(new Date(publishedAt))
   return (
     <Modal priority="priority" label={title} className={`message-card announcement ${urgent ? 'urgent' : ''}`} onClose={onDismiss}>

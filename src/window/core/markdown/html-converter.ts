@@ -1,0 +1,2 @@
+export { markdownToHtml } from './markdown-to-html.ts'
+export { sanitizeCopiedHtml, sanitizeHtml, sanitizeMath } from './sanitize-html.ts'

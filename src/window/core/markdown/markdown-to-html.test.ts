@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { markdownToHtml } from './markdown-to-html.ts'
+
+test.each([
+  ['- [x] a ~~b~~ www.x.org\n', '<ul>\n<li><input checked="" disabled="" type="checkbox"> a <del>b</del> <a href="http://www.x.org">www.x.org</a></li>\n</ul>\n'],
+  ['<style>a{}</style>\n<iframe src="x"></iframe>', '<style>a{}</style>\n<iframe src="x"></iframe>'],
+  ['no[^x] note, and `[^a]`\n\n[^a]: unused', '<p>no[^x] note, and <code>[^a]</code></p>\n'],
+])('%j as HTML', (text, html) => expect(markdownToHtml(text)).toBe(html))
+
+test('footnotes stand at the end, in the order of their references', () => {
+  const text = 'a[^B] b[^x] c[^b]\n[^x]: goes\non\n\n    - and on\n\nafter\n\n- in a list\n\n  [^b]: see[^late]\n\n[^late]: end\n'
+  const back = (number: number) => ` <a href="#fnref-${number}" role="doc-backlink">↩</a>`
+  const reference = (number: number, id = `${number}`) => `<sup><a href="#fn-${number}" id="fnref-${id}" role="doc-noteref">${number}</a></sup>`
+  expect(markdownToHtml(text).replaceAll('\n', ' ')).toBe(
+    `<p>a${reference(1)} b${reference(2)} c${reference(1, '1-2')}</p> <p>after</p> <ul> <li><p>in a list</p> </li> </ul> ` +
+      `<section class="footnotes" role="doc-endnotes"> <ol> <li id="fn-1"> <p>see${reference(3)}${back(1)}</p> </li> ` +
+      `<li id="fn-2"> <p>goes on</p> <ul> <li>and on</li> </ul>${back(2)} </li> <li id="fn-3"> <p>end${back(3)}</p> </li> </ol> </section> `,
+  )
+})
+
+test('a long note is through in a moment, and a senseless one comes out as its text', () => {
+  const piece = 'Some *words* and a [link](https://x.org)[^1]\n\n- one\n- two\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\n'
+  const started = performance.now()
+  expect(markdownToHtml(piece.repeat(2000) + '[^1]: note').length).toBeGreaterThan(400_000)
+  expect(performance.now() - started).toBeLessThan(5000)
+  expect(markdownToHtml('> '.repeat(20_000) + '<b>')).toMatch(/^<pre>> > .*&lt;b><\/pre>\n$/)
+})
