@@ -20,7 +20,7 @@ test('tabs follow a renamed note over a restart, and a deleted one stays deleted
   await yorv.page.keyboard.type('Journey')
   await yorv.page.keyboard.press('Enter')
   await yorv.until('the new name', async () => existsSync(join(yorv.vault, 'Journey.md')))
-  await inTree('Boat').click({ modifiers: ['Control'] })
+  await inTree('Boat').click({ button: 'middle' })
   await yorv.page.locator('.cm-content', { hasText: 'two' }).waitFor()
   await yorv.page.waitForTimeout(300)
   await yorv.kill()
@@ -65,7 +65,7 @@ test('another vault brings its own notes and nothing of the old one', async () =
 test('a protected folder keeps the last words, and none of them can be read without the password', async () => {
   yorv = await Driver.start({ notes: { 'Secret/Diary.md': 'heron\n', 'Other.md': '' } })
   const { page } = yorv
-  const inTree = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  const inTree = (name: string) => page.getByRole('treeitem').filter({ hasText: new RegExp(`^${name}$`) })
   const choose = async (item: string, name: string) => {
     await inTree(item).click({ button: 'right' })
     await page.getByRole('menuitem', { name }).click()

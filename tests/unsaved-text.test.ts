@@ -54,7 +54,7 @@ test('a note that is renamed while it is written keeps its text and its undo his
   await page.getByRole('textbox', { name: 'Name' }).fill('Plan')
   await page.keyboard.press('Enter')
   await yorv.until('the new name', async () => (await yorv.read('Plan.md')) === 'new old\n')
-  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ modifiers: ['Control'] })
+  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ button: 'middle' })
   await page.locator('.cm-content', { hasText: 'other' }).waitFor()
   await page.getByRole('tab', { name: 'Plan' }).click()
   await page.locator('.cm-content', { hasText: 'new old' }).click()

@@ -36,7 +36,7 @@ export {
 } from './file-import.ts'
 export type { FileOperationResult } from './file-operation-result.ts'
 export { FolderService, type FolderEntry } from './folder-service.ts'
-export { lifecycleBuckets } from './lifecycle-buckets.ts'
+export { lifecycleBuckets, noteLifecycleBucket } from './lifecycle-buckets.ts'
 export { NoteFileService, type MoveOptions } from './note-file-service.ts'
 export {
   noteRecordFromScan,

@@ -1,6 +1,20 @@
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { LifecycleOverride } from './note-records.ts'
+import type { LifecycleOverride, NoteRecord } from './note-records.ts'
+
+const DAY_MS = 86_400_000
+/** So soon after its creation, a capture counts as not touched since. */
+const CAPTURE_MS = 2000
+
+type NoteAge = Pick<NoteRecord, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override'>
+
+/** Where a note stands between its capture and being forgotten. */
+export function noteLifecycleBucket(note: NoteAge, thresholdDays = 5, now = Date.now()): LifecycleOverride {
+  const { lifecycle_override: chosen } = note
+  if (chosen === 'inbox' || chosen === 'idle') return chosen
+  if (note.quick_capture && Math.abs(+note.modified - +note.created) <= CAPTURE_MS) return 'inbox'
+  return Math.floor((now - +note.modified) / DAY_MS) <= thresholdDays ? 'active' : 'idle'
+}
 
 export const lifecycleBuckets = {
   /** Null when the index does not know the note. */

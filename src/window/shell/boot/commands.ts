@@ -4,7 +4,7 @@ import { openEditorRegistry } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore } from '#core/stores/index.ts'
 import { openScreen } from '../overlays/open-screens.ts'
-import { useShell } from '../shell-store.ts'
+import { showSection } from '../sidebar/sidebar-store.ts'
 
 /** An empty note in a tab of its own. */
 async function createEmptyNote(mobileSource?: string): Promise<void> {
@@ -39,7 +39,7 @@ export const toggleSidebar = () => uiController.toggleSidebar()
 
 export function startSearch() {
   uiController.setSidebarCollapsed(false)
-  useShell.setState((state) => ({ searching: true, searchAsked: state.searchAsked + 1 }))
+  showSection('search')
 }
 
 /** The quick search, or the sidebar's while there is none. */

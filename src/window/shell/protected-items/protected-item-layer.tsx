@@ -1,8 +1,9 @@
 import { create } from 'zustand'
 import { notesController, protectedFilesService, uiController } from '#core/controllers/index.ts'
+import { getPlatformCapabilities } from '#core/services/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
-import { openNote } from '../note-actions.ts'
+import { isNoteLikePath } from '#shared/paths/index.ts'
 import { setExpanded } from '../shell-store.ts'
 import { ProtectedItemDialog } from './protected-item-dialog.tsx'
 import type { ProtectedItemMode, ProtectedItemTarget } from './protected-item-request.ts'
@@ -13,7 +14,7 @@ export type ProtectionState = 'none' | 'locked' | 'unlocked'
 
 export function protectionOf(path: string): ProtectionState {
   const isProtected = protectedFilesService.isProtectedPath(path) || findNote(appStore.getState().notes, path)?.protected
-  if (!isProtected) return 'none'
+  if (!isProtected || !getPlatformCapabilities().protectedFiles) return 'none'
   return protectedFilesService.isUnlocked(path) ? 'unlocked' : 'locked'
 }
 
@@ -45,22 +46,27 @@ export function protectionActions(path: string, isDirectory: boolean): MenuEntry
 export function ProtectedItemLayer() {
   const { target } = useRequest()
   if (!target) return null
-  const close = () => useRequest.setState({ target: null })
-  const closeAndList = () => {
-    close()
+  /** The dialog is done, and the vault has other entries than before. */
+  const finish = (message: string) => {
+    useRequest.setState({ target: null })
+    uiController.showToast(message, 'success')
     notesController.refreshVault().catch((error) => console.error('[protectedFiles] rescan failed:', error))
   }
+  const open = (path: string) => notesController.open(path, true, 'sidebar')
   return (
     <ProtectedItemDialog
       key={`${target.mode} ${target.path}`}
       {...target}
-      onClose={close}
-      onComplete={closeAndList}
-      onProtectionRemoved={closeAndList}
+      onClose={() => useRequest.setState({ target: null })}
+      onComplete={() => finish('Item protected')}
+      onProtectionRemoved={(path) => {
+        finish('Protection removed')
+        if (isNoteLikePath(path)) open(path)
+      }}
       onUnlocked={(rootPath, kind) => {
-        close()
+        finish(kind === 'folder' ? 'Protected folder unlocked' : 'Protected item opened')
         if (kind === 'folder') setExpanded(rootPath, true)
-        if (!target.isDirectory) openNote(target.path)
+        if (!target.isDirectory) open(target.path)
       }}
     />
   )

@@ -1,120 +1,161 @@
 import { FolderOpen } from 'lucide-react'
-import { useMemo, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useMemo, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react'
+import { shellController, vaultFileEvents } from '#core/controllers/index.ts'
 import { treeLines, type TreeLine } from '#core/services/file-index.ts'
-import { displayName } from '#core/services/note-titles.ts'
-import { vaultTree } from '#core/stores/index.ts'
-import { EmptyState, showMenu, TreeRow, VirtualList } from '#core/ui/index.ts'
-import { pathDirName } from '#shared/paths/index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { getPlatformCapabilities } from '#core/services/index.ts'
+import { appStore, vaultTree } from '#core/stores/index.ts'
+import { EmptyState, VirtualList } from '#core/ui/index.ts'
 import { useActivePath } from '../active-note.ts'
-import { fileActions } from '../file-actions.ts'
-import { openToWrite } from '../focus-text.ts'
-import { deleteNote, openNote, renameNote } from '../note-actions.ts'
-import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
-import { setExpanded, useShell } from '../shell-store.ts'
-import { fileKind } from './file-kinds.ts'
+import { protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { useShell } from '../shell-store.ts'
+import { FileTreeRow } from './file-tree-row.tsx'
+import { clearSelection, sidebarStore } from './sidebar-store.ts'
+import { openEntry, openInNewTab } from './tree-actions.ts'
+import { treeDrag } from './tree-drag.ts'
+import { createTreeKeys } from './tree-keys.ts'
+import { selectLine } from './tree-selection.ts'
 
-export function FileTree() {
+const isLocked = (path: string) => protectionOf(path) === 'locked'
+
+/** The rows as they stand below each other. */
+function useTreeLines(): readonly TreeLine[] {
   const { index, version } = vaultTree()
   const expanded = useShell((state) => state.expanded)
+  const unlocked = appStore((state) => state.unlockedProtectedRoots)
+  return useMemo(() => {
+    if (!index) return []
+    const lines = treeLines(index, new Set([...expanded].filter((path) => !isLocked(path))))
+    if (getPlatformCapabilities().protectedFiles) return lines
+    return lines.filter(({ file }) => !/\.yorv-lock$/i.test(file.path))
+    // The index stays the same object while its version grows.
+    // eslint-disable-next-line react/exhaustive-deps
+  }, [index, version, expanded, unlocked])
+}
+
+/** A vault counts as empty only when it has been looked at: until then its notes may be on their way. */
+function EmptyVault({ path }: { path: string }) {
+  const [isEmpty, setEmpty] = useState(false)
+  useEffect(() => {
+    let isLate = false
+    vaultFileEvents.scanVault(path).then(
+      (entries) => !isLate && setEmpty(!entries.length),
+      () => {},
+    )
+    return () => {
+      isLate = true
+    }
+  }, [path])
+  return (
+    isEmpty && (
+      <EmptyState icon={FolderOpen} title="An empty folder">
+        Your first note begins with the plus at the top
+      </EmptyState>
+    )
+  )
+}
+
+const rowOf = (event: MouseEvent) => (event.target instanceof Element ? event.target.closest<HTMLElement>('.tree-row') : null)
+
+function showMenuOf({ file: { path, isDirectory } }: TreeLine): void {
+  const { selected } = sidebarStore.getState()
+  if (selected.size > 1 && selected.has(path)) return void shellController.showMultiContextMenu([...selected])
+  clearSelection()
+  sidebarStore.setState({ reached: path })
+  shellController.showContextMenu(path, isDirectory, protectionOf(path))
+}
+
+export function FileTree({ height }: { height?: number }) {
+  const lines = useTreeLines()
+  const vaultPath = appStore((state) => state.vaultPath)
   const active = useActivePath()
-  const renaming = useShell((state) => state.renaming)
-  const [reached, setReached] = useState<string | null>(null)
-  // The index stays the same object while its version grows.
-  // eslint-disable-next-line react/exhaustive-deps
-  const lines = useMemo(() => (index ? treeLines(index, expanded) : []), [index, version, expanded])
-  const place = useMemo(() => lines.findIndex(({ file }) => file.path === (reached ?? active)), [lines, reached, active])
-  const rename = (path: string | null) => useShell.setState({ renaming: path })
+  const reached = sidebarStore((state) => state.reached)
+  const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
+  const place = useMemo(() => {
+    const path = reached ?? active
+    return path === null ? -1 : lines.findIndex(({ file }) => file.path === path)
+  }, [lines, reached, active])
+  const keys = useRef(createTreeKeys())
 
-  function press({ file }: TreeLine, event: MouseEvent) {
-    setReached(file.path)
-    if (protectionOf(file.path) === 'locked') void askForProtection('access', file.path)
-    else if (file.isDirectory) setExpanded(file.path, !expanded.has(file.path))
-    else openToWrite(file.path, event.ctrlKey || event.metaKey)
-  }
-  function openMenu({ file }: TreeLine, event: MouseEvent) {
-    event.preventDefault()
-    setReached(file.path)
-    void showMenu(fileActions(file, () => rename(file.path), rename), event)
-  }
-  function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
-    const line = lines[place]
-    const go = (to: number) => setReached(lines[Math.max(0, Math.min(lines.length - 1, to))]?.file.path ?? null)
-    const [inwards, outwards] = document.documentElement.dir === 'rtl' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
-    const page = Math.floor(event.currentTarget.clientHeight / 29) - 1
-    if (event.key === 'ArrowDown') go(place + 1)
-    else if (event.key === 'ArrowUp') go(place - 1)
-    else if (event.key === 'PageDown') go(place + page)
-    else if (event.key === 'PageUp') go(place - page)
-    else if (event.key === 'Home') go(0)
-    else if (event.key === 'End') go(lines.length - 1)
-    else if (!line) return
-    else if (event.key === inwards && line.file.isDirectory) {
-      if (expanded.has(line.file.path)) go(place + 1)
-      else setExpanded(line.file.path, true)
-    } else if (event.key === outwards) {
-      if (line.file.isDirectory && expanded.has(line.file.path)) setExpanded(line.file.path, false)
-      else if (line.depth > 0) setReached(pathDirName(line.file.path))
-    } else if (event.key === 'Enter' || event.key === ' ') {
-      if (protectionOf(line.file.path) === 'locked') void askForProtection('access', line.file.path)
-      else if (line.file.isDirectory) setExpanded(line.file.path, !expanded.has(line.file.path))
-      // The space bar only looks: the keyboard stays in the tree.
-      else if (event.key === ' ') openNote(line.file.path)
-      else openToWrite(line.file.path, event.ctrlKey)
-    } else if (event.key === 'F2') rename(line.file.path)
-    else if (event.key === 'Delete') void deleteNote(line.file.path)
-    else return
-    event.preventDefault()
+  // A range begins at the note on show. Whoever works in the tree keeps the place there.
+  useEffect(() => {
+    if (!active) return
+    const isInTree = document.activeElement?.closest('[data-file-tree]')
+    sidebarStore.setState(isInTree ? { anchor: active } : { anchor: active, reached: active })
+  }, [active])
+
+  const isRenaming = sidebarStore((state) => state.renaming !== null)
+  useEffect(() => {
+    if (!isRenaming) return
+    return () => {
+      // The field is gone, and the keyboard would be nowhere.
+      if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-file-tree]')?.focus({ preventScroll: true })
+    }
+  }, [isRenaming])
+
+  const lineOf = (row: HTMLElement | null) => lines[Number(row?.id.slice('line-'.length) || -1)]
+
+  function press(event: MouseEvent): void {
+    const line = lineOf(rowOf(event))
+    if (!line) return clearSelection()
+    const { file } = line
+    if (event.defaultPrevented || sidebarStore.getState().renaming === file.path) return
+    sidebarStore.setState({ reached: file.path })
+    if (event.shiftKey || event.ctrlKey || event.metaKey) {
+      sidebarStore.setState((state) => selectLine(state, lines, file.path, event, active))
+    } else openEntry(file)
   }
 
-  if (index && !lines.length)
+  function openMenu(event: MouseEvent): void {
+    // The name's field has a menu of its own.
+    if (event.target instanceof HTMLInputElement) return
+    event.preventDefault()
+    const line = lineOf(rowOf(event))
+    if (line && isNativeMobile()) return sidebarStore.setState({ actionsOf: line.file })
+    if (line) return showMenuOf(line)
+    clearSelection()
+    if (vaultPath) shellController.showContextMenu(vaultPath, true)
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => keys.current(event, { lines, place, active })
+
+  const style: CSSProperties = height === undefined ? {} : { flex: '0 1 auto', height }
+  const shared = {
+    'data-file-tree': true,
+    'data-tour-target': 'file-tree',
+    style,
+    onContextMenu: openMenu,
+    onDragOver: treeDrag.overTree,
+    onDrop: treeDrag.dropOnTree,
+    onDragLeave: treeDrag.leave,
+  }
+  if (!lines.length) {
     return (
-      <div className="tree">
-        <EmptyState icon={FolderOpen} title="An empty folder">
-          Your first note begins with the plus at the top
-        </EmptyState>
+      <div className="tree" {...shared}>
+        {vaultPath && <EmptyVault path={vaultPath} />}
       </div>
     )
+  }
   return (
     <VirtualList
-      className="tree"
+      {...shared}
+      className={`tree ${isDropTarget ? 'drop' : ''}`}
       role="tree"
       aria-label="Notes"
+      aria-multiselectable
       tabIndex={0}
       aria-activedescendant={place >= 0 ? `line-${place}` : undefined}
       items={lines}
       keyOf={({ file }) => file.path}
       reveal={place}
-      onKeyDown={onKeyDown}
-      onFocus={() => setReached((old) => old ?? active)}
-    >
-      {(line, number) => {
-        const { file, depth } = line
-        const open = expanded.has(file.path)
-        const { icon, kind } = fileKind(file, open)
-        const selected = file.path === active
-        return (
-          <TreeRow
-            id={`line-${number}`}
-            name={displayName(file.path)}
-            depth={depth}
-            icon={icon}
-            kind={selected ? 'var(--accent-text)' : kind}
-            expanded={file.isDirectory ? open : undefined}
-            selected={selected}
-            reached={number === place}
-            onClick={(event) => press(line, event)}
-            onContextMenu={(event) => openMenu(line, event)}
-            onRename={
-              renaming === file.path
-                ? (name) => {
-                    rename(null)
-                    if (name) void renameNote(file.path, name)
-                  }
-                : undefined
-            }
-          />
-        )
+      onClick={press}
+      onAuxClick={(event) => {
+        const line = event.button === 1 && lineOf(rowOf(event))
+        if (line) openInNewTab(line.file)
       }}
+      onKeyDown={onKeyDown}
+    >
+      {({ file, depth }, number) => <FileTreeRow file={file} depth={depth} number={number} isReached={number === place} />}
     </VirtualList>
   )
 }

@@ -7,7 +7,7 @@ import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { openToWrite } from '../focus-text.ts'
 import { openNote } from '../note-actions.ts'
-import { useShell } from '../shell-store.ts'
+import { showSection, sidebarStore } from './sidebar-store.ts'
 
 const typingPause = 90
 
@@ -16,7 +16,7 @@ export function SearchPanel() {
   const [words, setWords] = useState('')
   const [hits, setHits] = useState<SearchHit[] | null>(null)
   const [place, setPlace] = useState(0)
-  const asked = useShell((state) => state.searchAsked)
+  const asked = sidebarStore((state) => state.searchAsked)
   const root = appStore((state) => state.vaultPath) ?? ''
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -43,7 +43,7 @@ export function SearchPanel() {
     void list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [place])
 
-  const close = () => useShell.setState({ searching: false })
+  const close = () => showSection('files')
   const onKeyDown = (event: KeyboardEvent) => {
     const hit = hits?.[place]
     if (event.key === 'Escape') close()

@@ -1,142 +1,198 @@
-import { ChevronsUpDown, Folder, FolderOpen, FolderPlus, FoldVertical, PanelLeftClose, PanelLeftOpen, Search, Settings, UnfoldVertical } from 'lucide-react'
-import type { KeyboardEvent, PointerEvent } from 'react'
-import { vaultController } from '#core/controllers/index.ts'
-import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
-import { Icon, IconButton, Keys, showMenu } from '#core/ui/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import {
+  Bookmark,
+  FilePlus,
+  FolderPlus,
+  House,
+  MessageSquare,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Search,
+  Settings,
+  Zap,
+} from 'lucide-react'
+import { useEffect } from 'react'
+import { dashboardController, navigationController, tagsController, uiController } from '#core/controllers/index.ts'
+import { useTranslation } from '#core/language/index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { hasScreen } from '#core/registry/screens.ts'
+import { appStore, uiStore } from '#core/stores/index.ts'
+import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { prepareSettings } from '#settings/index.ts'
-import { startSearch, toggleSidebar } from '../boot/commands.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import type { SidebarProps } from '../frame/areas.ts'
 import { ThemeToggle } from '../frame/theme-toggle.tsx'
-import { createFolder } from '../note-actions.ts'
-import { useShell } from '../shell-store.ts'
-import { FileTree } from './file-tree.tsx'
+import { BookmarksPanel } from './bookmarks-panel.tsx'
+import { DrawerFooter, SidebarSectionPicker } from './drawer-parts.tsx'
+import { EntrySheets } from './entry-sheets.tsx'
+import { FolderIconLayer } from './folder-icon-dialog.tsx'
+import { WidthGrip } from './grips.tsx'
+import { LifecycleBucketSwitcher } from './lifecycle-bucket-switcher.tsx'
 import { SearchPanel } from './search-panel.tsx'
+import { resetSidebar, showSection, sidebarStore, type SidebarSection } from './sidebar-store.ts'
+import { StructureSection } from './structure-section.tsx'
+import { createFolder, createNote } from './tree-actions.ts'
+import { followTreeMenus } from './tree-menu-commands.ts'
+import { VaultSwitcher } from './vault-switcher.tsx'
 import './sidebar.css'
 
-const narrowest = 220
-const widest = 480
-const files = new Intl.NumberFormat()
+const expand = () => uiController.setSidebarCollapsed(false)
 
-function Section() {
-  const count = vaultTree(({ index }) => index?.fileCount)
-  const expandAll = () => useShell.setState({ expanded: new Set(vaultTree.getState().index?.folderPaths()) })
+function openDashboard() {
+  navigationController.openDashboard()
+  dashboardController.entered('sidebar')
+}
+
+/** Shows a section, or the files again. */
+const toggleSection = (section: SidebarSection) =>
+  showSection(sidebarStore.getState().section === section ? 'files' : section)
+
+const showInSidebar = (section: SidebarSection) => {
+  expand()
+  showSection(section)
+}
+
+function Header({ inDrawer }: { inDrawer?: boolean }) {
+  const { t } = useTranslation('sidebar')
+  const { t: common } = useTranslation('common')
+  const section = sidebarStore((state) => state.section)
+  const dashboardKeys = useKeysOf('shortcuts.dashboard')
+  const searchKeys = useKeysOf('shortcuts.findInFiles')
+  const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
+  const newFolder = <IconButton icon={FolderPlus} label={t('newFolder')} onClick={() => void createFolder()} />
+  if (inDrawer) return <div className="tools">{newFolder}</div>
   return (
-    <div className="section">
-      <b>Structure</b>
-      {count !== undefined && <span className="number">{count === 1 ? '1 file' : `${files.format(count)} files`}</span>}
-      <span className="near end">
-        <IconButton icon={UnfoldVertical} label="Expand all folders" onClick={expandAll} />
-        <IconButton icon={FoldVertical} label="Collapse all folders" onClick={() => useShell.setState({ expanded: new Set() })} />
-      </span>
+    <div className="tools" data-drag-region>
+      <IconButton icon={House} label={t('goToDashboard')} keys={dashboardKeys} onClick={openDashboard} />
+      {newFolder}
+      <IconButton
+        icon={Bookmark}
+        className="to-bookmarks"
+        label={t('bookmarks')}
+        pressed={section === 'bookmarks'}
+        onClick={() => toggleSection('bookmarks')}
+      />
+      <IconButton
+        icon={Search}
+        label={t('searchFiles')}
+        keys={searchKeys}
+        pressed={section === 'search'}
+        data-search-toggle
+        onClick={() => toggleSection('search')}
+      />
+      <IconButton icon={PanelLeftClose} turns label={common('collapse')} keys={toggleKeys} onClick={uiController.toggleSidebar} />
     </div>
   )
 }
 
-const setWidth = (width: number) => uiStore.getState().setSidebarWidth(width)
-
-/** Between the sidebar and the page: pulled, or moved with the arrow keys. */
-function Grip() {
-  const width = uiStore((state) => state.sidebarWidth)
-  const sign = () => (document.documentElement.dir === 'rtl' ? -1 : 1)
-  function pull(event: PointerEvent<HTMLDivElement>) {
-    const grip = event.currentTarget
-    const start = event.clientX
-    grip.setPointerCapture(event.pointerId)
-    grip.onpointermove = (move) => setWidth(width + (move.clientX - start) * sign())
-    grip.onpointerup = () => (grip.onpointermove = null)
-  }
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key === 'ArrowRight') setWidth(width + 16 * sign())
-    else if (event.key === 'ArrowLeft') setWidth(width - 16 * sign())
-  }
+/** What is left of a collapsed sidebar. */
+function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) {
+  const { t } = useTranslation('sidebar')
+  const { t: common } = useTranslation('common')
+  const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
+  const noteKeys = useKeysOf('shortcuts.newNote')
+  const captureKeys = useKeysOf('shortcuts.quickCapture')
+  const searchKeys = useKeysOf('shortcuts.findInFiles')
+  const settingsKeys = useKeysOf('shortcuts.settings')
   return (
-    <div
-      className="grip"
-      role="separator"
-      aria-orientation="vertical"
-      aria-label="Width of the sidebar"
-      aria-valuenow={width}
-      aria-valuemin={narrowest}
-      aria-valuemax={widest}
-      tabIndex={0}
-      onPointerDown={pull}
-      onDoubleClick={() => setWidth(300)}
-      onKeyDown={onKeyDown}
-    />
+    <aside className="sidebar closed" data-drag-region>
+      <button type="button" className="to-expand" aria-label={t('expandSidebar')} data-tip={t('expandSidebar')} data-keys={toggleKeys} onClick={expand}>
+        <AppLogo size={24} />
+      </button>
+      <IconButton icon={PanelLeftOpen} turns label={t('expandSidebar')} keys={toggleKeys} onClick={expand} />
+      <IconButton icon={FilePlus} label={t('newNote')} keys={noteKeys} onClick={() => void createNote()} />
+      {hasScreen('quick-capture') && <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />}
+      <IconButton icon={Bookmark} label={t('bookmarks')} onClick={() => showInSidebar('bookmarks')} />
+      <IconButton icon={Search} label={t('searchFiles')} keys={searchKeys} onClick={() => showInSidebar('search')} />
+      <span className="free" />
+      <IconButton icon={Settings} label={common('settings')} keys={settingsKeys} onPointerEnter={prepareSettings} onClick={onOpenSettings} />
+      <IconButton icon={MessageSquare} label={common('feedback')} onClick={onOpenFeedback} />
+      <ThemeToggle collapsed />
+    </aside>
   )
 }
 
-export function Sidebar({ isMobileOverlay, onOpenSettings }: SidebarProps) {
-  const open = isMobileOverlay || !uiStore((state) => state.sidebarCollapsed)
-  const path = appStore((state) => state.vaultPath)
-  const searching = useShell((state) => state.searching)
-  const searchKeys = useKeysOf('shortcuts.findInFiles')
+function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
+  const { t } = useTranslation('common')
   const settingsKeys = useKeysOf('shortcuts.settings')
-  const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
-
-  const search = path && <IconButton icon={Search} label="Search" keys={searchKeys} pressed={open && searching} onClick={startSearch} />
-  if (!open)
-    return (
-      <aside className="sidebar closed" data-drag-region>
-        <div className="tools">
-          <IconButton icon={PanelLeftOpen} turns label="Show Sidebar" keys={toggleKeys} onClick={toggleSidebar} />
-          {search}
-        </div>
-      </aside>
-    )
-  const newFolder = () => void createFolder().then((made) => made && useShell.setState({ renaming: made, searching: false }))
-  const vaultMenu = (button: HTMLElement) =>
-    void showMenu(
-      [
-        ...appStore
-          .getState()
-          .recentVaults.filter((vault) => vault !== path)
-          .map((vault) => ({ label: pathBaseName(vault), icon: Folder, run: () => void vaultController.switchToVault(vault) })),
-        { label: 'Open another folder…', icon: FolderOpen, run: () => void vaultController.openNewVault() },
-      ],
-      button,
-    )
   return (
-    <aside className="sidebar near-here">
-      <div className="tools" data-drag-region>
-        {path && <IconButton icon={FolderPlus} label="New Folder" onClick={newFolder} />}
-        {search}
-        <IconButton icon={PanelLeftClose} turns label="Collapse" keys={toggleKeys} onClick={toggleSidebar} />
+    <div className="foot">
+      <LifecycleBucketSwitcher dense />
+      <VaultSwitcher />
+      <div className="last">
+        <ThemeToggle collapsed />
+        <IconButton icon={MessageSquare} label={t('feedback')} onClick={onOpenFeedback} />
+        <button
+          type="button"
+          className="row end to-settings"
+          aria-label={t('settings')}
+          onPointerEnter={prepareSettings}
+          onClick={onOpenSettings}
+        >
+          <Icon of={Settings} />
+          {!isNativeMobile() && <Keys>{settingsKeys}</Keys>}
+        </button>
       </div>
-      {searching && path ? (
+    </div>
+  )
+}
+
+function Section({ inDrawer }: { inDrawer?: boolean }) {
+  const section = sidebarStore((state) => state.section)
+  if (section === 'bookmarks') return <BookmarksPanel />
+  if (section === 'search') {
+    return (
+      <div className="search" data-tour-target="search">
         <SearchPanel />
-      ) : (
-        <>
-          {path && <Section />}
-          <FileTree />
-        </>
-      )}
-      <div className="foot">
-        {path && (
-          <button
-            type="button"
-            className="row"
-            aria-label={`Switch vault, current: ${pathBaseName(path)}`}
-            aria-haspopup="menu"
-            onClick={(event) => vaultMenu(event.currentTarget)}
-          >
-            <Icon of={Folder} />
-            <span className="cut">{pathBaseName(path)}</span>
-            <Icon of={ChevronsUpDown} className="end" />
-          </button>
-        )}
-        <div className="last">
-          <ThemeToggle collapsed />
-          <button type="button" className="row end to-settings" onPointerEnter={prepareSettings} onClick={onOpenSettings}>
-            <Icon of={Settings} />
-            <span className="hidden">Settings</span>
-            <Keys>{settingsKeys}</Keys>
-          </button>
-        </div>
       </div>
-      {!isMobileOverlay && <Grip />}
-    </aside>
+    )
+  }
+  return <StructureSection inDrawer={inDrawer} />
+}
+
+/** Tags are counted again when notes have come or gone. */
+function useFreshTags(): void {
+  const count = appStore((state) => state.notes.length)
+  useEffect(() => tagsController.refreshSoon(), [count])
+}
+
+export function Sidebar(props: SidebarProps) {
+  const { isMobileOverlay: inDrawer, onMobileNavigate, onOpenSettings, onOpenFeedback } = props
+  const isCollapsed = uiStore((state) => state.sidebarCollapsed) && !inDrawer
+  const vaultPath = appStore((state) => state.vaultPath)
+  const section = sidebarStore((state) => state.section)
+  useFreshTags()
+  useEffect(followTreeMenus, [])
+  useEffect(
+    () => () => {
+      // Hidden for a while it stays as it was; a drawer and another vault begin anew.
+      if (inDrawer || appStore.getState().vaultPath !== vaultPath) resetSidebar()
+    },
+    [inDrawer, vaultPath],
+  )
+
+  return (
+    <>
+      {isCollapsed ? (
+        <Rail {...props} />
+      ) : (
+        <aside className="sidebar near-here">
+          <Header inDrawer={inDrawer} />
+          <Section inDrawer={inDrawer} />
+          {inDrawer ? (
+            <>
+              <SidebarSectionPicker value={section} onChange={showSection} />
+              <DrawerFooter onOpenSettings={onOpenSettings} onOpenFeedback={onOpenFeedback} onCloseDrawer={onMobileNavigate} />
+            </>
+          ) : (
+            <>
+              <Footer {...props} />
+              <WidthGrip />
+            </>
+          )}
+        </aside>
+      )}
+      <FolderIconLayer />
+      {isNativeMobile() && <EntrySheets />}
+    </>
   )
 }

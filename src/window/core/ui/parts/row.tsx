@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
 import { Icon, type IconShape } from './icon.tsx'
+import { isWindowKey } from './window-keys.ts'
 import './row.css'
 
 export interface RowProps extends ComponentProps<'button'> {
@@ -34,8 +35,8 @@ export interface TreeRowProps extends Omit<ComponentProps<'div'>, 'children'> {
   kind?: string
   /** Stands at the end of the row. */
   mark?: ReactNode
-  /** Turns the name into a field; called with the new name, or null when it was left as it was. */
-  onRename?(name: string | null): void
+  /** Turns the name into a field. */
+  onRename?: NameFieldProps['onDone']
 }
 
 export function TreeRow(props: TreeRowProps) {
@@ -59,13 +60,21 @@ export function TreeRow(props: TreeRowProps) {
   )
 }
 
+export interface NameFieldProps {
+  name: string
+  /** Called with the new name, or null when it was left as it was: because the user wants it so, or gave up. */
+  onDone(name: string | null, gaveUp: boolean): void
+  className?: string
+}
+
 /** Enter and leaving keep the new name, Escape the old one. */
-export function NameField({ name, onDone, className }: { name: string; onDone(name: string | null): void; className?: string }) {
+export function NameField({ name, onDone, className }: NameFieldProps) {
   const done = useRef(false)
   const finish = (value: string | null) => {
     if (done.current) return
     done.current = true
-    onDone(value && value.trim() !== name ? value.trim() : null)
+    const typed = value?.trim()
+    onDone(typed && typed !== name ? typed : null, !typed)
   }
   return (
     <input
@@ -82,7 +91,7 @@ export function NameField({ name, onDone, className }: { name: string; onDone(na
       onBlur={(event) => finish(event.target.value)}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        event.stopPropagation()
+        if (!isWindowKey(event)) event.stopPropagation()
         if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
         // The focus may move at once, and the same key must not reach its new place.
         event.preventDefault()

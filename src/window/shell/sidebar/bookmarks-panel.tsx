@@ -1,0 +1,67 @@
+import { Bookmark, Search, Star, X } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { bookmarksController, notesController, shellController } from '#core/controllers/index.ts'
+import { useTranslation } from '#core/language/index.ts'
+import { appStore, vaultTree } from '#core/stores/index.ts'
+import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
+import { activePath } from '../active-note.ts'
+import { folderInVault, shortName } from './tagged-notes.tsx'
+
+export function BookmarksPanel() {
+  const { t } = useTranslation('sidebar')
+  const bookmarks = appStore((state) => state.bookmarks)
+  const vaultPath = appStore((state) => state.vaultPath)
+  const active = appStore(activePath)
+  const { index, version } = vaultTree()
+  const [filter, setFilter] = useState('')
+  const shown = useMemo(() => {
+    const text = filter.toLowerCase()
+    return bookmarks.filter((path) => index?.find(path)?.name.toLowerCase().includes(text))
+    // eslint-disable-next-line react/exhaustive-deps
+  }, [bookmarks, filter, index, version])
+
+  return (
+    <div className="bookmarks">
+      <div className="section">
+        <Icon of={Star} solid className="star" />
+        <b>{t('bookmarks')}</b>
+        <span className="number">{bookmarks.length}</span>
+      </div>
+      {bookmarks.length ? (
+        <div className="search-field">
+          <TextField
+            label="Filter bookmarks"
+            placeholder="Filter bookmarks..."
+            icon={Search}
+            clearable
+            value={filter}
+            onChange={setFilter}
+          />
+        </div>
+      ) : (
+        <EmptyState icon={Bookmark} title={t('noBookmarks')}>
+          {t('noBookmarksHint')}
+        </EmptyState>
+      )}
+      <div className="hits">
+        {shown.map((path) => (
+          <div key={path} className="bookmark near-here">
+            <Row
+              icon={Star}
+              note={folderInVault(path, vaultPath)}
+              chosen={path === active}
+              onClick={() => notesController.open(path, false, 'sidebar')}
+              onContextMenu={(event) => {
+                event.preventDefault()
+                shellController.showContextMenu(path, false)
+              }}
+            >
+              {shortName(path)}
+            </Row>
+            <IconButton small icon={X} className="near" label="Remove bookmark" onClick={() => void bookmarksController.toggle(path)} />
+          </div>
+        ))}
+      </div>
+    </div>
+  )
+}

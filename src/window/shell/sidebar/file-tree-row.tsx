@@ -1,0 +1,117 @@
+import { EllipsisVertical, Lock, LockOpen, Star } from 'lucide-react'
+import { memo, type MouseEvent } from 'react'
+import { protectedFilesService, uiController } from '#core/controllers/index.ts'
+import { stripKnownNoteSuffix } from '#core/models/index.ts'
+import type { VaultFile } from '#core/services/file-index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { noteLifecycleBucket } from '#core/services/index.ts'
+import { appStore, findNote } from '#core/stores/index.ts'
+import { Badge, fileKindStyle, Icon, IconButton, TreeRow } from '#core/ui/index.ts'
+import { activePath } from '../active-note.ts'
+import { protectionOf, type ProtectionState } from '../protected-items/protected-item-layer.tsx'
+import { useShell } from '../shell-store.ts'
+import { folderIconFor } from './folder-icons.ts'
+import { sidebarStore } from './sidebar-store.ts'
+import { finishNaming } from './tree-actions.ts'
+import { treeDrag } from './tree-drag.ts'
+
+/** As the tree shows it: a protected note by its own name, a drawing with its kind. */
+export const stripNoteExtension = (name: string) => name.replace(/\.yorv-lock$/i, '').replace(/\.(?:md|markdown)$/i, '')
+
+function lockFolder(event: MouseEvent, path: string): void {
+  event.stopPropagation()
+  protectedFilesService.lock(path)
+  uiController.showToast('Protected folder locked', 'success')
+}
+
+interface MarksProps {
+  file: VaultFile
+  isIdle: boolean
+  protection: ProtectionState
+}
+
+function Marks({ file: { path, name, isDirectory }, isIdle, protection }: MarksProps) {
+  const label = stripNoteExtension(name)
+  const isBookmarked = appStore((state) => !isDirectory && state.bookmarks.includes(path))
+  if (isDirectory && protection === 'unlocked') {
+    return (
+      <IconButton
+        small
+        icon={LockOpen}
+        label="Lock protected folder"
+        aria-label={`Lock ${label}`}
+        tabIndex={-1}
+        onClick={(event) => lockFolder(event, path)}
+      />
+    )
+  }
+  return (
+    <>
+      {isIdle && <Badge>idle</Badge>}
+      {protection === 'locked' && <Icon of={Lock} className="lock" />}
+      {isBookmarked && <Icon of={Star} solid className="star" />}
+      {isNativeMobile() && (
+        <IconButton
+          className="actions"
+          icon={EllipsisVertical}
+          label={`Actions for ${label}`}
+          onClick={(event) => {
+            event.stopPropagation()
+            sidebarStore.setState({ actionsOf: { path, isDirectory } })
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+export interface FileTreeRowProps {
+  file: VaultFile
+  depth: number
+  /** Its place among the lines, by which the tree tells where the keyboard stands. */
+  number: number
+  isReached: boolean
+}
+
+/** Knows what concerns it alone, so that a saved or chosen note redraws one row. */
+export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isReached }: FileTreeRowProps) {
+  const { path, name, isDirectory } = file
+  const isActive = appStore((state) => activePath(state) === path)
+  const isIdle = appStore((state) => {
+    const note = isDirectory ? undefined : findNote(state.notes, path)
+    return note !== undefined && noteLifecycleBucket(note) === 'idle'
+  })
+  const protection = appStore(() => protectionOf(path))
+  const expanded = useShell((state) => isDirectory && state.expanded.has(path)) && protection !== 'locked'
+  const isRenaming = sidebarStore((state) => state.renaming === path)
+  const isSelected = sidebarStore((state) => state.selected.has(path))
+  const drop = sidebarStore((state) => (state.dropFolder !== path ? '' : state.isFileDrag ? 'drop from-outside' : 'drop'))
+  const folderIcon = sidebarStore((state) => (isDirectory ? state.folderIcons.get(path) : undefined))
+
+  const label = stripNoteExtension(name)
+  const kind = isDirectory ? folderIconFor(folderIcon, expanded) : fileKindStyle(path)
+  // Most entries are notes, so the others stand out by their colour.
+  const isPlain = kind.color === 'var(--accent-primary)'
+  return (
+    <TreeRow
+      id={`line-${number}`}
+      data-path={path}
+      aria-label={isDirectory ? `${label}, folder, ${expanded ? 'expanded' : 'collapsed'}` : label}
+      className={`${isIdle ? 'idle' : ''} ${isSelected ? 'picked' : ''} ${drop}`}
+      name={isRenaming ? stripKnownNoteSuffix(name) : label}
+      depth={depth}
+      icon={kind.Icon}
+      kind={isActive ? 'var(--accent-text)' : isPlain ? undefined : kind.color}
+      expanded={isDirectory ? expanded : undefined}
+      selected={isActive}
+      reached={isReached}
+      mark={isRenaming ? undefined : <Marks file={file} isIdle={isIdle} protection={protection} />}
+      onRename={isRenaming ? (typed, gaveUp) => void finishNaming(path, typed, gaveUp) : undefined}
+      draggable={!isRenaming && !isNativeMobile()}
+      onDragStart={(event) => treeDrag.start(event, { path, isDirectory, name })}
+      onDragEnd={treeDrag.end}
+      onDragOver={(event) => treeDrag.overRow(event, file)}
+      onDrop={(event) => treeDrag.dropOnRow(event, file)}
+    />
+  )
+})

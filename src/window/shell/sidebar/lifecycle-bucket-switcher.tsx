@@ -1,0 +1,55 @@
+import { useDeferredValue, useMemo } from 'react'
+import { dashboardController, navigationController } from '#core/controllers/index.ts'
+import { hapticLight } from '#core/ports/index.ts'
+import { noteLifecycleBucket, type NoteRecord } from '#core/services/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { Dot } from '#core/ui/index.ts'
+
+const BUCKETS = [
+  { id: 'inbox', label: 'INBOX', tint: 'var(--accent-amber)' },
+  { id: 'active', label: 'ACTIVE', tint: 'var(--success)' },
+  { id: 'idle', label: 'BACKGROUND', tint: 'var(--text-3)' },
+] as const
+
+export function countBuckets(notes: readonly NoteRecord[], thresholdDays: number, now = Date.now()) {
+  const counts = { inbox: 0, active: 0, idle: 0 }
+  for (const note of notes) if (!note.isDirectory) counts[noteLifecycleBucket(note, thresholdDays, now)]++
+  return counts
+}
+
+/** Only where they are shown: each save makes them count anew. */
+function Count({ bucket }: { bucket: keyof ReturnType<typeof countBuckets> }) {
+  const notes = useDeferredValue(appStore((state) => state.notes))
+  const threshold = settingsStore((state) => state.getSetting('files.lifecycleThresholdDays')) || 5
+  const counts = useMemo(() => countBuckets(notes, threshold), [notes, threshold])
+  return <span className="count number">{counts[bucket]}</span>
+}
+
+interface LifecycleBucketSwitcherProps {
+  onAfterSelect?(): void
+  /** Without counts. */
+  dense?: boolean
+}
+
+/** The ways to the notes of each stage of life; a second press leads back to the files. */
+export function LifecycleBucketSwitcher({ onAfterSelect, dense = false }: LifecycleBucketSwitcherProps) {
+  const view = appStore((state) => state.currentView)
+  function choose(id: (typeof BUCKETS)[number]['id']) {
+    void hapticLight()
+    dashboardController.lifecycleBucketViewed(id)
+    navigationController.setCurrentView(view === `lifecycle:${id}` ? 'files' : `lifecycle:${id}`)
+    onAfterSelect?.()
+  }
+  return (
+    <div className={`buckets ${dense ? '' : 'full'}`} data-tour-target="lifecycle-buckets">
+      {BUCKETS.map(({ id, label, tint }) => (
+        <button key={id} type="button" aria-pressed={view === `lifecycle:${id}`} onClick={() => choose(id)}>
+          <Dot tint={tint} />
+          {dense ? id : label}
+          {!dense && <Count bucket={id} />}
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,97 @@
+import { create } from 'zustand'
+import { localTextStorage } from '#core/controllers/index.ts'
+import type { FileIndex } from '#core/services/file-index.ts'
+import { appStore, vaultTree, type DraggedEntry } from '#core/stores/index.ts'
+import { setExpanded, useShell } from '../shell-store.ts'
+import { readFolderIcons, type FolderIconMap } from './folder-icons.ts'
+
+export type SidebarSection = 'files' | 'search' | 'bookmarks'
+
+export interface SidebarState {
+  section: SidebarSection
+  /** Grows when somebody asks for the search field again. */
+  searchAsked: number
+  isStructureOpen: boolean
+  /** Where the keyboard stands in the tree. */
+  reached: string | null
+  /** In the order in which they were chosen. */
+  selected: ReadonlySet<string>
+  /** Where a range begins. */
+  anchor: string | null
+  /** The entry whose name has become a field. */
+  renaming: string | null
+  /** It is a folder that was made a moment ago. */
+  isNewFolder: boolean
+  /** The folder whose icon is being chosen. */
+  iconFolder: string | null
+  /** Entries whose sheets are open, on phones. */
+  actionsOf: DraggedEntry | null
+  movingOf: DraggedEntry | null
+  dragged: DraggedEntry | null
+  /** The folder that a drop would go into. */
+  dropFolder: string | null
+  /** What is being dragged comes from outside. */
+  isFileDrag: boolean
+  folderIcons: FolderIconMap
+}
+
+const untouched: Omit<SidebarState, 'searchAsked' | 'folderIcons'> = {
+  section: 'files',
+  isStructureOpen: true,
+  reached: null,
+  selected: new Set(),
+  anchor: null,
+  renaming: null,
+  isNewFolder: false,
+  iconFolder: null,
+  actionsOf: null,
+  movingOf: null,
+  dragged: null,
+  dropFolder: null,
+  isFileDrag: false,
+}
+
+export const sidebarStore = create<SidebarState>(() => ({
+  ...untouched,
+  searchAsked: 0,
+  folderIcons: readFolderIcons(localTextStorage),
+}))
+
+export const showSection = (section: SidebarSection) =>
+  sidebarStore.setState((state) => ({ section, searchAsked: state.searchAsked + Number(section === 'search') }))
+
+export const clearSelection = () => sidebarStore.setState({ selected: new Set(), anchor: null })
+
+let openedVault: string | null = null
+let offered = new Set<string>()
+
+/** A tree begins with its top folders open. Those that a kept tree lacked follow with the whole one. */
+function openTopFolders(index: FileIndex): void {
+  if (openedVault === index.root) return
+  const top = index.childrenOf(index.root).flatMap((file) => (file.isDirectory && !offered.has(file.path) ? [file.path] : []))
+  if (appStore.getState().notes.length) openedVault = index.root
+  if (!top.length) return
+  offered = new Set([...offered, ...top])
+  useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded, ...top]) }))
+}
+
+/** The sidebar begins anew, as it does in each vault and each drawer. */
+export function resetSidebar(): void {
+  openedVault = null
+  offered = new Set()
+  sidebarStore.setState(untouched)
+  useShell.setState({ expanded: new Set() })
+  const { index } = vaultTree.getState()
+  if (index) openTopFolders(index)
+}
+
+/** Opens the name of an entry for writing, wherever the sidebar is just now. */
+export function editName(path: string, isNewFolder = false): void {
+  const { index } = vaultTree.getState()
+  for (let at = path.lastIndexOf('/'); index && at > index.root.length; at = path.lastIndexOf('/', at - 1)) {
+    setExpanded(path.slice(0, at), true)
+  }
+  sidebarStore.setState({ section: 'files', isStructureOpen: true, renaming: path, reached: path, isNewFolder })
+}
+
+vaultTree.subscribe(({ index }) => index && openTopFolders(index))

@@ -1,0 +1,38 @@
+import { useMemo } from 'react'
+import { notesController } from '#core/controllers/index.ts'
+import { appStore, vaultTree } from '#core/stores/index.ts'
+import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
+import { fileNameOf } from '#core/models/index.ts'
+
+/** Without its Markdown suffix. */
+export const shortName = (path: string) => fileNameOf(path).replace(/\.(?:md|markdown)$/i, '')
+
+/** The folder of an entry as the vault sees it; empty at its top. */
+export const folderInVault = (path: string, vaultPath: string | null) =>
+  path.slice((vaultPath ?? '').length + 1, Math.max(0, path.lastIndexOf('/')))
+
+/** In place of the tree while a tag is chosen. */
+export function TaggedNotes({ height }: { height?: number }) {
+  const paths = appStore((state) => state.tagNotePaths)
+  const vaultPath = appStore((state) => state.vaultPath)
+  const { index, version } = vaultTree()
+  // eslint-disable-next-line react/exhaustive-deps
+  const known = useMemo(() => paths.filter((path) => index?.find(path)), [paths, index, version])
+  return (
+    <VirtualList
+      className="tree tagged"
+      data-file-tree
+      data-tour-target="file-tree"
+      style={height === undefined ? undefined : { flex: '0 1 auto', height }}
+      items={known}
+      rowHeight="calc(var(--row) * 2 - 6px)"
+      keyOf={(path) => path}
+    >
+      {(path) => (
+        <Row icon={fileKindStyle(path).Icon} note={folderInVault(path, vaultPath)} onClick={() => notesController.open(path, false, 'sidebar')}>
+          {shortName(path)}
+        </Row>
+      )}
+    </VirtualList>
+  )
+}

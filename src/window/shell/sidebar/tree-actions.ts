@@ -1,0 +1,118 @@
+import { deletionQuestion, notesController, shellController, uiController } from '#core/controllers/index.ts'
+import { getRuntime } from '#core/runtime/index.ts'
+import { noteRecords } from '#core/services/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore, findNote } from '#core/stores/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { activePath } from '../active-note.ts'
+import { focusText } from '../focus-text.ts'
+import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { setExpanded, useShell } from '../shell-store.ts'
+import { editName, sidebarStore } from './sidebar-store.ts'
+
+interface Entry {
+  path: string
+  isDirectory: boolean
+}
+
+/** Opens a note to write in it: a view takes the focus only when no list holds it. */
+function openToWrite(path: string): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  if (activePath() === path) focusText()
+  else notesController.open(path, false, 'sidebar')
+}
+
+/** What a press on a row does; `look` leaves the keyboard in the tree. */
+export function openEntry({ path, isDirectory }: Entry, look = false): void {
+  if (protectionOf(path) === 'locked') return void askForProtection('access', path)
+  if (isDirectory) return setExpanded(path, !useShell.getState().expanded.has(path))
+  sidebarStore.setState({ anchor: path })
+  if (look) notesController.open(path, false, 'sidebar')
+  else openToWrite(path)
+}
+
+export function openInNewTab({ path, isDirectory }: Entry): void {
+  if (!isDirectory && protectionOf(path) !== 'locked') notesController.open(path, true, 'sidebar')
+}
+
+let isCreatingNote = false
+
+/** Without a folder, it goes where new notes go. */
+export async function createNote(folder?: string): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath || isCreatingNote) return
+  isCreatingNote = true
+  try {
+    const made = await notesController.create({
+      vaultPath,
+      title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
+      content: '',
+      isQuickCapture: true,
+      defaultLocation: 'root',
+      targetDirectory: folder,
+      open: true,
+      source: 'sidebar',
+      telemetry: { mobileSource: 'sidebar' },
+    })
+    if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
+  } catch (error) {
+    console.error('[sidebar] failed to create note from sidebar', error)
+  } finally {
+    isCreatingNote = false
+  }
+}
+
+/** Makes a folder and shows it at once, before the watcher has seen it. */
+async function makeFolder(parent: string): Promise<string | undefined> {
+  const made = await notesController.createFolder(parent, 'New Folder')
+  if (!made.success || !made.path) return undefined
+  notesController.addNote({ ...noteRecords.fromPath(made.path), isDirectory: true })
+  return made.path
+}
+
+export async function createFolder(parent = appStore.getState().vaultPath): Promise<void> {
+  const path = parent && (await makeFolder(parent))
+  if (path) editName(path, true)
+}
+
+/** By now something may have been put into it. */
+async function removeIfEmpty(folder: string): Promise<void> {
+  const inside = await getRuntime().adapters.fs.readdir(folder).catch(() => null)
+  if (inside?.length === 0) await notesController.delete(folder)
+}
+
+export async function finishNaming(path: string, name: string | null, gaveUp: boolean): Promise<void> {
+  const { isNewFolder } = sidebarStore.getState()
+  sidebarStore.setState({ renaming: null, isNewFolder: false })
+  if (name) await notesController.rename(path, name)
+  else if (gaveUp && isNewFolder) await removeIfEmpty(path)
+}
+
+async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
+  if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
+  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
+}
+
+export async function deleteEntry(path: string): Promise<void> {
+  if (!(await mayDelete('item', pathBaseName(path)))) return
+  const refresh = findNote(appStore.getState().notes, path)?.isDirectory
+  await notesController.delete(path, { closeTabs: true, refresh })
+}
+
+export async function deleteEntries(paths: readonly string[]): Promise<void> {
+  if (!(await mayDelete('items', paths.length))) return
+  for (const path of paths) await notesController.delete(path, { closeTabs: true })
+}
+
+export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
+  for (const path of paths) await notesController.move(path, folder)
+}
+
+export async function createFolderWith(paths: readonly string[]): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  const folder = vaultPath && (await makeFolder(vaultPath))
+  if (!folder) return
+  await moveEntries(paths, folder)
+  setExpanded(folder, true)
+  editName(folder, true)
+}

@@ -1,0 +1,115 @@
+import {
+  bookmarksController,
+  copyToClipboard,
+  localTextStorage,
+  notesController,
+  protectedFilesService,
+  shellController,
+  uiController,
+  vaultFileEvents,
+} from '#core/controllers/index.ts'
+import { exportController, type ExportFormat } from '#core/services/index.ts'
+import { appStore, findNote } from '#core/stores/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { useShell } from '../shell-store.ts'
+import { renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
+import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
+import {
+  createFolder,
+  createFolderWith,
+  createNote,
+  deleteEntries,
+  deleteEntry,
+  moveEntries,
+} from './tree-actions.ts'
+
+async function copy(text: string, what: 'path' | 'name'): Promise<void> {
+  if (await copyToClipboard(text)) uiController.showToast(`File ${what} copied`, 'success')
+  else uiController.showToast(`Could not copy file ${what}`, 'error')
+}
+
+function split(path: string, orientation: 'horizontal' | 'vertical'): void {
+  appStore.getState().toggleSplitView(orientation)
+  setTimeout(() => notesController.openInPane(path, 'secondary', 'sidebar'))
+}
+
+/** Nothing can be put into a folder that is locked. */
+const whenOpen = (create: (folder: string) => unknown) => (path: string) =>
+  protectionOf(path) === 'locked' ? void askForProtection('access', path) : create(path)
+
+export function lockEntry(path: string): void {
+  protectedFilesService.lock(path)
+  uiController.showToast('Protected item locked', 'success')
+}
+
+const exportAs = (format: ExportFormat) => (path: string) => exportController.exportFromPath(path, format)
+
+const COMMANDS: Record<string, (path: string) => unknown> = {
+  'new-note': whenOpen(createNote),
+  'new-folder': whenOpen(createFolder),
+  'change-folder-icon': (iconFolder) => sidebarStore.setState({ iconFolder }),
+  'open-protected': (path) => askForProtection('access', path),
+  'lock-protected': lockEntry,
+  'remove-protection': (path) => askForProtection('remove', path),
+  'protect-path': (path) => askForProtection('protect', path),
+  'open-new-tab': (path) => notesController.open(path, true, 'sidebar'),
+  'split-right': (path) => split(path, 'horizontal'),
+  'split-down': (path) => split(path, 'vertical'),
+  'move-to-active': (path) => notesController.moveToBucket(path, 'active'),
+  'move-to-idle': (path) => notesController.moveToBucket(path, 'idle'),
+  'toggle-bookmark': bookmarksController.toggle,
+  'export-pdf': exportAs('pdf'),
+  'export-html': exportAs('html'),
+  'export-markdown': exportAs('markdown'),
+  print: exportAs('print'),
+  rename: (path) => editName(path),
+  delete: deleteEntry,
+  'show-in-finder': shellController.showInFinder,
+  'copy-file-path': (path) => copy(path, 'path'),
+  'copy-file-name': (path) => copy(pathBaseName(path), 'name'),
+}
+
+async function bookmarkEntries(paths: readonly string[]): Promise<void> {
+  for (const path of paths) {
+    const { notes, bookmarks } = appStore.getState()
+    const note = findNote(notes, path)
+    if (note && !note.isDirectory && !bookmarks.includes(path)) await bookmarksController.toggle(path)
+  }
+}
+
+async function runForMany(command: string, paths: readonly string[]): Promise<void> {
+  if (!appStore.getState().vaultPath) return
+  if (command === 'delete') await deleteEntries(paths)
+  else if (command === 'bookmark') await bookmarkEntries(paths)
+  else if (command === 'new-folder-with-selection') await createFolderWith(paths)
+  else if (command.startsWith('move-to:')) await moveEntries(paths, command.slice('move-to:'.length))
+  clearSelection()
+}
+
+/** What the sidebar remembers by path goes along with a renamed or moved entry. */
+function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
+  const { folderIcons } = sidebarStore.getState()
+  const renamed = renameFolderIcons(folderIcons, oldPath, newPath)
+  if (renamed !== folderIcons) {
+    sidebarStore.setState({ folderIcons: renamed })
+    writeFolderIcons(localTextStorage, renamed)
+  }
+  const follow = (path: string) =>
+    path === oldPath || path.startsWith(`${oldPath}/`) ? newPath + path.slice(oldPath.length) : path
+  useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded].map(follow)) }))
+  sidebarStore.setState(({ reached }) => ({ reached: reached && follow(reached) }))
+}
+
+/** The main process shows the menus of the tree and says what was chosen. Answers how to stop listening. */
+export function followTreeMenus(): () => void {
+  const failed = (error: unknown) => console.error('[sidebar] command failed:', error)
+  const run = async (command: string, path: string) => COMMANDS[command]?.(path)
+  const removers = [
+    // Without a path it comes from the menu of the program, which the window answers.
+    shellController.onContextMenuCommand((command, path) => path && void run(command, path).catch(failed)),
+    shellController.onMultiContextMenuCommand((command, paths) => void runForMany(command, paths).catch(failed)),
+    vaultFileEvents.onFileRenamed(followRename),
+  ]
+  return () => removers.forEach((remove) => remove())
+}

@@ -1,0 +1,40 @@
+import { ChevronsUpDown, Folder, FolderOpen } from 'lucide-react'
+import { vaultController } from '#core/controllers/index.ts'
+import { useTranslation } from '#core/language/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { Icon, showMenu, type MenuEntry } from '#core/ui/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+
+export const vaultName = (path: string | null) => (path === null ? 'No Vault' : pathBaseName(path) || 'Vault')
+
+/** The vaults of before, and the way to another one. While sync works on the vault, the controller refuses to leave it. */
+export function VaultSwitcher() {
+  const { t } = useTranslation('sidebar')
+  const current = appStore((state) => state.vaultPath)
+  const recent = appStore((state) => state.recentVaults)
+  const name = vaultName(current)
+  const open = (button: HTMLElement) => {
+    const vaults = recent.map((path): MenuEntry => {
+      const isCurrent = path === current
+      const run = () => void (isCurrent || vaultController.switchToVault(path))
+      return { label: pathBaseName(path) || path, icon: Folder, checked: isCurrent || undefined, run }
+    })
+    const another = { label: t('openAnotherVault'), icon: FolderOpen, run: () => void vaultController.openNewVault() }
+    void showMenu(vaults.length ? [...vaults, 'line', another] : [another], button)
+  }
+  return (
+    <button
+      type="button"
+      className="row"
+      aria-label={`${t('switchVault')}, current: ${name}`}
+      aria-haspopup="menu"
+      aria-expanded={false}
+      data-tip={current ?? t('switchVault')}
+      onClick={(event) => open(event.currentTarget)}
+    >
+      <Icon of={Folder} />
+      <span className="cut">{name}</span>
+      <Icon of={ChevronsUpDown} className="end" />
+    </button>
+  )
+}
