@@ -7,6 +7,7 @@ import { UiRoot } from '#core/ui/index.ts'
 import { useDeepLinks } from '../events/deep-links.ts'
 import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
 import { Workspace } from '../frame/workspace.tsx'
+import { useChromeAutoHide } from '../overlays/chrome-auto-hide.ts'
 import { IndexingToast } from '../overlays/indexing-toast.tsx'
 import { Layers } from '../overlays/layers.tsx'
 import { closeScreen, openScreen } from '../overlays/open-screens.ts'
@@ -67,6 +68,7 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
   useGlobalShortcuts(isWorkspace)
   useAppWindowEvents()
   useAmbientCapture()
+  useChromeAutoHide()
   useVaultSteps(isReady)
   useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])
   useEffect(() => (isHydrating ? undefined : startWindowServices()), [isHydrating])
