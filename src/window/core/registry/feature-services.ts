@@ -1,4 +1,4 @@
-interface SlideDeck {
+export interface SlideDeck {
   html: string
   css: string
   slideCount: number

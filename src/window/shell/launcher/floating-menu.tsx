@@ -1,1 +1,126 @@
-export const FloatingMenu = () => null
+import { Sparkle } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from 'react'
+import { uiController } from '#core/controllers/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
+import { uiStore } from '#core/stores/index.ts'
+import { Icon, moveAlong } from '#core/ui/index.ts'
+import { useKeysOf } from '../boot/shortcuts.ts'
+import { CLOSED_COLUMN } from '../frame/title-bar.tsx'
+import { Toolbox } from '../toolbox/toolbox.tsx'
+import { floatingMenuEntries, PRIMARY_ENTRIES, type FloatingMenuEntry } from './menu-entries.ts'
+import { useFloatingMenuActions } from './use-floating-menu-actions.ts'
+import './floating-menu.css'
+
+interface EntryProps {
+  entry: FloatingMenuEntry
+  /** Counted from the round button. */
+  place: number
+  isMenuOpen: boolean
+  onPress(entry: FloatingMenuEntry): void
+}
+
+function Entry({ entry, place, isMenuOpen, onPress }: EntryProps) {
+  const { icon, label, shortcut, isActive, pulse, tourTarget } = entry
+  const keys = useKeysOf(shortcut ?? 'shortcuts.yorvMenu')
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={`${isActive ? 'active' : ''} ${pulse ? 'feature-pulse-dot' : ''}`}
+      aria-label={label}
+      aria-current={isActive || undefined}
+      data-tip={label}
+      data-keys={shortcut && keys}
+      data-tour-target={tourTarget}
+      style={{ '--place': place } as CSSProperties}
+      onPointerEnter={(event) => isMenuOpen && event.currentTarget.focus({ preventScroll: true })}
+      onClick={() => onPress(entry)}
+    >
+      <Icon of={icon} />
+      <span>{label}</span>
+    </button>
+  )
+}
+
+/** The round button in the corner of the page, and the places that it leads to. */
+export function FloatingMenu() {
+  const [isOpen, setOpen] = useState(false)
+  const [isToolboxOpen, setToolboxOpen] = useState(false)
+  const [isHovered, setHovered] = useState(false)
+  const right = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
+  const keys = useKeysOf('shortcuts.yorvMenu')
+  const anchor = useRef<HTMLDivElement>(null)
+  const menu = useRef<HTMLDivElement>(null)
+  const before = useRef<HTMLElement>(null)
+
+  useEffect(() => onWindowEvent('toggle-yorv-menu', () => setOpen((open) => !open)), [])
+  useLayoutEffect(() => {
+    const entries = menu.current
+    if (!isOpen || !entries) return
+    before.current = document.activeElement as HTMLElement | null
+    entries.querySelector('button')?.focus({ preventScroll: true })
+    const stop = new AbortController()
+    const leave = (event: MouseEvent) => !anchor.current?.contains(event.target as Node) && setOpen(false)
+    addEventListener('mousedown', leave, { signal: stop.signal, capture: true })
+    addEventListener('keydown', (event) => event.key === 'Escape' && setOpen(false), { signal: stop.signal })
+    return () => {
+      stop.abort()
+      // Back to the text, unless an entry has led elsewhere.
+      const { activeElement } = document
+      if (activeElement === document.body || entries.contains(activeElement)) before.current?.focus({ preventScroll: true })
+    }
+  }, [isOpen])
+
+  const openToolbox = () => {
+    setOpen(false)
+    setHovered(false)
+    setToolboxOpen(true)
+    uiController.floatingMenuAction('toolbox')
+  }
+  const press = (entry: FloatingMenuEntry) => {
+    if (!entry.staysOpen) setOpen(false)
+    entry.run()
+  }
+  const toggle = () => {
+    setOpen(!isOpen)
+    setToolboxOpen(false)
+    uiController.floatingMenuToggled(!isOpen)
+  }
+  const entries = floatingMenuEntries(useFloatingMenuActions(), openToolbox)
+  const draw = (entry: FloatingMenuEntry, place: number) => (
+    <Entry key={entry.label} entry={entry} place={place} isMenuOpen={isOpen} onPress={press} />
+  )
+  const isShown = !isToolboxOpen && (isOpen || isHovered)
+  return (
+    <div className={`floating-menu ${isOpen ? 'open' : ''}`} ref={anchor} style={{ '--column': `${right}px` } as CSSProperties}>
+      <Toolbox open={isToolboxOpen} onClose={() => setToolboxOpen(false)} anchor={anchor} />
+      <div onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
+        {isShown && (
+          <div role="menu" aria-label="Quick actions" ref={menu} onKeyDown={(event) => moveAlong(event)}>
+            <div className="primary" role="presentation">
+              {entries.slice(0, PRIMARY_ENTRIES).map((entry, index) => draw(entry, PRIMARY_ENTRIES - 1 - index))}
+            </div>
+            {isOpen && (
+              <div className="secondary" role="presentation">
+                {entries.slice(PRIMARY_ENTRIES).map((entry, index, all) => draw(entry, all.length - 1 - index))}
+              </div>
+            )}
+          </div>
+        )}
+        <button
+          type="button"
+          className="launcher"
+          aria-label="Quick actions"
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          data-tip="Quick Actions"
+          data-keys={keys}
+          data-tour-target="floating-menu"
+          onClick={toggle}
+        >
+          <Icon of={Sparkle} />
+        </button>
+      </div>
+    </div>
+  )
+}

@@ -1,7 +1,48 @@
+import { PenTool, X } from 'lucide-react'
+import { Suspense, useEffect } from 'react'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { fileViewFor } from '#core/registry/views.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { EmptyState, IconButton, Modal, Spinner } from '#core/ui/index.ts'
+import './excalidraw-modal.css'
+
 interface ExcalidrawModalProps {
   /** None: closed. */
   filePath: string | null
   onClose(): void
 }
 
-export const ExcalidrawModal = (_props: ExcalidrawModalProps) => null
+/** The last strokes are on their way to the file when the drawing closes. */
+const UNTIL_WRITTEN_MS = 500
+
+function Drawing({ path }: { path: string }) {
+  const view = fileViewFor(path)
+  if (!view)
+    return (
+      <EmptyState icon={PenTool} title="Drawings">
+        They can't be shown yet
+      </EmptyState>
+    )
+  return (
+    <Suspense fallback={<Spinner />}>
+      <view.View path={path} paneId="primary" isFocused showPanels={false} />
+    </Suspense>
+  )
+}
+
+export function ExcalidrawModal({ filePath, onClose }: ExcalidrawModalProps) {
+  useEffect(() => {
+    if (filePath) trackEvent('canvas_modal_opened')
+  }, [filePath])
+  if (!filePath) return null
+  const close = () => {
+    onClose()
+    setTimeout(() => sendWindowEvent('excalidraw-modal-closed'), UNTIL_WRITTEN_MS)
+  }
+  return (
+    <Modal label="Drawing" className="drawing-modal" onClose={close}>
+      <Drawing path={filePath} />
+      <IconButton icon={X} label="Close" keys="Esc" onClick={close} />
+    </Modal>
+  )
+}

@@ -2,9 +2,9 @@ import { lazy, Suspense, type ComponentType } from 'react'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { SettingsModal } from '#settings/index.ts'
-import { newNote } from '../boot/commands.ts'
+import { newNote, openSearch } from '../boot/commands.ts'
+import { CommandPalette } from '../palette/command-palette.tsx'
 import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
-import { CommandPalette } from '../router/command-palette.tsx'
 import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
 import { ExcalidrawModal } from './excalidraw-modal.tsx'
 import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
@@ -87,7 +87,7 @@ function Palette() {
         onOpenSettings={() => openScreen('settings')}
         onOpenTemplates={() => openScreen('templates')}
         onOpenInsertTemplate={() => openScreen('insert-template')}
-        onOpenSearch={() => openScreen('search')}
+        onOpenSearch={openSearch}
         onQuickCapture={() => openScreen('quick-capture', { initialContent: '' })}
         onOpenMoodPicker={() => openScreen('mood-picker')}
         onNewTask={() => openScreen('task-capture', { initialText: '' })}

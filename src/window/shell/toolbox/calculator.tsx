@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent, useReducer } from 'react'
+import { EMPTY_CALCULATOR, pressCalculator } from './calculate.ts'
+import { FloatingTool } from './floating-tool.tsx'
+
+const BUTTONS = ['AC', '+/-', '%', '/', '7', '8', '9', '*', '4', '5', '6', '-', '1', '2', '3', '+', '0', '.', '=']
+const SIGNS: Record<string, string> = { '*': '×', '/': '÷', '-': '−' }
+const NAMES: Record<string, string> = { AC: 'Clear', '+/-': 'Change sign', '*': 'Times', '/': 'Divided by', '-': 'Minus', '+': 'Plus', '=': 'Equals' }
+const KEYS = /^(?:[\d.+\-*/=%]|Enter|Escape|Backspace)$/
+
+const kindOf = (button: string) => {
+  if (/[\d.]/.test(button)) return ''
+  return /^(?:AC|\+\/-|%)$/.test(button) ? 'quiet' : 'operator'
+}
+
+export function Calculator({ onClose }: { onClose(): void }) {
+  const [state, press] = useReducer(pressCalculator, EMPTY_CALCULATOR)
+  const { display, stored, operator } = state
+  const take = useEffectEvent((event: KeyboardEvent) => {
+    // Shortcuts stay what they are.
+    if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing || !KEYS.test(event.key)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.key === 'Escape') onClose()
+    else press(event.key === 'Enter' ? '=' : event.key)
+  })
+  useEffect(() => {
+    // Before the editor, which would write them down.
+    const onKeyDown = (event: KeyboardEvent) => take(event)
+    addEventListener('keydown', onKeyDown, true)
+    return () => removeEventListener('keydown', onKeyDown, true)
+  }, [])
+  return (
+    <FloatingTool title="Calculator" closeLabel="Close calculator" onClose={onClose}>
+      <div className="calculator" dir="ltr">
+        <small className="number">{stored !== null && operator ? `${stored} ${SIGNS[operator] ?? operator}` : '\u00a0'}</small>
+        <output className="number" aria-live="polite">
+          {display}
+        </output>
+        <div className="keys">
+          {BUTTONS.map((button) => (
+            <button key={button} type="button" className={kindOf(button)} aria-label={NAMES[button]} onClick={() => press(button)}>
+              {SIGNS[button] ?? button}
+            </button>
+          ))}
+        </div>
+      </div>
+    </FloatingTool>
+  )
+}
