@@ -74,7 +74,7 @@ export class MarkdownEditor {
 
   destroy() {
     this.#requests++
-    this.#leave()
+    this.#leave(null)
     this.#stop.abort()
     if (getActiveEditorView() === this.view) setActiveEditorView(null)
     this.view.destroy()
@@ -88,7 +88,7 @@ export class MarkdownEditor {
       // A renamed note stays as it is.
       return this.shown.setState({ path })
     }
-    this.#leave()
+    this.#leave(tabId)
     this.tabId = tabId
     if (tabId === null || !mayRead) return this.#showNothing(path === null ? 'none' : 'locked')
     this.shown.setState({ state: 'loading', path: null })
@@ -97,7 +97,10 @@ export class MarkdownEditor {
       replace: (text) => this.#take(changeBetween(this.text, text)),
       lock: (locked) => this.#setLocked(locked),
     }
+    // What is typed before the next note is there would belong to none.
+    const waits = setTimeout(() => this.#setLocked(true), 100)
     const session = await joinNote(path, viewer)
+    clearTimeout(waits)
     if (request !== this.#requests) {
       if (session) leaveNote(session, viewer)
       return
@@ -108,9 +111,12 @@ export class MarkdownEditor {
     this.#viewer = viewer
     const { state, scrollTop } = createState(tabId, path, session.text, this.#extensions)
     this.view.setState(state)
-    this.#setLocked(session.locked)
-    this.view.scrollDOM.scrollTop = scrollTop
-    this.shown.setState({ state: 'loaded', path, text: session.text })
+    if (session.locked) this.#setLocked(true)
+    if (scrollTop) this.view.scrollDOM.scrollTop = scrollTop
+    // Counting the words of a book can wait until it is shown.
+    const isShort = restingTime(session.text.length) < 1000
+    this.shown.setState({ state: 'loaded', path, text: isShort ? session.text : '' })
+    if (!isShort) this.#describe(false)
   }
 
   #showNothing(state: 'none' | 'locked' | 'unreadable') {
@@ -118,16 +124,15 @@ export class MarkdownEditor {
     this.shown.setState({ state, path: null, text: '' })
   }
 
-  #leave() {
+  #leave(nextTabId: string | null) {
     const [session, viewer] = [this.#session, this.#viewer]
     if (!session || !viewer) return
     clearTimeout(this.#resting)
-    const isOpen = this.tabId !== null && findTab(appStore.getState(), this.tabId) !== undefined
+    const { tabId } = this
+    const isOpen = tabId !== null && tabId !== nextTabId && findTab(appStore.getState(), tabId) !== undefined
     if (isOpen && !isProtectedFilePath(session.path)) {
-      keepState(this.tabId!, this.view.state, session.path, this.view.scrollDOM.scrollTop)
+      keepState(tabId, this.view.state, session.path, this.view.scrollDOM.scrollTop)
     }
-    // What is typed before the next note is there would belong to none.
-    this.#setLocked(true)
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
   }
@@ -213,13 +218,18 @@ export class MarkdownEditor {
     const [session, viewer] = [this.#session, this.#viewer]
     if (!session || !viewer) return
     const isTyped = transactions.some((one) => one.docChanged && !one.annotation(Transaction.remote))
-    if (isTyped) session.edited(() => getDocText(doc), changes, viewer)
+    if (isTyped) session.edited(doc, changes, viewer)
+    this.#describe(isTyped)
+  }
+
+  /** Tells what the text is like once it rests. */
+  #describe(isTyped: boolean) {
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => {
-      const { text } = this
+      const { text, path } = this
       this.shown.setState({ text })
-      if (isTyped) onboardingExperiment.edited(session.path, text)
-    }, restingTime(doc.length))
+      if (isTyped && path) onboardingExperiment.edited(path, text)
+    }, restingTime(this.view.state.doc.length))
   }
 
   /** Saves as a part of something larger, which tells when that fails. */

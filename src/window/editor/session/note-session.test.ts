@@ -1,3 +1,4 @@
+import { ChangeSet, Text } from '@codemirror/state'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NoteSession, type NoteViewer } from './note-session.ts'
 
@@ -32,26 +33,31 @@ function open(text = 'old', saveDelay = 1000) {
       return true
     },
     saveDelay: () => saveDelay,
-    keep: async (path, { text, typedOn }) => void copies.set(path, `${text} on ${typedOn}`),
+    keep: async (path, typedOn, { from, to, insert }) => void copies.set(path, typedOn.slice(0, from) + insert + typedOn.slice(to)),
     forget: (path) => void copies.delete(path),
     onUnsaved: (path, unsaved) => told.push(`${unsaved ? 'unsaved' : 'saved'} ${path}`),
     onSaving: () => {},
     onFailure: (_path, trigger) => told.push(`failed ${trigger}`),
     onResult: () => {},
   })
+  /** The user replaces the whole text. */
+  const write = (text: string) => {
+    const changes = ChangeSet.of({ from: 0, to: session.text.length, insert: text }, session.text.length)
+    session.edited(Text.of(text.split('\n')), changes)
+  }
   const release = () => {
     disk.hold = false
     disk.slow.splice(0).forEach((done) => done())
   }
   const viewer = { shown: [] as string[], follow: () => {}, replace: (text: string) => viewer.shown.push(text), lock: () => {} }
   session.viewers.add(viewer satisfies NoteViewer)
-  return { disk, told, session, release, viewer, copies }
+  return { disk, told, session, write, release, viewer, copies }
 }
 
 test('saves once, after the last key, and only when asked with a delay of 0', async () => {
-  const { session, told } = open()
+  const { write, told } = open()
   for (const text of ['a', 'ab', 'abc']) {
-    session.edited(() => text)
+    write(text)
     await vi.advanceTimersByTimeAsync(900)
   }
   expect(told).toEqual(['unsaved /v/a.md'])
@@ -59,18 +65,18 @@ test('saves once, after the last key, and only when asked with a delay of 0', as
   expect(told).toEqual(['unsaved /v/a.md', 'write /v/a.md abc', 'saved /v/a.md'])
 
   const byHand = open('old', 0)
-  byHand.session.edited(() => 'new')
+  byHand.write('new')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(byHand.disk.text).toBe('old')
   expect([await byHand.session.save('manual'), byHand.disk.text]).toEqual([true, 'new'])
 })
 
 test('text typed while a save runs stays unsaved until it is written, too', async () => {
-  const { session, disk, told, release } = open()
+  const { session, write, disk, told, release } = open()
   disk.hold = true
-  session.edited(() => 'first')
+  write('first')
   const first = session.save('manual')
-  session.edited(() => 'second')
+  write('second')
   const second = session.save('leave')
   expect(session.text).toBe('second')
   release()
@@ -79,9 +85,9 @@ test('text typed while a save runs stays unsaved until it is written, too', asyn
 })
 
 test('a failed save keeps the text, says so once and tries again', async () => {
-  const { session, disk, told } = open()
+  const { session, write, disk, told } = open()
   disk.broken = true
-  session.edited(() => 'new')
+  write('new')
   await vi.advanceTimersByTimeAsync(11_000)
   expect([session.unsaved, session.text]).toEqual([true, 'new'])
   expect(told.filter((line) => line.startsWith('failed'))).toEqual(['failed auto'])
@@ -91,14 +97,14 @@ test('a failed save keeps the text, says so once and tries again', async () => {
 })
 
 test('a clean note takes changes from outside, an edited one keeps its own', async () => {
-  const { session, disk, viewer, release } = open()
+  const { session, write, disk, viewer, release } = open()
   disk.text = 'theirs'
   await session.fileChanged()
   expect([viewer.shown, session.text]).toEqual([['theirs'], 'theirs'])
 
   disk.hold = true
   const late = session.fileChanged()
-  session.edited(() => 'mine')
+  write('mine')
   const saved = session.save('manual')
   release()
   await Promise.all([late, saved])
@@ -107,8 +113,8 @@ test('a clean note takes changes from outside, an edited one keeps its own', asy
 })
 
 test('nothing is written to the old place of a note that moves', async () => {
-  const { session, disk, told, release } = open()
-  session.edited(() => 'new')
+  const { session, write, disk, told, release } = open()
+  write('new')
   session.lock(true)
   await vi.advanceTimersByTimeAsync(5000)
   expect([disk.text, await session.save('manual')]).toEqual(['old', false])
@@ -121,17 +127,34 @@ test('nothing is written to the old place of a note that moves', async () => {
 })
 
 test('text that waits long is kept as a copy until it is saved', async () => {
-  const { session, copies } = open('old', 0)
-  session.edited(() => 'one')
+  const { session, write, copies } = open('old', 0)
+  write('one')
   await vi.advanceTimersByTimeAsync(1000)
-  session.edited(() => 'two')
+  write('two')
   expect(copies.size).toBe(0)
   await vi.advanceTimersByTimeAsync(500)
-  expect([...copies]).toEqual([['/v/a.md', 'two on old']])
+  expect([...copies]).toEqual([['/v/a.md', 'two']])
   session.follow('/v/b.md')
   await vi.advanceTimersByTimeAsync(1500)
-  expect([...copies]).toEqual([['/v/b.md', 'two on old']])
+  expect([...copies]).toEqual([['/v/b.md', 'two']])
   await session.save('manual')
   await vi.advanceTimersByTimeAsync(5000)
   expect(copies.size).toBe(0)
+})
+
+test('a copy holds only what was touched, also behind a save', async () => {
+  const { session, disk, copies, release } = open('one two three', 0)
+  const type = (from: number, to: number, insert: string) => {
+    const changes = ChangeSet.of({ from, to, insert }, session.text.length)
+    session.edited(changes.apply(Text.of([session.text])), changes)
+  }
+  type(4, 7, '2')
+  disk.hold = true
+  const saved = session.save('manual')
+  type(6, 6, 'x')
+  type(0, 1, 'O')
+  release()
+  await saved
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([disk.text, session.text, [...copies.values()]]).toEqual(['one 2 three', 'One 2 xthree', ['One 2 xthree']])
 })

@@ -1,7 +1,9 @@
-import type { ChangeSet } from '@codemirror/state'
+import type { ChangeSet, Text } from '@codemirror/state'
+import { getDocText } from '#editor/dialect/index.ts'
+import { ChangedPart } from './changed-part.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 import { StoredText } from './stored-text.ts'
-import type { UnsavedCopy } from './unsaved-copies.ts'
+import type { TypedChange } from './unsaved-copies.ts'
 
 /** `step`: a part of something larger. `registry`: whoever is about to change the file has asked for the last text. */
 export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
@@ -13,7 +15,7 @@ export interface NoteSessionPorts {
   /** Milliseconds after the last key; 0 leaves saving to the user. */
   saveDelay(): number
   /** Keeps a copy of text that has waited for a while, in case that the page ends without a word. */
-  keep(path: string, copy: UnsavedCopy): Promise<void>
+  keep(path: string, typedOn: string, change: TypedChange): Promise<void>
   forget(path: string): void
   onUnsaved(path: string, unsaved: boolean): void
   onSaving(path: string, saving: boolean): void
@@ -32,7 +34,7 @@ export interface NoteViewer {
 
 const retryDelay = 10_000
 /** Who pauses for a second is saved, and needs no copy. */
-const copyDelay = (length: number) => (length > 100_000 ? 4000 : 1500)
+const copyDelay = 1500
 
 /**
  * The text of one open note and its way to the disk. All editors of the note share it, and it outlives them as long as
@@ -43,7 +45,11 @@ export class NoteSession {
   readonly viewers = new Set<NoteViewer>()
   #ports: NoteSessionPorts
   #disk: StoredText
-  #read: () => string
+  /** What the editors hold, unless it is the text of the disk. */
+  #doc: Text | null = null
+  /** What edits have touched since the text of the disk was written, or is being written. */
+  #changed = new ChangedPart()
+  #changedSinceWrite = new ChangedPart()
   #edits = 0
   #savedEdits = 0
   #writing: Promise<boolean> | null = null
@@ -56,7 +62,6 @@ export class NoteSession {
   constructor(path: string, stored: string, ports: NoteSessionPorts) {
     this.path = path
     this.#disk = new StoredText(stored)
-    this.#read = () => this.#disk.text
     this.#ports = ports
   }
 
@@ -65,7 +70,7 @@ export class NoteSession {
   }
 
   get text(): string {
-    return this.#read()
+    return this.#doc ? getDocText(this.#doc) : this.#disk.text
   }
 
   get locked(): boolean {
@@ -73,14 +78,16 @@ export class NoteSession {
   }
 
   /** Called at every edit, so the text itself is only asked for when it is saved. */
-  edited(read: () => string, changes?: ChangeSet, by?: NoteViewer) {
+  edited(doc: Text, changes: ChangeSet, by?: NoteViewer) {
     const wasSaved = !this.unsaved
-    this.#read = read
+    this.#doc = doc
+    this.#changed.add(changes)
+    this.#changedSinceWrite.add(changes)
     this.#edits++
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
     this.#scheduleCopy()
-    if (changes) for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
+    for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
   }
 
   /** Saves all that has been typed up to now; false when that failed, and the text is then kept. */
@@ -99,7 +106,8 @@ export class NoteSession {
     clearTimeout(this.#timer)
     const { path } = this
     const edits = this.#edits
-    const stored = this.#disk.withText(this.#read())
+    const stored = this.#disk.withText(this.text)
+    this.#changedSinceWrite = new ChangedPart()
     this.#ports.onSaving(path, true)
     return SaveEditorNoteService.call({
       write: async () => {
@@ -108,6 +116,8 @@ export class NoteSession {
         if (saved && this.path === path) {
           this.#savedEdits = edits
           this.#disk = new StoredText(stored)
+          this.#changed = this.#changedSinceWrite
+          this.#changedSinceWrite = new ChangedPart()
           this.#forgetCopy(path)
         }
         return saved
@@ -135,7 +145,8 @@ export class NoteSession {
     // What was typed and even saved meanwhile is newer than what was read.
     if (stored === null || stored === this.#disk.stored || this.#edits !== edits || this.path !== path) return
     this.#disk = new StoredText(stored)
-    this.#read = () => this.#disk.text
+    this.#doc = null
+    this.#changed = new ChangedPart()
     for (const viewer of this.viewers) viewer.replace(this.#disk.text)
   }
 
@@ -165,11 +176,13 @@ export class NoteSession {
   async keepCopy(): Promise<void> {
     clearTimeout(this.#copyTimer)
     this.#copyTimer = undefined
-    if (this.unsaved) await this.#ports.keep(this.path, { text: this.text, typedOn: this.#disk.text })
+    if (!this.unsaved || !this.#doc) return
+    const typedOn = this.#disk.text
+    await this.#ports.keep(this.path, typedOn, this.#changed.changeFrom(typedOn.length, this.#doc))
   }
 
   #scheduleCopy() {
-    this.#copyTimer ??= setTimeout(() => void this.keepCopy(), copyDelay(this.#disk.text.length))
+    this.#copyTimer ??= setTimeout(() => void this.keepCopy(), copyDelay)
   }
 
   #forgetCopy(path: string) {

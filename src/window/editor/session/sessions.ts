@@ -1,5 +1,6 @@
+import { ChangeSet, Text } from '@codemirror/state'
 import { create } from 'zustand'
-import { notesController, uiController, vaultFileEvents } from '#core/controllers/index.ts'
+import { notesController, onboardingExperiment, uiController, vaultFileEvents } from '#core/controllers/index.ts'
 import {
   fileNameOf,
   isAtOrBelow,
@@ -14,7 +15,7 @@ import { settingsStore } from '#core/settings/index.ts'
 import { setUnsaved } from '#core/stores/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
-import { unsavedCopies, type UnsavedCopy } from './unsaved-copies.ts'
+import { unsavedCopies } from './unsaved-copies.ts'
 
 /** Notes whose text is on its way to the disk just now. */
 export const savingNotes = create<{ paths: ReadonlySet<string> }>(() => ({ paths: new Set() }))
@@ -56,10 +57,14 @@ async function read(path: string): Promise<string | null> {
 function start(path: string, stored: string): NoteSession {
   const session: NoteSession = new NoteSession(path, stored, {
     read,
-    write: (to, text) => notesController.write(to, text, { index: true }),
+    write(to, text) {
+      // What comes from here was typed, however soon it is saved.
+      onboardingExperiment.edited(to, text)
+      return notesController.write(to, text, { index: true })
+    },
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
     // The disk never holds the open text of a protected note.
-    keep: async (to, copy) => (isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, copy)),
+    keep: async (to, typedOn, change) => (isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change)),
     forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {
@@ -89,25 +94,31 @@ function start(path: string, stored: string): NoteSession {
 }
 
 /** Brings back what was typed before the page or the program ended without a word. */
-function restore(session: NoteSession, { text, typedOn }: UnsavedCopy) {
-  const { path } = session
-  if (text === session.text) return void unsavedCopies.forget(path)
-  if (typedOn === session.text) return session.edited(() => text)
-  // The file has gone on since: both texts may be wanted.
-  const title = `${stripKnownNoteSuffix(fileNameOf(path))} (unsaved text)`
-  void notesController.create({ title, content: text, targetDirectory: parentPathOf(path) }).then(({ success }) => {
-    if (!success) return
+async function restore(session: NoteSession) {
+  const { path, text } = session
+  const copy = await unsavedCopies.find(path, text)
+  if (!copy || session.unsaved) return
+  const { change, fits } = copy
+  if (fits) {
+    const changes = ChangeSet.of(change, text.length)
+    return session.edited(changes.apply(Text.of(text.split('\n'))), changes)
+  }
+  // The file has gone on since, and nobody can tell where the words belong.
+  if (change.insert.trim()) {
+    const title = `${stripKnownNoteSuffix(fileNameOf(path))} (unsaved text)`
+    const made = await notesController.create({ title, content: change.insert, targetDirectory: parentPathOf(path) })
+    if (!made.success) return
     uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
-    void unsavedCopies.forget(path)
-  })
+  }
+  await unsavedCopies.forget(path)
 }
 
 async function readSession(path: string): Promise<NoteSession | null> {
-  const [stored, copy] = await Promise.all([read(path), unsavedCopies.find(path)])
+  const stored = await read(path)
   const known = find(path)
   if (known || stored === null) return known ?? null
   const session = start(path, stored)
-  if (copy) restore(session, copy)
+  await restore(session)
   return session
 }
 

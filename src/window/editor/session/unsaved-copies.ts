@@ -1,7 +1,24 @@
-/** What was typed on which text of the file. */
-export interface UnsavedCopy {
-  text: string
+/** What turns the text of a file into that of the editor. */
+export interface TypedChange {
+  from: number
+  to: number
+  insert: string
+}
+
+interface UnsavedCopy extends TypedChange {
+  /** Tells the text on which it was typed. */
   typedOn: string
+}
+
+/**
+ * Tells versions of a note apart well enough: where two are taken for one, the change still finds its place. Runs while
+ * the user types, so a long text is only sampled.
+ */
+function fingerprint(text: string): string {
+  const step = Math.max(1, text.length >> 12)
+  let hash = 0
+  for (let index = 0; index < text.length; index += step) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193) + index
+  return `${text.length}-${hash}`
 }
 
 const STORE = 'texts'
@@ -33,8 +50,9 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
  * only this second safety, so nobody has to care.
  */
 export const unsavedCopies = {
-  async keep(path: string, copy: UnsavedCopy): Promise<void> {
+  async keep(path: string, typedOn: string, change: TypedChange): Promise<void> {
     try {
+      const copy: UnsavedCopy = { ...change, typedOn: fingerprint(typedOn) }
       ;(await paths()).add(path)
       await answerOf((await store('readwrite')).put(copy, path))
     } catch (error) {
@@ -49,10 +67,14 @@ export const unsavedCopies = {
       warn(error)
     }
   },
-  async find(path: string): Promise<UnsavedCopy | undefined> {
+  /** The change that was typed, and whether it was on this text. */
+  async find(path: string, text: string): Promise<{ change: TypedChange; fits: boolean } | undefined> {
     try {
       if (!(await paths()).has(path)) return undefined
-      return (await answerOf((await store('readonly')).get(path))) as UnsavedCopy | undefined
+      const copy = (await answerOf((await store('readonly')).get(path))) as UnsavedCopy | undefined
+      if (!copy) return undefined
+      const { typedOn, ...change } = copy
+      return { change, fits: typedOn === fingerprint(text) }
     } catch (error) {
       warn(error)
       return undefined

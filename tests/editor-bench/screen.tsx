@@ -1,0 +1,65 @@
+import { EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { createRoot } from 'react-dom/client'
+import '#core/ui/theme/index.css'
+import { createFakeBridge } from '#core/ports/fake-bridge.ts'
+import { setRuntimeVaultDir } from '#core/runtime/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { getActiveEditorView } from '#editor/screen/active-editor-view.ts'
+import { Editor } from '#editor/screen/editor.tsx'
+import { bareEditor } from './setups.ts'
+
+declare global {
+  interface Window {
+    screenBench: {
+      view: EditorView
+      /** Shows the text in the program's own screen or in a bare editor, with the focus at a position. */
+      open(kind: 'bare' | 'screen', text: string, cursor: number): Promise<void>
+    }
+  }
+}
+
+const vaultPath = '/vault'
+const { bridge, files } = createFakeBridge({ vaultPath, notes: {} })
+Object.assign(window, { appBridge: bridge })
+setRuntimeVaultDir(vaultPath)
+appStore.setState({ vaultPath })
+
+const newPlace = (kind: string) => {
+  const place = document.createElement('div')
+  place.className = `place ${kind}`
+  document.body.append(place)
+  return place
+}
+const [bare, screen] = [newPlace('bare'), newPlace('screen')]
+createRoot(screen).render(<Editor />)
+let notes = 0
+
+const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+async function openInScreen(text: string): Promise<EditorView> {
+  const path = `${vaultPath}/${++notes}.md`
+  files.set(path, text)
+  appStore.getState().openNote(path)
+  for (;;) {
+    const view = getActiveEditorView() ?? EditorView.findFromDOM(screen)
+    if (view?.state.doc.length === text.length && !view.state.readOnly) return view
+    await frame()
+  }
+}
+
+window.screenBench = {
+  view: null as unknown as EditorView,
+  async open(kind, text, cursor) {
+    bare.hidden = kind === 'screen'
+    screen.hidden = kind === 'bare'
+    if (this.view?.dom.parentElement === bare) this.view.destroy()
+    if (kind === 'screen') this.view = await openInScreen(text)
+    else {
+      const extensions = [EditorView.lineWrapping, bareEditor()]
+      this.view = new EditorView({ state: EditorState.create({ doc: text, extensions }), parent: bare })
+    }
+    this.view.focus()
+    if (cursor) this.view.dispatch({ selection: { anchor: cursor }, effects: EditorView.scrollIntoView(cursor, { y: 'center' }) })
+  },
+}
