@@ -26,7 +26,9 @@ export function fileWatcher(): () => void {
   let stop: (() => void) | undefined
   let watched: string | null = null
 
-  function follow({ vaultPath }: { vaultPath: string | null }) {
+  function follow({ vaultPath: path, onboardingComplete }: { vaultPath: string | null; onboardingComplete: boolean }) {
+    // During the first run the main process may not know the vault yet.
+    const vaultPath = onboardingComplete ? path : null
     if (vaultPath === watched) return
     watched = vaultPath
     stop?.()

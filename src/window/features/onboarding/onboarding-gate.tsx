@@ -1,31 +1,63 @@
-import { uiController, vaultController } from '#core/controllers/index.ts'
-import { settingsService } from '#core/settings/index.ts'
-import { APP_VERSION } from '#core/app-version.ts'
-import { FirstRunFrame } from './first-run-frame.tsx'
-import { StartStep } from './steps/start-step.tsx'
+import { useCallback, useEffect, useState } from 'react'
+import { onboardingExperiment, vaultController } from '#core/controllers/index.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
+import { appStore } from '#core/stores/index.ts'
+import { OnboardingButton } from '#core/ui/first-run/index.ts'
+import { FirstRunGround } from './first-run-ground.tsx'
+import { getStartedGuide } from './guide/get-started-guide.ts'
+import { Onboarding } from './wizard/onboarding.tsx'
 
-/** New users have nothing to catch up with. */
-const skipNews = () => settingsService.setSetting('advanced.lastSeenWhatsNew', APP_VERSION)
-
-async function startFresh() {
-  const made = await vaultController.createFreshVault([])
-  if (!made.success) return uiController.showToast(made.error || 'Vault creation failed.', 'error')
-  skipNews()
-  await vaultController.switchToVault(made.path)
+/** Whoever is new here writes at once; all others are asked where their notes are. */
+function chooseStart() {
+  if (isNativeMobile() || onboardingExperiment.read()?.ready) return null
+  const { onboardingComplete, vaultPath, recentVaults } = appStore.getState()
+  const isNew = vaultController.canCreateFreshVault() && !onboardingComplete && !vaultPath && !recentVaults.length
+  return onboardingExperiment.enroll(isNew)
 }
 
-async function openFolder() {
-  const folder = await vaultController.selectFolder()
-  if (!folder) return
-  skipNews()
-  await vaultController.switchToVault(folder)
-}
-
-/** The choice of the folder that becomes the vault. */
-export default function OnboardingGate() {
+function FirstWorkspace({ onGiveUp }: { onGiveUp(): void }) {
+  const [failure, setFailure] = useState<string | null>(null)
+  const prepare = useCallback(() => {
+    getStartedGuide.start().catch((error: unknown) => {
+      console.error('[Onboarding] Could not prepare the workspace:', error)
+      setFailure(error instanceof Error ? error.message : 'Could not prepare your workspace. Please retry.')
+    })
+  }, [])
+  useEffect(prepare, [prepare])
+  const tryAgain = () => {
+    setFailure(null)
+    prepare()
+  }
   return (
-    <FirstRunFrame label="01 · Welcome" progress={20}>
-      <StartStep onStartFresh={() => void startFresh()} onSelectFolder={() => void openFolder()} />
-    </FirstRunFrame>
+    <FirstRunGround>
+      <div className="first-workspace">
+        <p role="status" className={failure ? '' : 'waiting'}>
+          {failure ?? 'Preparing your first note...'}
+        </p>
+        {failure && (
+          <div className="step-actions">
+            <OnboardingButton onClick={tryAgain}>Try again</OnboardingButton>
+            <OnboardingButton kind="secondary" onClick={onGiveUp}>
+              Choose a workspace
+            </OnboardingButton>
+          </div>
+        )}
+      </div>
+    </FirstRunGround>
   )
+}
+
+/** Leads somebody without a vault into one. */
+export default function OnboardingGate() {
+  const [variant] = useState(chooseStart)
+  const [hasGivenUp, setGivenUp] = useState(false)
+  useEffect(() => {
+    if (variant === 'control') onboardingExperiment.exposed('welcome')
+  }, [variant])
+
+  function giveUp() {
+    onboardingExperiment.fallback()
+    setGivenUp(true)
+  }
+  return variant === 'editor_first' && !hasGivenUp ? <FirstWorkspace onGiveUp={giveUp} /> : <Onboarding />
 }

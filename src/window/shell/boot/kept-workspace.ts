@@ -63,8 +63,9 @@ export function keepWorkspace(): void {
   const write = () => {
     const { sidebarCollapsed, sidebarWidth, fileTreeHeight } = uiStore.getState()
     const { index } = vaultTree.getState()
+    const { vaultPath, onboardingComplete } = appStore.getState()
     const kept: Kept = {
-      vault: appStore.getState().vaultPath,
+      vault: onboardingComplete ? vaultPath : null,
       session: workspaceSessionWriter.serialize(appStore.getState()),
       tree: index?.fileCount ? { files: firstLines(index), count: index.fileCount } : null,
       sidebarOpen: !sidebarCollapsed,

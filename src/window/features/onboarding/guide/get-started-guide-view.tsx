@@ -1,0 +1,113 @@
+import { Check, ChevronRight, PenLine, Search, SlidersHorizontal } from 'lucide-react'
+import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react'
+import { onboardingExperiment, uiController } from '#core/controllers/index.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { Button, Icon, type IconShape } from '#core/ui/index.ts'
+import { getStartedGuide, type GuideKind } from './get-started-guide.ts'
+import { MARKDOWN_SHOWCASE_NOTE } from './markdown-showcase-note.ts'
+import './guide.css'
+
+const MarkdownSample = lazy(() => import('#editor/screen/markdown-sample.tsx'))
+
+interface GuideStep {
+  id: string
+  icon: IconShape
+  title: string
+  text: string
+  run(): void
+}
+
+export const GUIDE_STEPS: readonly GuideStep[] = [
+  {
+    id: 'save_note',
+    icon: PenLine,
+    title: 'Write your first note',
+    text: 'An idea, a plan, or something you want to remember. Notes save automatically as you write.',
+    run: () => sendWindowEvent('yorv:new-note'),
+  },
+  {
+    id: 'find_note',
+    icon: Search,
+    title: 'Find it again',
+    text: 'Search for something you wrote, then open the result. Your notes are always a search away.',
+    run: () => sendWindowEvent('yorv:open-search'),
+  },
+  {
+    id: 'settings',
+    icon: SlidersHorizontal,
+    title: 'Make it feel like you',
+    text: 'Explore Settings. Try a different theme, font, or editor appearance.',
+    run: () => uiController.requestSettings('appearance'),
+  },
+]
+
+/** As one text, so that only a new step counts as a change. */
+const doneSteps = () => onboardingExperiment.read()?.steps.join(' ') ?? ''
+
+function Steps() {
+  const done = useSyncExternalStore(onboardingExperiment.subscribe, doneSteps).split(' ')
+  return (
+    <ol>
+      {GUIDE_STEPS.map(({ id, icon, title, text, run }) => {
+        const isDone = done.includes(id)
+        return (
+          <li key={id}>
+            <button
+              type="button"
+              className={isDone ? 'done' : ''}
+              onClick={() => {
+                onboardingExperiment.guide(id)
+                run()
+              }}
+            >
+              <span className="mark" role="img" aria-label={isDone ? 'Completed' : 'Not yet completed'}>
+                <Icon of={isDone ? Check : icon} />
+              </span>
+              <span>
+                <b>{title}</b>
+                <span>{text}</span>
+              </span>
+              <Icon of={ChevronRight} turns />
+            </button>
+          </li>
+        )
+      })}
+    </ol>
+  )
+}
+
+const FirstSteps = () => (
+  <section className="guide" aria-label="Get started">
+    <div>
+      <small className="caption">YOUR SPACE TO THINK</small>
+      <h1>Start with a thought.</h1>
+      <p>You already have everything you need to write. These three small steps will help you feel at home.</p>
+      <Steps />
+      <Button onClick={() => getStartedGuide.open('markdown-showcase')}>See what Markdown can do</Button>
+      <footer>This guide is optional. Close its tab anytime. Find it again in the command palette under “Help: Get started”.</footer>
+    </div>
+  </section>
+)
+
+function Showcase() {
+  const [isRaw, setRaw] = useState(false)
+  return (
+    <section className="showcase" aria-label="Markdown showcase">
+      <header>
+        <small className="caption">MARKDOWN SHOWCASE</small>
+        <Button kind="plain" onClick={() => setRaw(!isRaw)}>
+          {isRaw ? 'Show preview' : 'Show syntax'}
+        </Button>
+      </header>
+      <Suspense fallback={<div className="surface" />}>
+        <MarkdownSample text={MARKDOWN_SHOWCASE_NOTE} label="Markdown showcase" isRaw={isRaw} />
+      </Suspense>
+    </section>
+  )
+}
+
+/** What the guide's two tabs show. */
+export default function GetStartedGuideView({ kind }: { kind: GuideKind }) {
+  useEffect(() => onboardingExperiment.guide(kind === 'get-started' ? 'viewed' : 'showcase'), [kind])
+  return kind === 'get-started' ? <FirstSteps /> : <Showcase />
+}

@@ -1,0 +1,93 @@
+import { notesController, vaultController } from '#core/controllers/index.ts'
+import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
+import { noteRecords, type NoteRecord } from '#core/services/index.ts'
+
+export interface VaultPreviewStats {
+  totalNotes: number
+  totalFolders: number
+  wikilinkCount: number
+  tagCount: number
+  staleCount: number
+  activeNotes7d: number
+  actionItems7d: number
+  oldestNote: { name: string; created: Date } | null
+  newestNote: { name: string; modified: Date } | null
+}
+
+const DAY = 86_400_000
+/** A large vault is not read whole before its user may enter. */
+const MOST_RECENT = 100
+const MOST_OLDER = 200
+
+/** The entries of a folder, as a scan lists them. */
+export async function scanVaultNotes(folder: string): Promise<NoteRecord[]> {
+  return (await vaultController.scan(folder)).map(noteRecords.fromFileInfo)
+}
+
+export const countWikilinks = (text: string): number => text.match(/\[\[[^\]|]+(?:\|[^\]]+)?\]\]/g)?.length ?? 0
+
+function frontMatterTags(text: string): string[] {
+  const begin = /^---/m.exec(text)
+  if (!begin) return []
+  const tags = /^tags:\s*\[?([^\]\n]*)/gm
+  tags.lastIndex = begin.index + begin[0].length
+  const value = tags.exec(text)?.[1]
+  if (value === undefined || text.indexOf('\n---', tags.lastIndex) < 0) return []
+  return value.split(/[,\s]+/).map((tag) => tag.replace(/^["'-]+|["'-]+$/g, ''))
+}
+
+/** In lower case, each once. */
+export function extractNoteTags(text: string): Set<string> {
+  const inline = Array.from(text.matchAll(/(?:^|\s)#([A-Za-z][\w/-]*)/g), (match) => match[1]!)
+  return new Set([...inline, ...frontMatterTags(text)].filter(Boolean).map((tag) => tag.toLowerCase()))
+}
+
+const titleOf = (name: string) => name.replace(/\.(md|markdown)$/i, '')
+
+/** What a folder holds, from its listing and the newest notes, which come first in `entries`. */
+export async function scanVaultPreview(
+  entries: readonly NoteRecord[],
+  { read = notesController.read, now = Date.now() } = {},
+): Promise<VaultPreviewStats> {
+  const files = entries.filter(({ isDirectory }) => !isDirectory)
+  const ageOf = ({ modified }: NoteRecord) => now - modified.getTime()
+  const recent = files.filter((file) => ageOf(file) <= 7 * DAY)
+  const older = files.filter((file) => ageOf(file) > 7 * DAY)
+  const tags = new Set<string>()
+  let wikilinkCount = 0
+  let actionItems7d = 0
+
+  const readAll = (notes: readonly NoteRecord[], kind: 'recent' | 'older') =>
+    Promise.all(
+      notes.map(async ({ path, name }) => {
+        try {
+          const text = await read(path)
+          if (!text) return
+          wikilinkCount += countWikilinks(text)
+          for (const tag of extractNoteTags(text)) tags.add(tag)
+          if (kind === 'recent') actionItems7d += extractChecklistItems(text, path, name).filter(({ checked }) => !checked).length
+        } catch (error) {
+          console.warn(`[onboarding] failed to read ${kind} file for vault preview`, error)
+        }
+      }),
+    )
+  await readAll(recent.slice(0, MOST_RECENT), 'recent')
+  await readAll(older.slice(0, MOST_OLDER), 'older')
+
+  let [oldest, newest] = [files[0], files[0]]
+  for (const file of files) {
+    if (file.created < oldest!.created) oldest = file
+    if (file.modified > newest!.modified) newest = file
+  }
+  return {
+    totalNotes: files.length,
+    totalFolders: entries.length - files.length,
+    wikilinkCount,
+    tagCount: tags.size,
+    staleCount: files.filter((file) => ageOf(file) > 30 * DAY).length,
+    activeNotes7d: recent.length,
+    actionItems7d,
+    oldestNote: oldest ? { name: titleOf(oldest.name), created: oldest.created } : null,
+    newestNote: newest ? { name: titleOf(newest.name), modified: newest.modified } : null,
+  }
+}
