@@ -179,7 +179,7 @@ export function editCells(container: HTMLElement, view: EditorView) {
   listen('mousedown', (cell, event) => {
     // A link that is followed is not written in.
     const isLink = (event.target as Element).closest('a, .cm-wikilink')
-    if (isLink && isModClick(event) && !isEdited(cell)) event.preventDefault()
+    if (isLink && (isModClick(event) || event.button === 1) && !isEdited(cell)) event.preventDefault()
   })
   listen('focusin', (cell) => {
     if (view.state.readOnly) return

@@ -135,6 +135,20 @@ test.each<[string, string, Part[], string[]]>([
   expect(await shown()).toEqual(rows)
 })
 
+test('a link in a cell is followed with the Mod key, and by whoever only reads', async () => {
+  const links: Part[] = [['/tests/editor-bench/setups.ts', 'linksEditor']]
+  const note = '| a |\n| - |\n| [[Note]] |'
+  const link = bench.page.locator('td .cm-wikilink')
+  await open(note, links)
+  await link.click({ modifiers: ['Control'] })
+  expect([await bench.calls(), await shown()]).toEqual([[['open', 'Note.md', true]], ['a', 'Note']])
+  await link.click()
+  expect([(await bench.calls()).length, await shown()]).toEqual([1, ['a', '[<[[Note]]>]']])
+  await open(note, [...links, ['/tests/editor-bench/setups.ts', 'readOnly']])
+  await link.click()
+  expect(await bench.calls()).toEqual([['open', 'Note.md', false]])
+})
+
 test('columns run as their headings do', async () => {
   await open('| المكان | العدد |\n| --- | --- |\n| Library | 3 |')
   const [first, second] = [await cell(0, 0).boundingBox(), await cell(0, 1).boundingBox()]

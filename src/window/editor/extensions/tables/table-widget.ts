@@ -102,11 +102,13 @@ export class TableWidget extends WidgetType {
     })
   }
 
-  /** The menu is the editor's, and so are the links of whoever reads. */
+  /** The menu is the editor's, and so are links that are followed instead of written in. */
   override ignoreEvent(event: Event) {
     if (event.type === 'contextmenu') return false
-    const isLink = event.target instanceof Element && event.target.closest('.cm-wikilink')
-    return !(isLink && event instanceof MouseEvent && (this.source.readOnly || isModClick(event)))
+    if (!(event instanceof MouseEvent && event.target instanceof Element)) return true
+    const isPress = event.type === 'click' || (event.type === 'mousedown' && event.button === 1)
+    const isFollowed = this.source.readOnly || isModClick(event) || event.button === 1
+    return !(isPress && isFollowed && event.target.closest('.cm-wikilink'))
   }
 
   /** So that a match of the search is scrolled to where its row is. */
