@@ -1,0 +1,179 @@
+import { ArrowUpDown, CornerDownLeft, FileText, Search, X } from 'lucide-react'
+import { useLayoutEffect, useMemo, useState } from 'react'
+import { navigationController, notesController, uiController } from '#core/controllers/index.ts'
+import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { trackEvent } from '#core/services/index.ts'
+import { settingsStore, useAppTheme } from '#core/settings/index.ts'
+import { appStore, editorPanelsStore } from '#core/stores/index.ts'
+import { Icon, IconButton, Modal } from '#core/ui/index.ts'
+import { matchesShortcut, SHORTCUTS } from '#shared/settings/index.ts'
+import { pathDirName } from '#shared/paths/index.ts'
+import { openDailyNote } from '../boot/commands.ts'
+import type { CommandPaletteProps } from '../frame/areas.ts'
+import { isAvailable } from './available-commands.ts'
+import { buildPaletteCommands, type PaletteCategory, type PaletteCommand, type PaletteHandlers } from './palette-commands.ts'
+import { PaletteRow } from './palette-row.tsx'
+import { wordingOf } from './palette-wording.ts'
+import { createCommandSearch, groupCommands } from './search-commands.ts'
+import { searchNoteNames, type NoteHit } from './search-note-names.ts'
+import { usePaletteListNavigation } from './use-palette-list-navigation.ts'
+import './command-palette.css'
+
+const HEADINGS: Record<PaletteCategory, string> = {
+  file: 'File',
+  navigation: 'Navigation',
+  view: 'View',
+  panel: 'Panels',
+  edit: 'Edit',
+  ai: 'AI',
+}
+
+export const commandPaletteTelemetry = {
+  commandUsed: (id: string) => trackEvent('command_palette_used', { command: id }),
+}
+
+const getBinding: PaletteHandlers['getBinding'] = (id) =>
+  settingsStore.getState().settings[id] ?? SHORTCUTS.find((shortcut) => shortcut.id === id)?.defaultBinding ?? ''
+
+const ownHandlers = () => ({
+  toggleBacklinksPanel: editorPanelsStore.getState().toggleBacklinksPanel,
+  toggleOutlinePanel: editorPanelsStore.getState().toggleOutlinePanel,
+  openDailyNote,
+  setCurrentView: navigationController.setCurrentView,
+  navigateBack: appStore.getState().navigateBack,
+  navigateForward: appStore.getState().navigateForward,
+  toggleZenMode: uiController.toggleZenMode,
+  setZenMode: uiController.setZenMode,
+  onExtractSelectionToNewNote: () => sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'palette' }),
+  getBinding,
+})
+
+/** Notes with these words in their names; those of the words before stay until the new ones are there. */
+function useNoteHits(words: string): NoteHit[] {
+  const [hits, setHits] = useState<NoteHit[]>([])
+  useLayoutEffect(() => {
+    let isWanted = true
+    void searchNoteNames(appStore.getState().notes, words, setHits, () => isWanted)
+    return () => void (isWanted = false)
+  }, [words])
+  const wanted = words.trim().toLowerCase()
+  return wanted ? hits.filter(({ name }) => name.toLowerCase().includes(wanted)) : []
+}
+
+function folderOf(path: string): string {
+  const root = appStore.getState().vaultPath ?? ''
+  return pathDirName(path).slice(root.length + 1)
+}
+
+type Item = PaletteCommand | NoteHit
+
+/** Every command of the program by its name, and the notes by theirs. */
+export function CommandPalette(props: CommandPaletteProps) {
+  const { isOpen, onClose } = props
+  const wording = wordingOf(useAppTheme())
+  const [words, setWords] = useState('')
+  const commands = useMemo(() => buildPaletteCommands({ ...ownHandlers(), ...props }).filter(isAvailable), [props])
+  const search = useMemo(() => createCommandSearch(commands), [commands])
+  const found = useMemo(() => search(words), [search, words])
+  const groups = useMemo(() => groupCommands(found), [found])
+  const notes = useNoteHits(words)
+  const items = useMemo<Item[]>(() => [...groups.flatMap((group) => group.commands), ...notes], [groups, notes])
+
+  function choose(item: Item) {
+    if ('path' in item) {
+      onClose()
+      return notesController.open(item.path, false, 'search')
+    }
+    commandPaletteTelemetry.commandUsed(item.id)
+    item.action()
+  }
+  const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({ items, onSelect: choose })
+  if (!isOpen) return null
+
+  const rowOf = (item: Item, index: number) => {
+    const { title, description, icon, shortcut } =
+      'path' in item ? { title: item.name, description: folderOf(item.path), icon: FileText, shortcut: '' } : item
+    return (
+      <PaletteRow
+        key={'path' in item ? item.path : item.id}
+        title={'path' in item ? title : wording.title(title)}
+        description={description}
+        icon={icon}
+        shortcut={isNativeMobile() ? '' : shortcut}
+        index={index}
+        isSelected={index === selectedIndex}
+        wording={wording}
+        onClick={() => choose(item)}
+      />
+    )
+  }
+  const group = (name: string, inside: readonly Item[]) =>
+    inside.length > 0 && (
+      <div key={name} role="group" aria-label={name}>
+        <div className="caption" aria-hidden>{wording.heading(name)}</div>
+        {inside.map((item) => rowOf(item, items.indexOf(item)))}
+      </div>
+    )
+  const [nothing, more] = wording.nothing(words)
+  return (
+    <Modal onClose={onClose} label="Command palette" className={`palette ${wording.family}`}>
+      <label className="ask">
+        <Icon of={Search} />
+        <input
+          data-first
+          role="combobox"
+          aria-label="Command palette"
+          aria-expanded
+          aria-controls="palette-results"
+          aria-activedescendant={items.length ? `palette-${selectedIndex}` : undefined}
+          placeholder={wording.placeholder}
+          autoComplete="off"
+          autoCorrect="off"
+          spellCheck={false}
+          value={words}
+          onChange={(event) => {
+            setWords(event.target.value)
+            setSelectedIndex(0)
+          }}
+          onKeyDown={(event) => {
+            const binding = getBinding('shortcuts.commandPalette')
+            if (!binding || !matchesShortcut(event, binding, isMacPlatform())) return handleKeyDown(event)
+            // The keys that opened it reach no further than this field.
+            event.preventDefault()
+            onClose()
+          }}
+        />
+        <IconButton icon={X} label="Close" onClick={onClose} />
+      </label>
+      <div className="found" id="palette-results" role="listbox" aria-label="Results" ref={resultsRef}>
+        {groups.map(({ category, commands: inside }) => group(HEADINGS[category] ?? category, inside))}
+        {group('Notes', notes)}
+        {!items.length && words && (
+          <div className="empty">
+            <Icon of={Search} />
+            <b>{nothing}</b>
+            {more}
+          </div>
+        )}
+      </div>
+      {!isNativeMobile() && (
+        <footer>
+          <span>
+            {wording.isPlain ? '↑↓' : <Icon of={ArrowUpDown} />}
+            {wording.move}
+          </span>
+          <span>
+            {wording.isPlain ? '↵' : <Icon of={CornerDownLeft} turns />}
+            {wording.run}
+          </span>
+          <span>
+            <kbd>{wording.close[0]}</kbd>
+            {wording.close[1]}
+          </span>
+          <span className="number" aria-live="polite">{wording.count(found.length)}</span>
+        </footer>
+      )}
+    </Modal>
+  )
+}

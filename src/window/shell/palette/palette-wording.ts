@@ -1,0 +1,57 @@
+/** Two themes speak like the machines that they look like. */
+export interface PaletteWording {
+  /** Begins the names of the theme's own classes. */
+  family: string
+  placeholder: string
+  heading(name: string): string
+  title(title: string): string
+  /** What was typed, and that nothing was found. */
+  nothing(words: string): [string, string?]
+  move: string
+  run: string
+  close: [keys: string, name: string]
+  count(count: number): string
+  /** Rows of text only, with a sign before the selected one. */
+  isPlain: boolean
+}
+
+const ordinary: PaletteWording = {
+  family: '',
+  placeholder: 'Type a command...',
+  heading: (name) => name,
+  title: (title) => title,
+  nothing: (words) => [`No commands found for “${words}”`],
+  move: 'Navigate',
+  run: 'Run',
+  close: ['ESC', 'Close'],
+  count: (count) => `${count} commands`,
+  isPlain: false,
+}
+
+const terminal: PaletteWording = {
+  family: 'terminal-command',
+  placeholder: '',
+  heading: (name) => `// ${name}`,
+  title: (title) => title.toLowerCase().replace(/\s+/g, '-'),
+  nothing: (words) => [`$ search "${words}"`, 'No matches found.'],
+  move: 'nav',
+  run: 'exec',
+  close: ['esc', 'quit'],
+  count: (count) => `${count} cmds`,
+  isPlain: true,
+}
+
+const arcade: PaletteWording = {
+  family: 'arcade-command',
+  placeholder: '',
+  heading: (name) => name.toUpperCase(),
+  title: (title) => title.toUpperCase(),
+  nothing: (words) => [`COMMAND: "${words.toUpperCase()}"`, 'COMMAND NOT FOUND'],
+  move: 'MOVE',
+  run: 'EXEC',
+  close: ['ESC', 'EXIT'],
+  count: (count) => `${count} CMDS`,
+  isPlain: true,
+}
+
+export const wordingOf = (theme: string): PaletteWording => ({ terminal, arcade })[theme] ?? ordinary

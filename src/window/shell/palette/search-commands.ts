@@ -1,0 +1,36 @@
+import Fuse from 'fuse.js'
+import type { PaletteCategory, PaletteCommand } from './palette-commands.ts'
+
+/** The best first; without words all of them. */
+export function createCommandSearch(commands: readonly PaletteCommand[]): (words: string) => readonly PaletteCommand[] {
+  const fuse = new Fuse(commands, {
+    keys: [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
+    threshold: 0.4,
+    ignoreLocation: true,
+    includeScore: true,
+  })
+  return (words) => {
+    const start = words.trim().toLowerCase()
+    if (!start) return commands
+    const found = fuse.search(words).map(({ item }) => item)
+    // Who types the beginning of a name means that name.
+    const begins = ({ title }: PaletteCommand) => Number(title.toLowerCase().startsWith(start))
+    return found.toSorted((one, other) => begins(other) - begins(one))
+  }
+}
+
+export interface CommandGroup {
+  category: PaletteCategory
+  commands: PaletteCommand[]
+}
+
+/** In the order in which the categories first occur. */
+export function groupCommands(commands: readonly PaletteCommand[]): CommandGroup[] {
+  const groups = new Map<PaletteCategory, PaletteCommand[]>()
+  for (const command of commands) {
+    const group = groups.get(command.category)
+    if (group) group.push(command)
+    else groups.set(command.category, [command])
+  }
+  return [...groups].map(([category, inside]) => ({ category, commands: inside }))
+}

@@ -1,3 +1,0 @@
-import type { CommandPaletteProps } from '../frame/areas.ts'
-
-export const CommandPalette = (_props: CommandPaletteProps) => null
