@@ -15,6 +15,8 @@ export interface DriverOptions {
   /** Settings as they stand in the settings file. */
   settings?: Record<string, unknown>
   args?: string[]
+  /** As on the first day: no vault, and nothing stored. */
+  isFirstDay?: boolean
 }
 
 /** The running program with a vault of its own, as a user meets it. */
@@ -29,12 +31,8 @@ export class Driver {
 
   static async start(options: DriverOptions = {}): Promise<Driver> {
     const driver = new Driver()
-    await mkdir(driver.vault)
     await mkdir(driver.data)
-    for (const [name, text] of Object.entries(options.notes ?? {})) await driver.write(name, text)
-    // The release notes would lie over everything.
-    const settings = { 'advanced.lastSeenWhatsNew': version, ...options.settings }
-    await writeFile(join(driver.data, 'settings.json'), JSON.stringify(settings))
+    if (!options.isFirstDay) await driver.prepare(options)
     try {
       await driver.launch(options.args)
     } catch (error) {
@@ -45,6 +43,14 @@ export class Driver {
     return driver
   }
 
+  private async prepare(options: DriverOptions): Promise<void> {
+    await mkdir(this.vault)
+    for (const [name, text] of Object.entries(options.notes ?? {})) await this.write(name, text)
+    // The release notes would lie over everything.
+    const settings = { 'advanced.lastSeenWhatsNew': version, ...options.settings }
+    await writeFile(join(this.data, 'settings.json'), JSON.stringify(settings))
+  }
+
   /** Starts the program, again after `kill` or `quit`, and waits for its main window. */
   async launch(args: string[] = []): Promise<void> {
     const portFile = join(this.data, 'chromium/DevToolsActivePort')
@@ -53,6 +59,7 @@ export class Driver {
       env: {
         ...process.env,
         HOME: this.folder,
+        PATH: `${join(this.folder, 'bin')}:${process.env.PATH}`,
         XDG_CONFIG_HOME: join(this.folder, 'config'),
         YORV_TEST_VAULT_PATH: this.vault,
         YORV_TEST_USER_DATA_PATH: this.data,
@@ -92,6 +99,12 @@ export class Driver {
       await delay(50)
     }
     throw new Error(`Waited in vain for ${what}. ${last ?? ''}\n${this.log}`)
+  }
+
+  /** What the user will choose in the next dialogs that ask for a folder. */
+  async willChoose(folder: string): Promise<void> {
+    await mkdir(join(this.folder, 'bin'), { recursive: true })
+    await writeFile(join(this.folder, 'bin/zenity'), `#!/bin/sh\necho '${folder}'\n`, { mode: 0o755 })
   }
 
   async write(name: string, text: string): Promise<void> {

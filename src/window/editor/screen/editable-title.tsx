@@ -2,7 +2,7 @@ import { Bookmark, Check } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { notesController } from '#core/controllers/index.ts'
 import { fileNameOf, noteSuffixOf, stripKnownNoteSuffix } from '#core/models/index.ts'
-import { Icon, IconButton, Spinner } from '#core/ui/index.ts'
+import { Icon, IconButton, isWindowKey, Spinner } from '#core/ui/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
@@ -111,7 +111,7 @@ export function EditableTitle(props: EditableTitleProps) {
           // A refused name left alone stays as the note was named.
           onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
           onKeyDown={(event) => {
-            event.stopPropagation()
+            if (!isWindowKey(event)) event.stopPropagation()
             if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
             event.preventDefault()
             if (event.key === 'Enter') return void commit(edited)

@@ -2,6 +2,7 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { fileWatcher } from '#core/controllers/index.ts'
 import { startTranslations } from '#core/language/index.ts'
+import { followCaptureShown } from '#core/registry/capture-shown.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
 import { registerCrashReporter } from '#core/services/index.ts'
@@ -45,6 +46,7 @@ export function startWindow(root: HTMLElement) {
   setLanguageChangeHandler(changeUiLanguage)
   registerCrashReporter(crashClient)
   if (WINDOW_MODE === 'main') startMainWindow()
+  else followCaptureShown(WINDOW_MODE)
   createRoot(root).render(
     <StrictMode>
       <ErrorBoundary>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
+import { isWindowKey } from './window-keys.ts'
 
 const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
 
@@ -77,6 +78,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       onKeyDown={(event) => {
         // What floats above reports here, too, but has its own round.
         if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) goRound(event)
+        if (isWindowKey(event)) event.preventDefault()
         onKeyDown(event)
       }}
     >

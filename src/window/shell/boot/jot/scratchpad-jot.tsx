@@ -1,28 +1,18 @@
 import { NotebookPen } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { captureShown } from '#core/registry/capture-shown.ts'
 import { scratchpadController } from '#core/services/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import './jot.css'
 
-/** The page of the small window into which one thought is typed. */
-export default function ScratchpadJot() {
-  const [isShown, setShown] = useState(false)
+function Jot() {
   const [text, setText] = useState('')
   const isSaving = useRef(false)
   const field = useRef<HTMLTextAreaElement>(null)
 
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const remove = scratchpadController.onJotShown(() => {
-      setText('')
-      setShown(true)
-      clearTimeout(timer)
-      timer = setTimeout(() => field.current?.focus(), 50)
-    })
-    return () => {
-      clearTimeout(timer)
-      remove()
-    }
+    const timer = setTimeout(() => field.current?.focus(), 50)
+    return () => clearTimeout(timer)
   }, [])
 
   async function save() {
@@ -52,7 +42,6 @@ export default function ScratchpadJot() {
     }
   }
 
-  if (!isShown) return null
   return (
     <div className="jot">
       <header data-drag-region>
@@ -71,4 +60,10 @@ export default function ScratchpadJot() {
       />
     </div>
   )
+}
+
+/** The page of the small window into which one thought is typed. Each time it is shown it starts empty. */
+export default function ScratchpadJot() {
+  const { times } = captureShown()
+  return times > 0 && <Jot key={times} />
 }

@@ -1,0 +1,64 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab')
+
+test('a restart brings back the open notes', async () => {
+  yorv = await Driver.start({ notes: { 'One.md': '# One' } })
+  await yorv.page.getByText('One', { exact: true }).first().click()
+  await yorv.page.locator('.cm-content', { hasText: 'One' }).waitFor()
+  await yorv.page.keyboard.press('Control+n')
+  await yorv.until('the stored session', async () => {
+    const answer = await yorv.page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []))
+    return JSON.stringify(answer).includes('Untitled.md')
+  })
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.page.locator('.cm-content').waitFor()
+  expect(await tabs().allInnerTexts()).toEqual(['One', 'Untitled'])
+  expect(await yorv.page.title()).toBe('Untitled - Yorv')
+})
+
+test('the keys of the menu and of the window reach the workspace', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '# Plan' } })
+  const { keyboard } = yorv.page
+  await yorv.page.getByText('Plan', { exact: true }).first().click()
+  await yorv.page.locator('.cm-content', { hasText: 'Plan' }).waitFor()
+  await keyboard.press('Control+n')
+  await yorv.until('the new note', async () => (await tabs().count()) === 2)
+  await keyboard.press('Control+w')
+  await yorv.until('the closed tab', async () => (await tabs().count()) === 1)
+  await keyboard.press('Control+,')
+  const settingsScreen = yorv.page.getByRole('dialog')
+  await settingsScreen.waitFor()
+  await keyboard.press('Escape')
+  await settingsScreen.waitFor({ state: 'detached' })
+  await keyboard.press('Control+Shift+Enter')
+  await yorv.page.getByRole('button', { name: 'Esc to exit Zen' }).waitFor()
+  await keyboard.press('Escape')
+  await yorv.page.getByText('Plan', { exact: true }).first().waitFor()
+})
+
+test('a note from outside brings its folder along, and so does a folder', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '# Plan' } })
+  const [letters, recipes] = ['Letters', 'Recipes'].map((name) => join(yorv.folder, name)) as [string, string]
+  for (const folder of [letters, recipes]) await mkdir(folder)
+  await writeFile(join(letters, 'Dear.md'), 'Dear heron')
+  await writeFile(join(recipes, 'Soup.md'), 'Soup')
+  await yorv.quit()
+  await yorv.launch([join(letters, 'Dear.md')])
+  const setup = yorv.page.getByRole('heading', { name: 'Setting up Letters' })
+  await setup.waitFor()
+  const begun = Date.now()
+  await setup.waitFor({ state: 'detached' })
+  expect(Date.now() - begun).toBeGreaterThan(1500)
+  await yorv.page.locator('.cm-content', { hasText: 'Dear heron' }).waitFor()
+  await yorv.quit()
+  await yorv.launch([recipes])
+  await yorv.page.getByText('Soup', { exact: true }).waitFor()
+})
