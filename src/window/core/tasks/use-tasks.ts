@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { dailyNoteDateResolver, todayDateString } from '#shared/paths/index.ts'
-import { toTaskInfos, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
+import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { navigationController } from '../controllers/navigation-controller.ts'
 import { notesController } from '../controllers/notes-controller.ts'
 import { settingsStore } from '../settings/settings-store.ts'
@@ -9,6 +9,7 @@ import { editorPanelsStore } from '../stores/editor-panels-store.ts'
 import { findNote } from '../stores/note-list.ts'
 import { taskSections, type TaskSection, type TaskView } from './task-groups.ts'
 import type { TaskViewContext } from './task-views.ts'
+import { createTaskInfoCache } from './task-info-cache.ts'
 import { tasksController } from './tasks-controller.ts'
 import { tasksStore } from './tasks-store.ts'
 
@@ -17,25 +18,18 @@ function noteModified(path: string): number | null {
   return note ? +note.modified : null
 }
 
-function useTaskViewContext(): TaskViewContext {
+/** The same for all who ask, as long as nothing in it changes. */
+let context: (TaskViewContext & { key: string }) | undefined
+
+function taskViewContext(vault: string | null, globalFilter: string, folder: string, format: string): TaskViewContext {
   const today = todayDateString()
-  const vault = appStore((state) => state.vaultPath)
-  const globalFilter = settingsStore((state) => state.getSetting('tasks.globalFilter')).trim()
-  const folder = settingsStore((state) => state.getSetting('dailyNotes.folder'))
-  const format = settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
-  return useMemo(
-    () => ({ today, globalFilter, noteModified, dailyNoteDate: dailyNoteDateResolver(vault, folder, format) }),
-    [today, globalFilter, vault, folder, format],
-  )
+  const key = [today, vault, globalFilter, folder, format].join('\n')
+  if (context?.key !== key)
+    context = { key, today, globalFilter, noteModified, dailyNoteDate: dailyNoteDateResolver(vault, folder, format) }
+  return context
 }
 
-/** What the last caller worked out: several lists show the same tasks at once. */
-let last: { tasks: ReadonlyMap<string, ActionItem>; key: string; infos: readonly TaskInfo[] } | undefined
-
-function taskInfosOf(tasks: ReadonlyMap<string, ActionItem>, context: TaskViewContext, key: string): readonly TaskInfo[] {
-  if (last?.tasks !== tasks || last.key !== key) last = { tasks, key, infos: toTaskInfos([...tasks.values()], context) }
-  return last.infos
-}
+const taskInfosOf = createTaskInfoCache()
 
 export interface Tasks {
   infos: readonly TaskInfo[]
@@ -45,16 +39,16 @@ export interface Tasks {
 /** Every task of the vault, read once and then kept up to date. */
 export function useTaskInfos(): Tasks {
   const tasks = tasksStore((state) => state.tasks)
-  const ctx = useTaskViewContext()
-  const { vaultPath } = appStore.getState()
-  const { settings } = settingsStore.getState()
+  const vault = appStore((state) => state.vaultPath)
+  const globalFilter = settingsStore((state) => state.getSetting('tasks.globalFilter')).trim()
+  const folder = settingsStore((state) => state.getSetting('dailyNotes.folder'))
+  const format = settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
+  const ctx = taskViewContext(vault, globalFilter, folder, format)
   useEffect(() => {
     const { tasks: known, isLoadingTasks } = tasksStore.getState()
     if (!known.size && !isLoadingTasks) void tasksController.loadAll()
   }, [])
-  const key = [ctx.today, ctx.globalFilter, vaultPath, settings['dailyNotes.folder'], settings['dailyNotes.dateFormat']].join('\n')
-  const infos = useMemo(() => taskInfosOf(tasks, ctx, key), [tasks, ctx, key])
-  return { infos, ctx }
+  return { infos: taskInfosOf(tasks, ctx), ctx }
 }
 
 export interface TaskGroups {

@@ -1,11 +1,12 @@
 import { CalendarDays, FileText, ListTodo, MessageCircle, PanelRightClose, PanelRightOpen, Video } from 'lucide-react'
-import { lazy, Suspense, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { lazy, Suspense, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
 import { navigationController, shellController, uiController } from '#core/controllers/index.ts'
 import { isMacPlatform } from '#core/ports/index.ts'
 import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
+import { focusText } from '../focus-text.ts'
 import type { RightBarProps } from '../frame/areas.ts'
 import { useFocusedPath } from './active-note.ts'
 import { DayGlance } from './day-glance.tsx'
@@ -103,26 +104,47 @@ function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
   }
 }
 
+interface OpenBarProps {
+  tab: RightBarTab
+  slotView: RightBarSlotView
+  isOverlay?: boolean
+  onTab(tab: RightBarTab): void
+  onSlotView(view: RightBarSlotView): void
+}
+
+function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) {
+  const width = uiStore((state) => state.rightBarWidth)
+  const path = useFocusedPath()
+  const [isPulled, setPulled] = useState(false)
+  const bar = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const element = bar.current
+    // Whoever worked in here goes on in the note.
+    return () => void (element?.contains(document.activeElement) && focusText())
+  }, [])
+  return (
+    <aside className={`right-bar ${isPulled ? 'pulled' : ''}`} aria-label="Right bar" ref={bar} style={isOverlay ? undefined : { width }}>
+      <div className="top" data-drag-region />
+      <div className="tabs">
+        <RightBarTabHeader tab={tab} slotView={slotView} onTab={onTab} onSlotView={onSlotView} />
+        <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
+      </div>
+      <TabContent tab={tab} path={path} />
+      {!isOverlay && <Grip onPull={setPulled} />}
+    </aside>
+  )
+}
+
 /** What belongs to the day and to the open note, beside the page. */
 export function RightBar({ isMobileOverlay }: RightBarProps) {
   const isOpen = uiStore((state) => state.rightBarOpen)
-  const width = uiStore((state) => state.rightBarWidth)
-  const path = useFocusedPath()
   const [tab, setTab] = useState<RightBarTab>('today')
   const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)
-  const [isPulled, setPulled] = useState(false)
 
-  if (!isOpen)
-    return (
-      <ClosedBar
-        slotView={slotView}
-        onOpen={(next) => {
-          setTab(next)
-          toggle()
-        }}
-      />
-    )
-
+  const openAt = (next: RightBarTab) => {
+    setTab(next)
+    toggle()
+  }
   const chooseTab = (next: RightBarTab) => {
     setTab(next)
     uiController.rightBarTabSelected(next)
@@ -133,19 +155,6 @@ export function RightBar({ isMobileOverlay }: RightBarProps) {
     rightBarSlotViewStore.save(view)
     uiController.rightBarSlotChanged(view)
   }
-  return (
-    <aside
-      className={`right-bar near-here ${isPulled ? 'pulled' : ''}`}
-      aria-label="Right bar"
-      style={isMobileOverlay ? undefined : { width }}
-    >
-      <div className="top" data-drag-region />
-      <div className="tabs">
-        <RightBarTabHeader tab={tab} slotView={slotView} onTab={chooseTab} onSlotView={chooseSlotView} />
-        <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
-      </div>
-      <TabContent tab={tab} path={path} />
-      {!isMobileOverlay && <Grip onPull={setPulled} />}
-    </aside>
-  )
+  if (!isOpen) return <ClosedBar slotView={slotView} onOpen={openAt} />
+  return <OpenBar tab={tab} slotView={slotView} isOverlay={isMobileOverlay} onTab={chooseTab} onSlotView={chooseSlotView} />
 }

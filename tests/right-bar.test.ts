@@ -1,0 +1,40 @@
+import { afterEach, expect, test } from 'vitest'
+import { localDateKey } from '../src/shared/paths/date-keys.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+test('tasks are ticked and added beside the open note, and stand in their notes', async () => {
+  const today = localDateKey(new Date())
+  yorv = await Driver.start({ notes: { 'Plan.md': `- [ ] Call the harbour 📅 ${today}\n`, 'Boat.md': '# Boat\n' } })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('checkbox', { name: 'Call the harbour' }).click()
+  await yorv.until('the tick in the note', async () => (await yorv.read('Plan.md')).startsWith('- [x] Call the harbour'))
+  await page.getByRole('checkbox', { name: 'Call the harbour' }).waitFor({ state: 'detached' })
+
+  await page.getByText('Boat', { exact: true }).first().click()
+  await page.getByRole('tab', { name: 'This note' }).click()
+  await page.getByPlaceholder('Add to Boat').fill('Mend the sail')
+  await page.keyboard.press('Enter')
+  await yorv.until('the new task', async () => (await yorv.read('Boat.md')).includes('- [ ] Mend the sail'))
+  await page.getByRole('checkbox', { name: 'Mend the sail' }).waitFor()
+})
+
+test('a question without an assistant says what is missing and leads there', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n' } })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open Ask' }).click()
+  await page.getByPlaceholder('Ask a follow-up...').fill('What is planned?')
+  await page.keyboard.press('Enter')
+  await page.getByText('Ask Brain needs AI setup.').waitFor()
+  await page.getByRole('button', { name: 'Set up AI' }).click()
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+
+  // The conversation is kept, as that of any other day.
+  await page.keyboard.press('Escape')
+  await page.getByRole('tab', { name: 'Today', exact: true }).click()
+  await page.getByRole('tab', { name: 'Ask', exact: true }).click()
+  expect(await page.getByRole('log').getByText('What is planned?').innerText()).toBe('What is planned?')
+})
