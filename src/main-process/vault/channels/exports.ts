@@ -17,14 +17,20 @@ type Exported = { success: true; path: string } | { success: false; error?: stri
 const PDF: FileFilter = { name: 'PDF', extensions: ['pdf'] }
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
+/**
+ * A page that comes from a server may not even ask for files of this machine: Chromium refuses before anybody could
+ * answer. So the pictures of an exported note go by a scheme of their own.
+ */
+const withFilePictures = (html: string) => html.replace(/(<img\b[^>]*?\ssrc=")file:/gi, '$1yorv-file:')
+
 /** Pictures of an exported note: files of the open vault and nothing else of this machine. */
 function pictures(files: FileApi, getVaultPath: () => string | null) {
   const handler = createAssetHandler({ getVaultPath })
   return async (url: string): Promise<Asset | null> => {
     const vault = getVaultPath()
     if (!vault) return null
-    if (!url.startsWith('file:')) return readAsset(handler, url)
-    const path = fileURLToPath(url)
+    if (!url.startsWith('yorv-file:')) return readAsset(handler, url)
+    const path = fileURLToPath(url.replace('yorv-file:', 'file:'))
     if (!isPathInside(path, vault)) return null
     return { status: 200, contentType: assetMimeType(path), body: await files.readFileBytes(path) }
   }
@@ -59,7 +65,7 @@ export function registerExportHandlers({ channels, desktop, getVaultPath }: Give
     channels.handle(channel, (_page, html, suggestedName) => {
       const input = exportHtmlSchema.safeParse({ html, suggestedName })
       if (!input.success) return rejected(channel, input.error.message)
-      return save(suggestedName, PDF, () => desktop.pdf(html, { landscapeSlides, asset }))
+      return save(suggestedName, PDF, () => desktop.pdf(withFilePictures(html), { landscapeSlides, asset }))
     })
   }
   channels.handle('export-to-html', (_page, html, suggestedName) => {
@@ -75,7 +81,7 @@ export function registerExportHandlers({ channels, desktop, getVaultPath }: Give
   channels.handle('print-note', async (_page, html) => {
     if (!nonEmptyStringSchema.safeParse(html).success) return rejected('print-note', 'html must be non-empty string')
     try {
-      const { success, error } = await desktop.print(html, asset)
+      const { success, error } = await desktop.print(withFilePictures(html), asset)
       return success ? { success } : { success, error: error ?? 'Print cancelled' }
     } catch (error) {
       return { success: false, error: messageOf(error) }

@@ -14,11 +14,13 @@ const STYLE = `
   pre code { padding: 0; color: inherit; background: none }
   li:has(> input[type='checkbox']), li:has(> p > input[type='checkbox']) { display: flex; align-items: baseline; gap: .5em; flex-wrap: wrap; margin-left: -1.5em; list-style: none }
   table { width: 100%; margin: 1.5em 0; border-collapse: collapse; break-inside: avoid }
-  th, td { padding: .5em .8em; border: 1px solid #d5dae2; text-align: left }
+  th, td { padding: .5em .8em; border: 1px solid #d5dae2 }
   th { background: #eff1f4 }
+  th:not([align]) { text-align: left }
   tbody tr:nth-child(even) { background: #f8f9fb }
   img { max-width: 100%; height: auto }
   del { color: #7b8494 }
+  .footnotes { margin-top: 3em; border-top: 1px solid #d5dae2; font-size: .875em }
   @media print {
     body { max-width: none; padding: 0 }
     pre { overflow: visible; white-space: pre-wrap }

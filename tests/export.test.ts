@@ -1,0 +1,37 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PNG } from 'pngjs'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Driver } from './driver.ts'
+
+/** Answers every save dialog with the place that it proposes. */
+async function acceptDialogs() {
+  const folder = await mkdtemp(join(tmpdir(), 'yorv-dialogs-'))
+  const script = '#!/bin/sh\nfor option; do case "$option" in --filename=*) echo "${option#*=}";; esac; done\n'
+  await writeFile(join(folder, 'zenity'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  })
+}
+
+test('a note becomes a PDF with its pictures, and what it holds does not run', async () => {
+  await acceptDialogs()
+  const yorv = await Driver.start({
+    notes: { 'Trips & 50%/Plan.md': '# Plan\n\n![](<far away.png>)\n\n<script>document.body.remove()</script>\n' },
+  })
+  onTestFinished(() => yorv.close())
+  const { page, vault, folder } = yorv
+  await writeFile(join(vault, 'Trips & 50%/far away.png'), PNG.sync.write(new PNG({ width: 41, height: 41 })))
+
+  await page.getByRole('button', { name: /^Expand all/ }).click()
+  await page.getByRole('treeitem', { name: 'Plan' }).click()
+  await page.getByRole('button', { name: 'View options' }).click()
+  await page.getByRole('menuitem', { name: 'PDF' }).click()
+  await page.getByText('PDF exported successfully').waitFor()
+  const pdf = await readFile(join(folder, 'Plan.pdf'), 'latin1')
+  // A missing picture would be drawn, too, as a broken one of another size.
+  expect(pdf).toContain('/Width 41')
+})
