@@ -1,0 +1,142 @@
+import { mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterEach, expect, test } from 'vitest'
+import { version } from '../package.json'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const documents = () => join(yorv.folder, 'Documents')
+const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab')
+const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
+const settings = async () => JSON.parse(await readFile(join(yorv.data, 'settings.json'), 'utf8')) as Record<string, unknown>
+
+async function acceptTerms() {
+  await yorv.page.getByRole('checkbox', { name: 'I accept the Terms of Use' }).check()
+  await press('Continue')
+}
+
+/** Somebody who has had a vault before is asked. */
+async function startWithWizard() {
+  yorv = await Driver.start({ isFirstDay: true })
+  const old = join(yorv.folder, 'Old')
+  await mkdir(old)
+  await yorv.page.getByRole('checkbox').waitFor()
+  await yorv.page.evaluate(
+    (vaults) => window.appBridge!.runtimeDbRun("INSERT INTO preferences (key, value) VALUES ('recentVaults', ?)", [vaults]),
+    JSON.stringify([old]),
+  )
+  await yorv.page.reload()
+  await acceptTerms()
+}
+
+test('after the terms a new user writes, and the guide notices', async () => {
+  yorv = await Driver.start({ isFirstDay: true })
+  expect(await yorv.page.getByRole('button', { name: 'Continue' }).isDisabled()).toBe(true)
+  await acceptTerms()
+  await yorv.page.locator('.cm-content:focus').waitFor()
+  expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])
+  expect(await yorv.page.getByRole('dialog').count()).toBe(0)
+  const [folder, ...others] = await readdir(documents())
+  expect([folder, others]).toEqual([expect.stringMatching(/^Yorv-\d{17}$/), []])
+
+  await yorv.page.keyboard.type('A heron came by.')
+  await yorv.page.keyboard.press('Control+s')
+  await tabs().getByText('Get started').click()
+  const first = () => yorv.page.getByRole('button', { name: 'Write your first note' })
+  await first().getByRole('img', { name: 'Completed', exact: true }).waitFor()
+  expect(await readFile(join(documents(), folder!, 'Untitled.md'), 'utf8')).toBe('A heron came by.')
+  expect(await settings()).toMatchObject({ 'advanced.termsAcceptedVersion': '1.0', 'privacy.analyticsEnabled': true })
+
+  await yorv.quit()
+  await yorv.launch()
+  await first().waitFor()
+  expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])
+})
+
+test('a start that is cut off begins again in the same folder, and a failed one can be retried', async () => {
+  yorv = await Driver.start({ isFirstDay: true })
+  await writeFile(documents(), 'in the way')
+  await acceptTerms()
+  await yorv.page.getByText('Could not create your workspace. Please retry or choose a folder.').waitFor()
+  await rm(documents())
+  // Nothing can be stored in the index just now, so the start stops halfway.
+  const index = new Database(join(yorv.data, 'yorv.db'))
+  index.exec('BEGIN IMMEDIATE')
+  await press('Try again')
+  const made = await yorv.until('the folder', async () => (await readdir(documents()))[0])
+  const note = join(documents(), made, 'Untitled.md')
+  await yorv.until('the note', async () => (await readFile(note, 'utf8')) === '')
+  await writeFile(note, 'written meanwhile')
+  await yorv.page.getByText('Preparing your first note...').waitFor()
+  await yorv.kill()
+  index.close()
+  await yorv.launch()
+  await yorv.page.locator('.cm-content', { hasText: 'written meanwhile' }).waitFor()
+  expect(await readdir(documents())).toEqual([made])
+})
+
+test('the wizard makes a vault with a note, tasks and a showcase', async () => {
+  await startWithWizard()
+  await press('Start fresh')
+  await yorv.page.getByLabel('What do you want to capture?').fill('## Plan\nCatch the early ferry.')
+  await press('Save note')
+  await press('Continue')
+  for (const [index, task] of ['Water the plants', 'Pay rent', 'Plan Sunday'].entries()) {
+    await yorv.page.getByLabel(`Task ${index + 1}`).fill(task)
+  }
+  await press('Save 3 tasks')
+  await press('Not now')
+  await yorv.page.getByText('3 tasks ready').waitFor()
+  await press('Open Yorv')
+  await yorv.page.locator('.cm-content', { hasText: 'Catch the early ferry.' }).waitFor()
+
+  const vault = join(documents(), 'your_yorv')
+  const files = (await readdir(vault, { recursive: true })).filter((name) => name.endsWith('.md') && !name.startsWith('.'))
+  expect(files.toSorted()).toEqual([expect.stringMatching(/^Daily Notes.+\d{4}-\d\d-\d\d\.md$/), 'Markdown Showcase.md', 'Plan.md'])
+  expect(await readFile(join(vault, 'Plan.md'), 'utf8')).toBe('## Plan\nCatch the early ferry.')
+  const daily = await readFile(join(vault, files.toSorted()[0]!), 'utf8')
+  expect(daily.match(/^- \[ \] .+/gm)).toEqual(['- [ ] Water the plants', '- [ ] Pay rent', '- [ ] Plan Sunday'])
+})
+
+test('a folder of notes is read, counted and left as it is', async () => {
+  await startWithWizard()
+  const folder = join(yorv.folder, 'Notes')
+  await mkdir(join(folder, 'Letters'), { recursive: true })
+  const texts = new Map<string, string>()
+  for (let index = 0; index < 150; index++) {
+    const name = index % 2 ? `Note ${index}.md` : `Letters/Note ${index}.md`
+    texts.set(name, `# ${index}\r\n- [ ] answer  \n[[Note 1]] #mail`)
+    await writeFile(join(folder, name), texts.get(name)!)
+    await utimes(join(folder, name), 1_700_000_000, 1_700_000_000)
+  }
+  await yorv.willChoose(folder)
+  await press('Open a markdown folder')
+  await yorv.page.getByText('Reading your vault').waitFor()
+  const start = Date.now()
+  await yorv.page.getByText('150 notes indexed').waitFor()
+  expect(Date.now() - start).toBeGreaterThan(1000)
+  await press('Open dashboard')
+  await yorv.page.locator('.cm-content', { hasText: 'answer' }).waitFor()
+  const read = async () => new Map(await Promise.all([...texts.keys()].map(async (name) => [name, await readFile(join(folder, name), 'utf8')] as const)))
+  await yorv.until('the index', async () => {
+    const rows = await yorv.page.evaluate(() => window.appBridge!.runtimeDbQuery('SELECT count(*) AS count FROM notes_fts', []))
+    return rows[0]!.count === 150
+  })
+  expect(await read()).toEqual(texts)
+})
+
+test('the release notes open once after an update', async () => {
+  yorv = await Driver.start({ settings: { 'advanced.lastSeenWhatsNew': '4.6.1-beta' } })
+  const news = () => yorv.page.getByRole('dialog', { name: "What's New" })
+  await news().getByText(`v${version}`).waitFor()
+  await news().getByRole('button', { name: 'Got it' }).click()
+  await yorv.until('the stored version', async () => (await settings())['advanced.lastSeenWhatsNew'] === version)
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.page.locator('.window').waitFor()
+  await yorv.page.waitForTimeout(1500)
+  expect(await news().count()).toBe(0)
+})
