@@ -1,39 +1,16 @@
 import { analyticsBootstrap, notesController, shellController, uiController } from '#core/controllers/index.ts'
-import { taskLists } from '#core/controllers/task-lists.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { scratchpadController } from '#core/services/index.ts'
+import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
 import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import { newNote, openDailyNote } from '../boot/commands.ts'
 import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'
+import { throttledReload } from './throttled-reload.ts'
 
 type Subscription = () => (() => void) | undefined
 
 const SCRATCHPAD_PAUSE = 100
-const TASKS_PAUSE = 100
-const TASKS_EVERY = 1000
-
-/** Many changes at once are one load, and loads keep a distance. */
-export function throttledReload(load: () => unknown, pause = TASKS_PAUSE, every = TASKS_EVERY) {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let last = -Infinity
-  return {
-    request() {
-      timer ??= setTimeout(
-        () => {
-          timer = undefined
-          last = Date.now()
-          load()
-        },
-        Math.max(pause, last + every - Date.now()),
-      )
-    },
-    cancel() {
-      clearTimeout(timer)
-      timer = undefined
-    },
-  }
-}
 
 /** Tabs that are pinned stay: then it is the window that closes. */
 function closeActiveTab() {
@@ -43,6 +20,11 @@ function closeActiveTab() {
   else void shellController.close()
 }
 
+function showTask(id: string) {
+  const task = tasksStore.getState().tasks.get(id)
+  if (task) openTaskSource(task)
+}
+
 async function startFocusMode() {
   uiController.setZenMode(true)
   await openDailyNote()
@@ -50,13 +32,13 @@ async function startFocusMode() {
 }
 
 const followTasks: Subscription = () => {
-  const load = () => void taskLists.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
+  const load = () => void tasksController.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
   const reload = throttledReload(load)
-  const remove = findAppBridge()?.onActionItemsChanged?.(reload.request)
+  const remove = tasksController.onActionItemsChanged(reload.request)
   load()
   return () => {
     reload.cancel()
-    remove?.()
+    remove()
   }
 }
 
@@ -83,6 +65,9 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),
   () => findAppBridge()?.onOpenDailyNoteFromTray?.(() => void openDailyNote()),
   () => notesController.onOpenNoteRequest((path) => openNote(path)),
+  () => tasksController.onTaskChanged((task) => tasksStore.getState().upsertTask(task)),
+  () => tasksController.onTaskRemoved((id) => tasksStore.getState().removeTaskFromStore(id)),
+  () => tasksController.onNotificationNavigateToTask(showTask),
   followTasks,
   followScratchpad,
 ]

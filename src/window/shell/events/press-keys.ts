@@ -1,13 +1,11 @@
 import { uiController } from '#core/controllers/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
-import { commandFor } from '#core/registry/commands.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
-import { currentBindings, matchesShortcut, SHORTCUTS } from '#shared/settings/index.ts'
-import { SHORTCUT_ACTIONS } from './shortcut-actions.ts'
+import { currentBindings, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 
 /** The keys of the whole window. What an editor, a field or a dialog made something of is theirs. */
-export function pressKeys(event: KeyboardEvent): void {
+export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => (() => unknown) | undefined): void {
   if (event.key === 'Escape' && uiStore.getState().zenMode) {
     event.preventDefault()
     return uiController.setZenMode(false)
@@ -16,7 +14,7 @@ export function pressKeys(event: KeyboardEvent): void {
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
   for (const shortcut of SHORTCUTS) {
-    const run = commandFor(shortcut.id) ?? SHORTCUT_ACTIONS[shortcut.id]
+    const run = actionOf(shortcut.id)
     if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(event, binding, mac))) continue
     event.preventDefault()
     return void run()

@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
+import { commandFor } from '#core/registry/commands.ts'
 import { onWindowEvent, type WindowEventName, type WindowEvents } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
 import { pressKeys } from './press-keys.ts'
+import { SHORTCUT_ACTIONS } from './shortcut-actions.ts'
 import { WINDOW_EVENTS } from './window-event-table.ts'
 
 function followWindowEvents(): () => void {
@@ -15,8 +17,9 @@ function followWindowEvents(): () => void {
 export function useGlobalShortcuts(isWorkspace: boolean): void {
   useEffect(() => {
     if (!isWorkspace) return
-    addEventListener('keydown', pressKeys)
-    return () => removeEventListener('keydown', pressKeys)
+    const press = (event: KeyboardEvent) => pressKeys(event, (id) => commandFor(id) ?? SHORTCUT_ACTIONS[id])
+    addEventListener('keydown', press)
+    return () => removeEventListener('keydown', press)
   }, [isWorkspace])
 }
 

@@ -8,7 +8,8 @@ const ENDPOINT = (import.meta.env?.VITE_FEEDBACK_URL as string | undefined) || '
 const refuse = (error: string): FeedbackResult => ({ success: false, error })
 
 export async function submitFeedback(rating: number, message: string, post: typeof fetch = fetch): Promise<FeedbackResult> {
-  const body = JSON.stringify({ rating, message, appVersion: APP_VERSION, platform: navigator.platform || 'unknown' })
+  const platform = (globalThis.navigator as Navigator | undefined)?.platform || 'unknown'
+  const body = JSON.stringify({ rating, message, appVersion: APP_VERSION, platform })
   try {
     const { ok, status } = await post(ENDPOINT, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
     if (status === 429) return refuse('Too many submissions. Please try again later.')

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { InboxCaptures } from '#core/registry/inbox-captures.ts'
+import { appStore } from '#core/stores/index.ts'
+import { createAmbientCapture } from './ambient-capture.ts'
+import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
+import { createSessionSaveScheduler } from './session-autosave.ts'
+import { readTextCaptureRequest } from './text-capture-requests.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('what is copied is filed once, until something else was copied', async () => {
+  const all = { url: true, pdf: true, image: true, code: true, text: true }
+  let settings = all
+  const stored: string[] = []
+  const capture = (text: string) => ({ canonicalId: text.toLowerCase(), sourceUrl: text })
+  const inbox: InboxCaptures = {
+    readAmbientCaptureSettings: () => settings,
+    detectUrl: (text) => (text.startsWith('http') ? capture(text) : null),
+    captureUrl: async (url) => capture(url),
+    classifyCapture: (text, _source, wanted) => (wanted.text ? capture(text) : null),
+    storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
+  }
+  let copied = ''
+  const pass = createAmbientCapture({ read: async () => copied, getInbox: () => inbox, getSettings: () => ({}) as never })
+  const copy = async (text: string, isWanted = true) => {
+    copied = text
+    await pass(() => isWanted)
+  }
+  for (const text of ['http://a', 'HTTP://a'.toLowerCase(), ' ', 'words', 'http://a']) await copy(text)
+  expect(stored).toEqual(['http://a', 'words', 'http://a'])
+  settings = { ...all, url: false }
+  await copy('http://b')
+  await copy('late', false)
+  expect(stored).toHaveLength(3)
+  await copy('late')
+  expect(stored.at(-1)).toBe('late')
+})
+
+test.each([
+  ['inside', 'linux', '/notes/a.md', '/notes/', ['open /notes/a.md', 'current']],
+  ['elsewhere', 'linux', '/other/b.md', '/notes', ['switch /other', 'open /other/b.md', 'switched']],
+  ['in a folder that only begins alike', 'linux', '/notes2/b.md', '/notes', ['switch /notes2', 'open /notes2/b.md', 'switched']],
+  ['at the root', 'linux', '/b.md', '/notes', ['switch /', 'open /b.md', 'switched']],
+  ['inside, in other letters', 'win32', 'C:\\Notes\\a.md', 'c:/notes/', ['open C:\\Notes\\a.md', 'current']],
+  ['in a drive', 'win32', 'D:\\a.md', 'C:\\Notes', ['switch D:\\', 'open D:\\a.md', 'switched']],
+  ['a folder', 'linux', '/other', '/notes', ['switch /other', 'switched']],
+  ['without a vault', 'linux', '/other/b.md', null, ['switch /other', 'open /other/b.md', 'switched']],
+  ['while the vault may not be left', 'linux', '/busy/b.md', '/notes', ['switch /busy']],
+  ['nowhere', 'linux', 'b.md', '/notes', ['Yorv could not determine the folder for that Markdown file.']],
+])('a file handed over %s', async (_name, platform, path, vault, expected) => {
+  const done: string[] = []
+  let open = vault
+  await OpenExternalMarkdownService.call([path], {
+    getVaultPath: () => open,
+    async switchVault(folder) {
+      done.push(`switch ${folder}`)
+      if (folder !== '/busy') open = folder
+    },
+    openNote: (note) => done.push(`open ${note}`),
+    trackOpened: (action) => done.push(action),
+    showError: (message) => done.push(message),
+    platform,
+  })
+  expect(done).toEqual(expected)
+})
+
+test('files wait for the window, and those that come meanwhile go together', async () => {
+  const batches: string[][] = []
+  const queue = createMarkdownQueue(async (paths) => {
+    batches.push(paths)
+    if (paths.includes('a')) queue.add(['c'])
+  })
+  queue.add(['a'])
+  queue.add(['b'])
+  expect(batches).toEqual([])
+  queue.setBlocked(false)
+  await vi.runAllTimersAsync()
+  expect(batches).toEqual([['a', 'b'], ['c']])
+})
+
+test('text for a capture is taken only in its known form, and not without end', () => {
+  const request = { kind: 'note', source: 'selection_toolbar', text: 'x'.repeat(100_001) }
+  expect(readTextCaptureRequest(request)?.text).toHaveLength(100_000)
+  for (const wrong of [undefined, { ...request, kind: 'page' }, { ...request, source: 'web' }, { ...request, text: ' \n' }, { ...request, text: 7 }])
+    expect(readTextCaptureRequest(wrong)).toBe(null)
+})
+
+test('a burst of changed tabs is written once, and a stopped save not at all', async () => {
+  const saved: string[] = []
+  const preferences = { set: async (key: string) => saved.push(key) }
+  const autosave = createSessionSaveScheduler({ store: appStore, preferences })
+  autosave.start()
+  for (let count = 0; count < 10; count++) appStore.getState().openNewTab()
+  appStore.getState().setHasChanges(true)
+  await vi.advanceTimersByTimeAsync(150)
+  expect(saved).toEqual(['session'])
+  appStore.getState().openNewTab()
+  autosave.stop()
+  await vi.advanceTimersByTimeAsync(150)
+  expect(saved).toHaveLength(1)
+})
