@@ -88,6 +88,7 @@ export function resetSidebar(): void {
 /** Opens the name of an entry for writing, wherever the sidebar is just now. */
 export function editName(path: string, isNewFolder = false): void {
   const { index } = vaultTree.getState()
+  if (path === index?.root) return
   for (let at = path.lastIndexOf('/'); index && at > index.root.length; at = path.lastIndexOf('/', at - 1)) {
     setExpanded(path.slice(0, at), true)
   }

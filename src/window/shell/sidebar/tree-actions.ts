@@ -94,6 +94,8 @@ async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise
 }
 
 export async function deleteEntry(path: string): Promise<void> {
+  // The menu of the free space below the notes offers that, too, and it means the whole vault.
+  if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path)))) return
   const refresh = findNote(appStore.getState().notes, path)?.isDirectory
   await notesController.delete(path, { closeTabs: true, refresh })

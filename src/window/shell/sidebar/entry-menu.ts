@@ -1,0 +1,85 @@
+import {
+  ArrowRight,
+  Bookmark,
+  Folder,
+  Lock,
+  LockOpen,
+  PanelsTopLeft,
+  Pencil,
+  Shapes,
+  ShieldOff,
+  Trash2,
+} from 'lucide-react'
+import { isAtOrBelow } from '#core/models/index.ts'
+import { folderLabel, folderOfPath } from '#core/services/index.ts'
+import type { SheetAction } from '#core/ui/index.ts'
+import type { ProtectionState } from '../protected-items/protected-item-layer.tsx'
+
+export interface Entry {
+  path: string
+  isDirectory: boolean
+}
+
+interface MenuItemOptions {
+  openNote(path: string, newTab: boolean, source: string): void
+  onChangeIcon(): void
+  onRename(): void
+  onMoveTo(): void
+  onDelete(): void
+  onToggleBookmark(): void
+  onProtect(): void
+  onOpenProtected(): void
+  onRemoveProtection(): void
+  onLock(): void
+  protectedState: ProtectionState
+  supportsProtectedFiles: boolean
+}
+
+function protectionItems({ isDirectory }: Entry, options: MenuItemOptions): SheetAction[] {
+  if (options.protectedState === 'none') {
+    return [{ id: 'protect', label: 'Protect with Password', icon: Lock, onPress: options.onProtect }]
+  }
+  const open = isDirectory ? 'Unlock Protected Folder' : 'Open Protected Item'
+  const lock = isDirectory ? 'Lock Protected Folder' : 'Lock Protected Item'
+  return [
+    options.protectedState === 'locked'
+      ? { id: 'open-protected', label: open, icon: LockOpen, onPress: options.onOpenProtected }
+      : { id: 'lock-protected', label: lock, icon: Lock, onPress: options.onLock },
+    { id: 'remove-protection', label: 'Remove Password Protection', icon: ShieldOff, onPress: options.onRemoveProtection },
+  ]
+}
+
+/** What the phone offers for an entry, where there is no right click. */
+export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): SheetAction[] {
+  const { path, isDirectory } = entry
+  const forNotes: SheetAction[] = [
+    { id: 'open-new-tab', label: 'Open in New Tab', icon: PanelsTopLeft, onPress: () => options.openNote(path, true, 'sidebar') },
+    { id: 'bookmark', label: 'Toggle Bookmark', icon: Bookmark, onPress: options.onToggleBookmark },
+  ]
+  return [
+    ...(isDirectory || options.protectedState === 'locked' ? [] : forNotes),
+    ...(options.supportsProtectedFiles ? protectionItems(entry, options) : []),
+    ...(isDirectory ? [{ id: 'change-icon', label: 'Change Icon', icon: Shapes, onPress: options.onChangeIcon }] : []),
+    { id: 'rename', label: 'Rename', icon: Pencil, onPress: options.onRename },
+    { id: 'move-to', label: 'Move to...', icon: ArrowRight, onPress: options.onMoveTo },
+    { id: 'delete', label: 'Delete', icon: Trash2, destructive: true, onPress: options.onDelete },
+  ]
+}
+
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+/** The vault and its folders, without those where the entry is or can't go. */
+export function moveTargetItems(
+  { path }: Entry,
+  vaultPath: string,
+  folders: readonly string[],
+  { onMove }: { onMove(folder: string): void },
+): SheetAction[] {
+  const isTarget = (folder: string) => folder !== folderOfPath(path) && !isAtOrBelow(folder, path)
+  const inOrder = folders
+    .map((folder) => ({ folder, label: folderLabel(folder, vaultPath) }))
+    .sort((one, other) => names.compare(one.label, other.label))
+  return [{ folder: vaultPath, label: folderLabel(vaultPath, vaultPath) }, ...inOrder]
+    .filter(({ folder }) => isTarget(folder))
+    .map(({ folder, label }) => ({ id: `move-${folder}`, label, icon: Folder, onPress: () => onMove(folder) }))
+}
