@@ -13,8 +13,15 @@ export const RELEASE_NOTES: readonly ReleaseNote[] = [
     version: '4.6.2-beta',
     date: '2026-10-26',
     items: [
-      { text: 'The window opens as you left it, before your vault has been read.', type: 'new' },
+      { text: 'Write your first note right after the start, with a short guide beside it.', type: 'new' },
+      { text: 'Bring a folder of Markdown notes, and see what is in it before you begin.', type: 'new' },
+      { text: 'Read and write two notes side by side.', type: 'new' },
+      { text: 'Find every command and every note in one palette.', type: 'new' },
+      { text: 'Write in the cells of a table without leaving your note.', type: 'new' },
+      { text: 'Lock a note or a whole folder with a password.', type: 'new' },
+      { text: 'The window opens as you left it, before your vault has been read.', type: 'improved' },
       { text: 'Large vaults stay quick while files change.', type: 'improved' },
+      { text: 'What you typed last comes back even when the program ends without a word.', type: 'improved' },
     ],
   },
 ]

@@ -1,3 +1,4 @@
+import { onboardingExperiment } from '#core/controllers/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 import { hasView } from '../router/main-views.tsx'
@@ -8,7 +9,7 @@ const hasSlides = () => featureService('slides') !== undefined
 
 /** Commands whose feature may not be part of the program. */
 const NEEDS: Record<string, () => boolean> = {
-  'get-started': () => featureService('guide') !== undefined,
+  'get-started': () => featureService('guide') !== undefined && onboardingExperiment.read() !== null,
   'quick-capture': () => hasScreen('quick-capture'),
   'new-task': () => hasScreen('task-capture'),
   'open-brainstorm': hasNewItems,
