@@ -1,15 +1,17 @@
+import type { CalendarDays, CalendarEvent, CalendarRange, CalendarStatus, DayEventsAnswer } from './calendar.ts'
 import { event, request } from './define.ts'
+import type { IpcResult } from './results.ts'
 
 /** Connectors, calendar, catalogue and automations. */
 export const connectorsChannels = {
   getKeychainEncryptionStatus: request<(...args: any[]) => unknown>()('get-keychain-encryption-status'),
-  calendarStatus: request<(...args: any[]) => unknown>()('calendar-status'),
-  calendarConnect: request<(...args: any[]) => unknown>()('calendar-connect'),
+  calendarStatus: request<() => CalendarStatus>()('calendar-status'),
+  calendarConnect: request<() => IpcResult<{ accountEmail: string }>>()('calendar-connect'),
   calendarDisconnect: request<(...args: any[]) => unknown>()('calendar-disconnect'),
-  calendarGetTodayEvents: request<(...args: any[]) => unknown>()('calendar-get-today-events'),
-  calendarGetEventsForDate: request<(...args: any[]) => unknown>()('calendar-get-events-for-date'),
-  calendarGetEventsForRange: request<(...args: any[]) => unknown>()('calendar-get-events-for-range'),
-  calendarCreateMeetingNote: request<(...args: any[]) => unknown>()('calendar-create-meeting-note'),
+  calendarGetTodayEvents: request<() => DayEventsAnswer>()('calendar-get-today-events'),
+  calendarGetEventsForDate: request<(date: string) => DayEventsAnswer>()('calendar-get-events-for-date'),
+  calendarGetEventsForRange: request<(range: CalendarRange) => CalendarDays>()('calendar-get-events-for-range'),
+  calendarCreateMeetingNote: request<(event: CalendarEvent) => IpcResult<{ path: string }>>()('calendar-create-meeting-note'),
   calendarGetEventLink: request<(...args: any[]) => unknown>()('calendar-get-event-link'),
   calendarClearEventLink: request<(...args: any[]) => unknown>()('calendar-clear-event-link'),
   collectionsLookup: request<(...args: any[]) => unknown>()('collections-lookup'),

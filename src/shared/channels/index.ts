@@ -73,5 +73,13 @@ export type AppBridge = { [Name in keyof Table]: Member<Table[Name]> } & {
   inlineAutocorrectSuggestions(word: string): Promise<{ suggestions: string[] }>
 }
 
+export type {
+  CalendarDays,
+  CalendarEvent,
+  CalendarRange,
+  CalendarStatus,
+  DayEvent,
+  DayEventsAnswer,
+} from './calendar.ts'
 export type { FileInfo, IpcResult, RunResult, SqlRow, SqlValue } from './results.ts'
 export type { VaultEntry } from './watcher.ts'

@@ -16,6 +16,23 @@ export {
 export { bindPort } from './bind-port.ts'
 export { bookmarksController, BookmarksService, createBookmarksController, getBookmarksPort } from './bookmarks-controller.ts'
 export { canReadClipboard, copyToClipboard, readClipboard } from './clipboard.ts'
+export {
+  createDailyNotesController,
+  dailyNotesController,
+  dailyNoteSettings,
+  getDailyNotesPort,
+  MOOD_COLORS,
+  MOOD_LABELS,
+  NOT_A_DAILY_NOTE,
+  REFLECTIONS_HEADING,
+  type DailyNoteEntry,
+  type DailyNoteList,
+  type DailyNoteNeighbor,
+  type DailyNoteNeighbors,
+  type DailyNotesController,
+  type DailyNotesPort,
+  type Reflection,
+} from './daily-notes/index.ts'
 export { createDashboardController, dashboardController, type DashboardController } from './dashboard-controller.ts'
 export { deletionQuestion } from './deletion-question.ts'
 export { fileWatcher } from './file-watcher.ts'

@@ -29,6 +29,9 @@ async function readTemplate(fs: FsDriver, path: string | null): Promise<string> 
   return DEFAULT_TEMPLATE
 }
 
+export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
+  `${normalizePath(vaultPath)}/${normalizePath(folder).replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER}`
+
 export const OpenDailyNoteService = {
   /** Finds the note of a day, or makes it. */
   async call(
@@ -44,7 +47,7 @@ export const OpenDailyNoteService = {
       if (!date) day.setDate(day.getDate() + dayOffset)
       const vault = normalizePath(vaultPath)
       const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
-      const folder = `${vault}/${normalizePath(settings.folder).replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER}`
+      const folder = dailyNotesFolderOf(vault, settings.folder)
       const path = `${folder}/${name}.md`
 
       // Asked for twice at once, it must not be written again over the first words.

@@ -8,6 +8,7 @@ import {
 import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../controllers/analytics/onboarding-experiment.ts'
+import { dailyNotesController } from '../controllers/daily-notes/index.ts'
 import { notesController } from '../controllers/notes-controller.ts'
 import { registerTaskLists } from '../controllers/task-lists.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
@@ -29,7 +30,6 @@ import {
 } from './note-lines.ts'
 import { createNoteRewriter, type NoteRewriteOptions } from './rewrite-note.ts'
 import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
-import { daysFromToday } from './task-dates.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
 import { plannedDateOf } from './task-views.ts'
@@ -350,7 +350,7 @@ export const tasksController = createTasksController({
     notesController.updateContent(path, content)
     sendWindowEvent('note-content-updated', { path })
   },
-  ensureDailyNote: (date) => notesController.openDaily(daysFromToday(date)),
+  ensureDailyNote: (date) => dailyNotesController.ensureDate(date),
   createNote: ({ title, content, targetFolder }) =>
     notesController.create({ title, content, targetDirectory: targetFolder, isQuickCapture: false }),
   taskCreated: () => onboardingExperiment.taskAction('task_created'),

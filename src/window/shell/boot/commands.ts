@@ -1,4 +1,4 @@
-import { notesController, uiController } from '#core/controllers/index.ts'
+import { dailyNotesController, notesController, uiController } from '#core/controllers/index.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 import { openEditorRegistry } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -28,8 +28,8 @@ export const newNote = () => void createEmptyNote('floating_menu')
 export const newNoteByEvent = () => void createEmptyNote()
 
 /** Today's, unless an offset in days says otherwise. */
-export async function openDailyNote(dateOffset = 0): Promise<string | null> {
-  const result = await notesController.openDaily(dateOffset, { open: true })
+export async function openDailyNote(dateOffset = 0, userInitiated = true): Promise<string | null> {
+  const result = await dailyNotesController.open(dateOffset, { open: true, userInitiated })
   if (result.success) return result.path
   uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
   return null

@@ -49,7 +49,7 @@ function useVaultSteps(isReady: boolean) {
   const opensDailyNote = settingsStore((state) => state.getSetting('dailyNotes.openOnStartup'))
   useEffect(() => {
     if (!isReady || !vaultPath || !opensDailyNote) return
-    const timer = setTimeout(() => void openDailyNote(), 500)
+    const timer = setTimeout(() => void openDailyNote(0, false), 500)
     return () => clearTimeout(timer)
   }, [isReady, vaultPath, opensDailyNote])
   useEffect(() => {

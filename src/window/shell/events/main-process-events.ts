@@ -1,5 +1,10 @@
-import { analyticsBootstrap, notesController, shellController, uiController } from '#core/controllers/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
+import {
+  analyticsBootstrap,
+  dailyNotesController,
+  notesController,
+  shellController,
+  uiController,
+} from '#core/controllers/index.ts'
 import { scratchpadController } from '#core/services/index.ts'
 import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
 import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/stores/index.ts'
@@ -63,7 +68,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => shellController.onContextMenuCommand((command, path) => command === 'new-note' && !path && newNote()),
   () => shellController.onTriggerCloseActiveTab(closeActiveTab),
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),
-  () => findAppBridge()?.onOpenDailyNoteFromTray?.(() => void openDailyNote()),
+  () => dailyNotesController.onOpenDailyNoteFromTray(() => void openDailyNote()),
   () => notesController.onOpenNoteRequest((path) => openNote(path)),
   () => tasksController.onTaskChanged((task) => tasksStore.getState().upsertTask(task)),
   () => tasksController.onTaskRemoved((id) => tasksStore.getState().removeTaskFromStore(id)),

@@ -1,0 +1,61 @@
+export interface CalendarPerson {
+  email: string
+  displayName?: string | null
+  /** The signed-in user. */
+  self: boolean
+}
+
+/** One event of a calendar; each date of a series is one of its own. */
+export interface CalendarEvent {
+  /** Stays the same when the event is moved to another time. */
+  eventKey: string
+  googleEventId: string
+  seriesId?: string | null
+  title: string
+  /** ISO times; an event of whole days begins and ends at local midnight. */
+  startAt: string
+  endAt: string
+  allDay: boolean
+  description: string
+  location: string
+  attendees: CalendarPerson[]
+  /** Empty when there is none. */
+  conferenceUrl: string
+  calendarId: string
+  accountEmail: string
+  updatedAt: string
+  responseStatus?: 'accepted' | 'tentative' | 'declined' | 'needsAction' | null
+}
+
+export interface DayEvent {
+  event: CalendarEvent
+  /** The note that was made for the meeting. */
+  notePath?: string | null
+}
+
+export interface DayEventsAnswer {
+  connected: boolean
+  events: DayEvent[]
+  error?: string
+}
+
+export interface CalendarDays {
+  connected: boolean
+  /** Dates as YYYY-MM-DD. */
+  days: { date: string; events: DayEvent[] }[]
+  fetchedAt?: number | null
+  fromCache: boolean
+  error?: string
+}
+
+export interface CalendarRange {
+  start: string
+  end: string
+  source: 'live' | 'cache'
+}
+
+export interface CalendarStatus {
+  connected: boolean
+  accountEmail?: string | null
+  lastSyncAt?: number | null
+}
