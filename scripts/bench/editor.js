@@ -85,8 +85,10 @@ await bench.goto(`http://127.0.0.1:${server.httpServer.address().port}/tests/edi
 await bench.waitForFunction(() => 'screenBench' in window)
 const kinds = ['bare', 'screen']
 
-const open = (kind, text, cursor) =>
-  bench.evaluate(
+async function open(kind, text, cursor) {
+  await bench.evaluate(() => window.screenBench.close())
+  await bench.waitForTimeout(300)
+  return bench.evaluate(
     async ([kind, text, cursor]) => {
       const started = performance.now()
       await window.screenBench.open(kind, text, cursor)
@@ -95,6 +97,7 @@ const open = (kind, text, cursor) =>
     },
     [kind, text, cursor],
   )
+}
 let failed = false
 
 function report(name, bare, ours, limit) {

@@ -13,6 +13,8 @@ declare global {
   interface Window {
     screenBench: {
       view: EditorView
+      /** Leaves an empty note in the screen and nothing in the bare editor. */
+      close(): Promise<void>
       /** Shows the text in the program's own screen or in a bare editor, with the focus at a position. */
       open(kind: 'bare' | 'screen', text: string, cursor: number): Promise<void>
     }
@@ -50,10 +52,13 @@ async function openInScreen(text: string): Promise<EditorView> {
 
 window.screenBench = {
   view: null as unknown as EditorView,
+  async close() {
+    if (this.view?.dom.parentElement === bare) this.view.destroy()
+    this.view = await openInScreen('')
+  },
   async open(kind, text, cursor) {
     bare.hidden = kind === 'screen'
     screen.hidden = kind === 'bare'
-    if (this.view?.dom.parentElement === bare) this.view.destroy()
     if (kind === 'screen') this.view = await openInScreen(text)
     else {
       const extensions = [EditorView.lineWrapping, bareEditor()]
