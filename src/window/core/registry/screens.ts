@@ -1,4 +1,5 @@
-import { createElement, lazy, Suspense, type ComponentType, type ReactNode } from 'react'
+import { createElement, Suspense, type ComponentType, type ReactNode } from 'react'
+import { fetched } from './fetched.ts'
 
 interface Closes {
   onClose(): void
@@ -61,11 +62,14 @@ export type ScreenName = keyof Screens
 
 // Each screen takes its own properties, which the functions below keep apart.
 // oxlint-disable-next-line typescript/no-explicit-any
-const screens = new Map<ScreenName, ComponentType<any>>()
+const screens = new Map<ScreenName, ReturnType<typeof fetched<any>>>()
 
 /** Called by a feature's `entry.ts`; the screen is fetched when it is first shown. */
 export const registerScreen = <Name extends ScreenName>(name: Name, load: () => Promise<{ default: ComponentType<Screens[Name]> }>) =>
-  void screens.set(name, lazy(load))
+  void screens.set(name, fetched(load))
+
+/** For a screen that will be needed in a moment. */
+export const fetchScreen = (name: ScreenName): void => void screens.get(name)?.load()
 
 export const hasScreen = (name: ScreenName): boolean => screens.has(name)
 
@@ -77,5 +81,5 @@ interface FeatureScreenProps<Name extends ScreenName> {
 /** Draws nothing while the screen is on its way, or its feature isn't part of the program. */
 export function FeatureScreen<Name extends ScreenName>({ name, given }: FeatureScreenProps<Name>): ReactNode {
   const screen = screens.get(name)
-  return screen ? createElement(Suspense, null, createElement(screen, given)) : null
+  return screen ? createElement(Suspense, null, createElement(screen.Screen, given)) : null
 }

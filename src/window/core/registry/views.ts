@@ -1,5 +1,6 @@
-import { lazy, type ComponentType } from 'react'
+import type { ComponentType } from 'react'
 import type { PaneId } from '../stores/tab-list.ts'
+import { fetched } from './fetched.ts'
 
 /** The pane that a file is shown in. */
 export interface FileViewProps {
@@ -25,5 +26,8 @@ export interface FileView {
 
 const views: (FileView & { View: View })[] = []
 
-export const registerFileView = (view: FileView) => void views.push({ ...view, View: lazy(view.load) })
+export function registerFileView(view: FileView): void {
+  const { Screen, load } = fetched(view.load)
+  views.push({ ...view, load, View: Screen })
+}
 export const fileViewFor = (path: string) => views.find((view) => view.opens(path))

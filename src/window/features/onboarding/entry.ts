@@ -1,19 +1,17 @@
 import { registerFeatureService } from '#core/registry/feature-services.ts'
-import { registerScreen } from '#core/registry/screens.ts'
+import { fetchScreen, registerScreen } from '#core/registry/screens.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { appStore } from '#core/stores/index.ts'
 import { getStartedGuide } from './guide/get-started-guide.ts'
 
-const loadGate = () => import('./onboarding-gate.tsx')
-
-registerScreen('onboarding', loadGate)
+registerScreen('onboarding', () => import('./onboarding-gate.tsx'))
 registerScreen('guide', () => import('./guide/get-started-guide-view.tsx'))
 registerFeatureService('guide', getStartedGuide)
 
 // While somebody new reads the terms, all that the first note needs is fetched.
 registerWindowService(() => {
   if (appStore.getState().onboardingComplete) return
-  void loadGate()
+  fetchScreen('onboarding')
   void fileViewFor('Untitled.md')?.load()
 })
