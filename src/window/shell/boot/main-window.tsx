@@ -9,7 +9,7 @@ import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
 import { Workspace } from '../frame/workspace.tsx'
 import { useChromeAutoHide } from '../overlays/chrome-auto-hide.ts'
 import { IndexingToast } from '../overlays/indexing-toast.tsx'
-import { Layers } from '../overlays/layers.tsx'
+import { Layers, prepareLayers } from '../overlays/layers.tsx'
 import { closeScreen, openScreen } from '../overlays/open-screens.ts'
 import { ToastHost } from '../overlays/toast-host.tsx'
 import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
@@ -70,6 +70,11 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
   useAmbientCapture()
   useChromeAutoHide()
   useVaultSteps(isReady)
+  useEffect(() => {
+    if (!isReady) return
+    const idle = requestIdleCallback(prepareLayers, { timeout: 5000 })
+    return () => cancelIdleCallback(idle)
+  }, [isReady])
   useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])
   useEffect(() => (isHydrating ? undefined : startWindowServices()), [isHydrating])
   useEffect(() => {

@@ -40,8 +40,10 @@ const followTasks: Subscription = () => {
   const load = () => void tasksController.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
   const reload = throttledReload(load)
   const remove = tasksController.onActionItemsChanged(reload.request)
-  load()
+  // The first frames matter more.
+  const first = requestIdleCallback(load, { timeout: 1000 })
   return () => {
+    cancelIdleCallback(first)
     reload.cancel()
     remove()
   }

@@ -1,9 +1,9 @@
 import { lazy, Suspense, type ComponentType } from 'react'
 import { FeatureScreen } from '#core/registry/screens.ts'
+import { isNativeMobile } from '#core/ports/index.ts'
 import { useBackHandler } from '#core/ui/index.ts'
-import { SettingsModal } from '#settings/index.ts'
+import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
 import { newNote, openSearch } from '../boot/commands.ts'
-import { CommandPalette } from '../palette/command-palette.tsx'
 import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
 import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
 import { ExcalidrawModal } from './excalidraw-modal.tsx'
@@ -13,6 +13,11 @@ import { PresentationMode } from './presentation-mode.tsx'
 import { saveMoodToDailyNote } from './save-mood.ts'
 import { VoiceTranscriptionBadge } from './voice-transcription-badge.tsx'
 import { closeWhatsNew } from './whats-new/whats-new.ts'
+
+const loadPalette = async () => ({ default: (await import('../palette/command-palette.tsx')).CommandPalette })
+const CommandPalette = lazy(loadPalette)
+/** Called once the window has nothing else to do, so that the palette opens at its keys' first press. */
+export const prepareLayers = (): void => void loadPalette()
 
 const FeedbackModal = lazy(async () => ({ default: (await import('./feedback/feedback-modal.tsx')).FeedbackModal }))
 const WhatsNewModal = lazy(async () => ({ default: (await import('./whats-new/whats-new-modal.tsx')).WhatsNewModal }))
@@ -73,7 +78,8 @@ function Feedback() {
 
 function Settings() {
   const settings = openScreens((state) => state.settings)
-  return settings && <SettingsModal initialCategory={settings.category} onClose={() => closeScreen('settings')} />
+  const Screen = isNativeMobile() ? MobileSettingsScreen : SettingsModal
+  return settings && <Screen initialCategory={settings.category} onClose={() => closeScreen('settings')} />
 }
 
 function Palette() {
