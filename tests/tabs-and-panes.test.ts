@@ -1,0 +1,69 @@
+import type { Locator } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+beforeEach(async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n', 'Gamma.md': `third\n${'\nmore'.repeat(200)}` } })
+  for (const name of ['Alpha', 'Beta', 'Gamma']) {
+    await yorv.page.getByRole('treeitem', { name, exact: true }).click({ button: 'right' })
+    await yorv.page.getByRole('menuitem', { name: 'Open in New Tab' }).click()
+    await tab(name).waitFor()
+  }
+})
+afterEach(() => yorv?.close())
+
+const tab = (name: string) => yorv.page.getByRole('tab', { name, exact: true })
+const namesIn = (place: string) => yorv.page.locator(`${place} [role="tab"]`).allTextContents()
+const divider = () => yorv.page.getByRole('separator', { name: 'Resize split panes' })
+
+/** `part` is the place in the target, from its left and top edge. */
+async function drag(from: Locator, to: Locator, part: [x: number, y: number]) {
+  const { mouse } = yorv.page
+  const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!]
+  await mouse.move(start.x + start.width / 2, start.y + start.height / 2)
+  await mouse.down()
+  await mouse.move(end.x + end.width * part[0], end.y + end.height * part[1], { steps: 8 })
+  await mouse.up()
+}
+
+test('a dragged tab goes where it is dropped, and at the edge of the page it splits it', async () => {
+  await drag(tab('Gamma'), tab('Alpha'), [0.8, 0.5])
+  expect(await namesIn('.tab-bar')).toEqual(['Alpha', 'Gamma', 'Beta'])
+
+  await drag(tab('Beta'), yorv.page.locator('.pane'), [0.97, 0.5])
+  await divider().waitFor()
+  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([['Alpha', 'Gamma'], ['Beta']])
+  expect(await divider().getAttribute('aria-orientation')).toBe('vertical')
+
+  await drag(tab('Gamma'), tab('Beta'), [0.2, 0.5])
+  expect(await namesIn('[data-pane="secondary"]')).toEqual(['Gamma', 'Beta'])
+  await yorv.page.locator('[data-pane="secondary"] .cm-content', { hasText: 'third' }).waitFor()
+})
+
+test('tabs, pin and split are there after a restart, and writing goes on in the first pane', async () => {
+  await tab('Beta').click({ button: 'right' })
+  await yorv.page.getByRole('menuitem', { name: 'Pin Tab' }).click()
+  await drag(tab('Gamma'), yorv.page.locator('.pane'), [0.97, 0.5])
+  await divider().focus()
+  for (let press = 0; press < 5; press++) await yorv.page.keyboard.press('ArrowRight')
+  await yorv.page.waitForTimeout(500)
+  await yorv.quit()
+
+  await yorv.launch()
+  await divider().waitFor()
+  expect(await divider().getAttribute('aria-valuenow')).toBe('60')
+  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([['Beta', 'Alpha'], ['Gamma']])
+  expect(await yorv.page.locator('.tab.pinned').allTextContents()).toEqual(['Beta'])
+  await yorv.page.locator('[data-pane="primary"] .cm-content:focus').waitFor()
+})
+
+test('a cursor at the end of a long note moves nothing but the note', async () => {
+  await yorv.page.locator('.cm-content').click()
+  await yorv.page.keyboard.press('Control+End')
+  await yorv.page.keyboard.type(' or less')
+  const moved = await yorv.page.evaluate(() =>
+    [...document.querySelectorAll('*')].filter(({ scrollTop }) => scrollTop > 0).map(({ className }) => className),
+  )
+  expect(moved).toEqual(['cm-scroller'])
+})
