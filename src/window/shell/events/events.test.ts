@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('the first shortcut of a key wins, old keys last as long as the default, and prevented keys are spent', () => {
   const ran: string[] = []
-  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks']
+  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks', 'splitDown']
   const actionOf = (id: ShortcutId) => {
     const name = id.slice('shortcuts.'.length)
     return known.includes(name) ? () => ran.push(name) : undefined
@@ -27,7 +27,8 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
   bind('shortcuts.dashboard', 'mod+shift+x')
   bind('shortcuts.presentNote', 'mod+alt+p')
   expect([press('H'), press('X'), press('P'), press('P', { defaultPrevented: true })]).toEqual([0, 1, 1, 0])
-  expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'dashboard', 'pinTab'])
+  press('|', { code: 'Backslash' })
+  expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'dashboard', 'pinTab', 'splitDown'])
 })
 
 test('ten changes within a second are one more load', () => {

@@ -4,6 +4,13 @@ import { settingsStore } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { currentBindings, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 
+/** With Shift the key types "|", but a binding names it by its other sign. */
+function asNamed(event: KeyboardEvent) {
+  if (event.code !== 'Backslash' || !event.shiftKey) return event
+  const { ctrlKey, metaKey, shiftKey, altKey } = event
+  return { key: '\\', ctrlKey, metaKey, shiftKey, altKey }
+}
+
 /** The keys of the whole window. What an editor, a field or a dialog made something of is theirs. */
 export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => (() => unknown) | undefined): void {
   if (event.key === 'Escape' && uiStore.getState().zenMode) {
@@ -13,9 +20,10 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
+  const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     const run = actionOf(shortcut.id)
-    if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(event, binding, mac))) continue
+    if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(press, binding, mac))) continue
     event.preventDefault()
     return void run()
   }
