@@ -4,7 +4,7 @@ import { EditorView } from '@codemirror/view'
 import { useEffect, useRef } from 'react'
 import { previewModeFacet } from '../extensions/live-preview/index.ts'
 import { livePreviewExtensions } from '../extensions/live-preview-extensions.ts'
-import { editorSyntaxColors, markdownLanguageSupport } from '../extensions/setup/index.ts'
+import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from '../extensions/setup/index.ts'
 
 interface MarkdownSampleProps {
   text: string
@@ -27,6 +27,8 @@ export default function MarkdownSample({ text, label, isRaw = false }: MarkdownS
         markdownLanguageSupport(),
         editorSyntaxColors,
         EditorView.lineWrapping,
+        EditorView.perLineTextDirection.of(true),
+        lineDirectionPlugin,
         EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
         locked,
         isRaw ? [] : formatted,

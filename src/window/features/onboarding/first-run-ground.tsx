@@ -30,7 +30,8 @@ const WindowButtons = () => (
 export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGroundProps) {
   const isNarrow = useIsMobile()
   return (
-    <div className="first-run" style={paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties}>
+    // Its texts are English in every language.
+    <div className="first-run" dir="ltr" lang="en" style={paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties}>
       <OnboardingBackdrop mode={mode} />
       <div className="drag-strip" data-drag-region />
       {!isMacPlatform() && !isNarrow && <WindowButtons />}

@@ -77,7 +77,7 @@ function Steps() {
 }
 
 const FirstSteps = () => (
-  <section className="guide" aria-label="Get started">
+  <section className="guide" dir="ltr" lang="en" aria-label="Get started">
     <div>
       <small className="caption">YOUR SPACE TO THINK</small>
       <h1>Start with a thought.</h1>

@@ -21,9 +21,12 @@ export function VaultReadyStep({ stats, onEnter }: VaultReadyStepProps) {
     <OnboardingStepLayout>
       <div className="vault-ready">
         <span className="vault-badge">Vault ready</span>
-        <h1>{numbers.format(totalNotes)} notes indexed</h1>
+        <h1>
+          {numbers.format(totalNotes)} {totalNotes === 1 ? 'note' : 'notes'} indexed
+        </h1>
         <p>
-          {totalFolders} folders{oldestNote && `, dating back to ${oldestNote.created.getFullYear()}`}
+          {totalFolders} {totalFolders === 1 ? 'folder' : 'folders'}
+          {oldestNote && `, dating back to ${oldestNote.created.getFullYear()}`}
         </p>
       </div>
       <dl className="tiles">

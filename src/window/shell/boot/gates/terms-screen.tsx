@@ -38,7 +38,7 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   }, [])
 
   return (
-    <div className="terms-screen" data-drag-region>
+    <div className="terms-screen" dir="ltr" lang="en" data-drag-region>
       <OnboardingBackdrop />
       <main>
         <small>Terms and privacy</small>
