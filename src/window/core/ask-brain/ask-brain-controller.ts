@@ -87,6 +87,7 @@ export function createAskBrainController({ db, platform }: AskBrainControllerOpt
     blockedQuotaExceeded: () => report('blocked_quota_exceeded'),
     blockedServiceAtCapacity: () => report('blocked_service_at_capacity'),
     resultClicked: () => report('result_clicked'),
+    mobileOpened: (source: string) => void trackEvent('mobile_ask_brain_opened', { source }),
     scopeSet: (folder: string) => report('scope_set', { folder }),
     scopeCleared: () => report('scope_cleared'),
   }

@@ -35,11 +35,14 @@ export function isMacPlatform(): boolean {
 
 export const modKeyLabel = (): string => (isMacPlatform() ? '⌘' : 'Ctrl')
 
-/** A light tap in the hand, on phones only. */
-export async function hapticLight(): Promise<void> {
+async function tap(style: 'LIGHT' | 'MEDIUM'): Promise<void> {
   try {
-    await getNativePlugin<{ impact(options: { style: string }): Promise<void> }>('Haptics')?.impact({ style: 'LIGHT' })
+    await getNativePlugin<{ impact(options: { style: string }): Promise<void> }>('Haptics')?.impact({ style })
   } catch {
     // Nobody misses a tap.
   }
 }
+
+/** A light tap in the hand, on phones only. */
+export const hapticLight = (): Promise<void> => tap('LIGHT')
+export const hapticMedium = (): Promise<void> => tap('MEDIUM')

@@ -2,6 +2,7 @@ export { ACCENT_CHOICES, EDITOR_STYLE_PRESETS, THEME_CHOICES } from './appearanc
 export { exitPhoneApp, listenPhoneBackButton, runTopBackHandler, useBackHandler } from './back-handlers.ts'
 export { BREAKPOINTS, useBreakpoint, useIsMobile, type Breakpoint } from './breakpoints.ts'
 export { fileKindStyle, type FileKindStyle } from './file-kind-style.ts'
+export { useOnScreenKeyboard, type OnScreenKeyboard } from './on-screen-keyboard.ts'
 export { AppLogo } from './parts/app-logo.tsx'
 export { BottomSheet, type SheetAction } from './parts/bottom-sheet.tsx'
 export { Button, IconButton } from './parts/button.tsx'

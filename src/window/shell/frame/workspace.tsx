@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode } from 'react'
+import { lazy, Suspense, type CSSProperties, type ReactNode } from 'react'
 import { uiController } from '#core/controllers/index.ts'
 import { isNativeMobile } from '#core/ports/index.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
@@ -15,6 +15,9 @@ import { MainContent } from '../router/main-content.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
 import { CLOSED_COLUMN, DesktopTitleBar } from './title-bar.tsx'
 import './window-frame.css'
+
+// Never fetched by a desktop window.
+const PhoneShell = lazy(async () => ({ default: (await import('../phone/phone-shell.tsx')).PhoneShell }))
 
 const openSettings = () => openScreen('settings')
 const openFeedback = () => openScreen('feedback')
@@ -33,6 +36,25 @@ const SidePanel = ({ overlay }: { overlay?: boolean }) => (
     <Sidebar isMobileOverlay={overlay} onQuickCapture={captureNote} onOpenSettings={openSettings} onOpenFeedback={openFeedback} />
   </Panel>
 )
+
+/** The phone's drawer is gone before anything else opens. */
+function drawPhoneSidebar(close: () => void) {
+  const closed = (run: () => void) => () => {
+    close()
+    run()
+  }
+  return (
+    <Panel name="Sidebar">
+      <Sidebar
+        isMobileOverlay
+        onMobileNavigate={close}
+        onQuickCapture={closed(captureNote)}
+        onOpenSettings={closed(openSettings)}
+        onOpenFeedback={closed(openFeedback)}
+      />
+    </Panel>
+  )
+}
 
 const RightPanel = ({ overlay }: { overlay?: boolean }) => (
   <Panel name="Right panel">
@@ -100,7 +122,13 @@ export function Workspace() {
           <RightPanel overlay />
         </Drawer>
       )}
-      {!isZen && <FloatingMenu />}
+      {isNativeMobile() ? (
+        <Suspense>
+          <PhoneShell drawSidebar={drawPhoneSidebar} />
+        </Suspense>
+      ) : (
+        !isZen && <FloatingMenu />
+      )}
       <FeatureScreen name="voice-recorder" given={{}} />
       <ScratchpadPanel />
       {isZen && <ZenExitHint />}

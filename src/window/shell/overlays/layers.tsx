@@ -1,6 +1,6 @@
 import { lazy, Suspense, type ComponentType } from 'react'
-import { FeatureScreen } from '#core/registry/screens.ts'
 import { isNativeMobile } from '#core/ports/index.ts'
+import { FeatureScreen } from '#core/registry/screens.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
 import { newNote, openSearch } from '../boot/commands.ts'

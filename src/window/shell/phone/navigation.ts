@@ -1,0 +1,48 @@
+import { uiController } from '#core/controllers/index.ts'
+import { appStore, findTab, type WorkspaceState } from '#core/stores/index.ts'
+import { exitPhoneApp } from '#core/ui/back-handlers.ts'
+
+const EXIT_WITHIN = 2000
+
+/** What the phone's bars have to know of the workspace. */
+export function describePlace(state: WorkspaceState) {
+  const { activeTabId, currentView, dashboardOverlay, viewStack } = state
+  const tab = findTab(state, activeTabId)
+  const hasTabBack = !dashboardOverlay && tab !== undefined && tab.historyIndex > 0
+  const editorVisible = tab !== undefined && currentView === 'files' && !dashboardOverlay
+  return {
+    path: tab?.path ?? null,
+    editorVisible,
+    hasTabBack,
+    canGoBack: hasTabBack || editorVisible || viewStack.length > 0 || currentView !== 'files',
+    canGoForward: tab !== undefined && (dashboardOverlay || tab.historyIndex < tab.history.length - 1),
+  }
+}
+
+/** One step out of what is on show: the note before, the dashboard, the view before, the files. False at the end. */
+export function goBack(): boolean {
+  const state = appStore.getState()
+  const { hasTabBack, editorVisible } = describePlace(state)
+  if (hasTabBack) state.navigateBack()
+  else if (editorVisible) state.setDashboardOverlay(true)
+  else if (state.goBackInViewStack()) return true
+  else if (state.currentView !== 'files') state.setCurrentView('files')
+  else return false
+  return true
+}
+
+export function goForward(): void {
+  const { dashboardOverlay, activeTabId, setDashboardOverlay, navigateForward } = appStore.getState()
+  if (dashboardOverlay && activeTabId) setDashboardOverlay(false)
+  else navigateForward()
+}
+
+let lastExit = -Infinity
+
+/** For the phone's own back button: two presses at the end leave the program. */
+export function goBackOrExit(now = Date.now()): void {
+  if (goBack()) return
+  if (now - lastExit < EXIT_WITHIN) return exitPhoneApp()
+  lastExit = now
+  uiController.showToast('Press back again to exit', 'success')
+}

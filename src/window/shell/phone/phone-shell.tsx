@@ -1,0 +1,103 @@
+import { Calendar, FilePlus, ListPlus } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { askBrainController } from '#core/ask-brain/index.ts'
+import { navigationController } from '#core/controllers/index.ts'
+import { isDrawingPath } from '#core/models/index.ts'
+import { appStore, uiStore } from '#core/stores/index.ts'
+import { BottomSheet, listenPhoneBackButton, useBackHandler, useOnScreenKeyboard } from '#core/ui/index.ts'
+import { activePath } from '../active-note.ts'
+import { newNote, openDailyNote, openSearch } from '../boot/commands.ts'
+import { chromeAutoHideStore } from '../overlays/chrome-auto-hide.ts'
+import { openScreen } from '../overlays/open-screens.ts'
+import { MobileBottomBar } from './bottom-bar.tsx'
+import { MobileEditorTopBar } from './editor-top-bar.tsx'
+import { usePullDownGesture, useSwipeLeftGesture, useSwipeRightGesture } from './gestures.ts'
+import { describePlace, goBack, goBackOrExit, goForward } from './navigation.ts'
+import { MobileQuickActionsButton } from './quick-actions-button.tsx'
+import { PhoneTaskReminders } from './task-reminders.tsx'
+import './phone.css'
+
+const newTask = () => openScreen('task-capture', { initialText: '' })
+
+const CREATE_ACTIONS = [
+  { id: 'note', label: 'New note', icon: FilePlus, onPress: newNote },
+  { id: 'daily-note', label: 'Daily note', icon: Calendar, onPress: () => void openDailyNote() },
+  { id: 'task', label: 'New task', icon: ListPlus, onPress: newTask },
+]
+
+function toggleAskBrain() {
+  const opens = appStore.getState().currentView !== 'chat'
+  if (opens) askBrainController.mobileOpened('bottom_pill')
+  navigationController.setCurrentView(opens ? 'chat' : 'files')
+}
+
+interface PhoneShellProps {
+  /** The sidebar, told what to do before it leads elsewhere. */
+  drawSidebar(close: () => void): ReactNode
+}
+
+/** What only the phone has around a page: bars, gestures, the drawer and reminders. */
+export function PhoneShell({ drawSidebar }: PhoneShellProps) {
+  const [isDrawerOpen, setDrawerOpen] = useState(false)
+  const [isCreateOpen, setCreateOpen] = useState(false)
+  const isZen = uiStore((state) => state.zenMode)
+  const isKeyboardOpen = useOnScreenKeyboard().open
+  const isReading = chromeAutoHideStore((state) => state.hidden)
+  const isChat = appStore((state) => state.currentView === 'chat')
+  const { path, editorVisible, canGoBack, canGoForward } = appStore(useShallow(describePlace))
+  const isDrawing = editorVisible && path !== null && isDrawingPath(path)
+
+  const openDrawer = () => setDrawerOpen(true)
+  const closeDrawer = () => setDrawerOpen(false)
+  usePullDownGesture({ onTrigger: openSearch })
+  useSwipeRightGesture({ enabled: !isDrawerOpen && !isZen, onTrigger: openDrawer })
+  useSwipeLeftGesture({ enabled: isDrawerOpen, onTrigger: closeDrawer })
+  useBackHandler(isDrawerOpen, closeDrawer)
+  // A note or view that was chosen in the drawer is what the user wants to see.
+  useEffect(
+    () =>
+      appStore.subscribe((now, before) => {
+        if (now.activeTabId !== before.activeTabId || activePath(now) !== activePath(before)) setDrawerOpen(false)
+      }),
+    [],
+  )
+  useEffect(() => listenPhoneBackButton(() => goBackOrExit()), [])
+
+  return (
+    <div className={`phone-shell ${editorVisible ? 'in-note' : ''} ${isKeyboardOpen ? 'typing' : ''}`}>
+      <PhoneTaskReminders />
+      {!isZen && (
+        <MobileEditorTopBar
+          hidden={isReading || isDrawing || isChat}
+          editorVisible={editorVisible}
+          onOpenDrawer={openDrawer}
+          onOpenOverflow={() => openScreen('command-palette')}
+        />
+      )}
+      {!isZen && !isKeyboardOpen && (
+        <>
+          {!isChat && !isDrawing && <MobileQuickActionsButton hidden={isReading} />}
+          <MobileBottomBar
+            hidden={isReading}
+            canGoBack={canGoBack}
+            canGoForward={canGoForward}
+            onBack={goBack}
+            onForward={goForward}
+            onSearch={openSearch}
+            onNewNote={() => setCreateOpen(true)}
+            onNewTask={newTask}
+            onVoiceCapture={() => uiStore.getState().openVoiceRecorder()}
+            onAskBrain={toggleAskBrain}
+          />
+        </>
+      )}
+      <BottomSheet open={isCreateOpen} title="Create" actions={CREATE_ACTIONS} onClose={() => setCreateOpen(false)} />
+      {isDrawerOpen && (
+        <div className="drawer" onClick={(event) => event.target === event.currentTarget && closeDrawer()}>
+          <div>{drawSidebar(closeDrawer)}</div>
+        </div>
+      )}
+    </div>
+  )
+}

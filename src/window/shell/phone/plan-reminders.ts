@@ -1,0 +1,66 @@
+import { isOpenTaskInfo, plannedDateOf, type TaskInfo } from '#core/tasks/index.ts'
+import { addDaysToDate, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+
+interface TimedReminder {
+  kind: 'timed'
+  key: string
+  at: Date
+  taskId: string
+  title: string
+  /** Minutes after midnight. */
+  start: number
+}
+
+interface DayReminder {
+  kind: 'day'
+  key: string
+  at: Date
+  date: string
+  taskIds: string[]
+  titles: string[]
+}
+
+export type PlannedReminder = TimedReminder | DayReminder
+
+export interface ReminderPlan {
+  leadMinutes: number
+  morningMinutes: number
+  days: number
+  daySummary: boolean
+}
+
+/** By the clock on the wall, also on the day when it is changed. */
+function timeOf(date: string, minutes: number): Date {
+  const time = parseLocalDate(date)
+  time.setMinutes(minutes)
+  return time
+}
+
+/** The reminders of the coming days, the next one first: one for each task with a time, one a day for all others. */
+export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: ReminderPlan): PlannedReminder[] {
+  const today = localDateKey(now)
+  const lastDay = addDaysToDate(today, plan.days - 1)
+  const reminders: PlannedReminder[] = []
+  const days = new Map<string, TaskInfo[]>()
+  for (const info of infos) {
+    const date = plannedDateOf(info)
+    const { start } = info.fields
+    if (!isOpenTaskInfo(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date)) continue
+    if (info.time) {
+      const at = timeOf(date, info.time.start - plan.leadMinutes)
+      const { id } = info.task
+      const key = `t:${id}:${date}:${info.time.start}`
+      if (at > now) reminders.push({ kind: 'timed', key, at, taskId: id, title: info.title, start: info.time.start })
+      continue
+    }
+    const others = days.get(date)
+    if (others) others.push(info)
+    else days.set(date, [info])
+  }
+  for (const [date, tasks] of plan.daySummary ? days : []) {
+    const at = timeOf(date, plan.morningMinutes)
+    const taskIds = tasks.map(({ task }) => task.id)
+    if (at > now) reminders.push({ kind: 'day', key: `d:${date}`, at, date, taskIds, titles: tasks.map(({ title }) => title) })
+  }
+  return reminders.sort((one, other) => +one.at - +other.at)
+}
