@@ -5,8 +5,9 @@ import { openNote } from './note-actions.ts'
 export const focusText = () => document.querySelector<HTMLElement>('.page [contenteditable="true"]')?.focus()
 
 /** Opens a note to write in it; a view takes the focus only when no field or list holds it. */
-export function openToWrite(path: string, beside = false) {
+export function openToWrite(path: string, beside = false, source?: string) {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  if (activePath() === path) focusText()
-  else openNote(path, beside)
+  const isOpen = activePath() === path
+  openNote(path, beside && !isOpen, source)
+  if (isOpen) focusText()
 }

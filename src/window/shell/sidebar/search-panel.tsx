@@ -49,7 +49,7 @@ export function SearchPanel() {
     if (event.key === 'Escape') close()
     else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
     else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
-    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openToWrite(hit.path, event.ctrlKey)
+    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openToWrite(hit.path, event.ctrlKey, 'search')
     else return
     event.preventDefault()
   }
