@@ -12,6 +12,7 @@ import {
   statusToMarkdownCheckbox,
 } from '#shared/markdown/index.ts'
 import { createTaskReader, type TaskReader } from '../indexing/task-exclusion.ts'
+import { eraseDeletedWords } from './erase-words.ts'
 import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moveNotePaths, type MoveNotePathsOptions } from './note-paths.ts'
@@ -69,6 +70,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
       if (connection.open) notes.backfillBuckets()
     })
     if (connection.open) await resumeFullTextMoves(connection)
+    if (connection.open) await eraseDeletedWords(connection)
   }
 
   return {

@@ -1,3 +1,6 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getTransactionScope } from './index-scope.ts'
 import { openIndexDatabase, type IndexDatabase } from './index.ts'
@@ -104,12 +107,33 @@ test('every column that holds a path is moved, or stays by choice', async () => 
 test('the database forgets the text of a note that is being encrypted, but not its pin and files', async () => {
   addNote('/v/a.md', 'a')
   await database.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
-  const everything = dump() + JSON.stringify(database.exportAuditLog())
-  expect(everything).not.toContain('secret of')
-  expect(everything.replaceAll('secret-tag', '')).not.toContain('secret')
+  expect(dump() + JSON.stringify(database.exportAuditLog())).not.toContain('secret')
   expect(database.getNote('/v/a.md.locked')).toMatchObject({ lifecycle_override: 'idle' })
   expect(database.getAttachmentsForNote('/v/a.md.locked')).toHaveLength(1)
   expect(database.getAudioRecordingsForNote('/v/a.md.locked')).toHaveLength(1)
+})
+
+test('the file keeps no word of an encrypted note, nor of what it said before', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'yorv-database-'))
+  const onDisk = openIndexDatabase(join(folder, 'yorv.db'))
+  try {
+    const insert = onDisk.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+    onDisk.upsertNote({ path: '/v/a.md', title: 'a', created: 1, modified: 1 })
+    for (const text of ['xylophone', 'quagmire', 'quagmire jukebox']) {
+      onDisk.removeFromIndex('/v/a.md')
+      insert.run('/v/a.md', 'a', text)
+    }
+    insert.run('/v/b.md', 'b', 'voyage')
+    await onDisk.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
+    await vi.waitFor(() => expect(onDisk.getPreference('eraseDeletedWords')).toBeNull())
+    const bytes = ['yorv.db', 'yorv.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
+    // The word index leaves out letters that a word shares with the one before.
+    const found = ['ylophon', 'uagmir', 'ukebox', 'oyag'].filter((word) => bytes.includes(word))
+    expect(found).toEqual(['oyag'])
+  } finally {
+    onDisk.getDb().close()
+    rmSync(folder, { recursive: true })
+  }
 })
 
 test('the texts of a large folder follow in turns, wherever it has moved meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { noteBaseName } from '#shared/paths/index.ts'
+import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
 import { beginFullTextMove, deleteFullTextWithin, finishFullTextMove, nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moved, within } from './path-ranges.ts'
@@ -74,6 +75,8 @@ export async function moveNotePaths(
       for (const [table, column] of [...existing(DERIVED), ['voice_insights', 'note_path']]) {
         run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
       }
+      connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
+      wantWordsErased(connection)
     }
     const titles = { oldTitle: noteBaseName(oldPath), newTitle: noteBaseName(newPath) }
     const copied = run(COPY_NOTES, { old: oldPath, new: newPath, ...titles })
@@ -91,6 +94,11 @@ export async function moveNotePaths(
     run(`DELETE FROM notes WHERE ${within('path')}`, { old: oldPath })
     return beginFullTextMove(connection, oldPath, newPath)
   })
+  if (!keepText) {
+    eraseDeletedWords(connection).catch((error) =>
+      console.error('[Database] Could not erase the words of an encrypted note:', error),
+    )
+  }
   if (!textFollows) return
   finishFullTextMove(connection, oldPath).catch((error) =>
     console.error('[Database] Could not move the full text of a folder:', error),

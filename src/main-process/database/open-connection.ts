@@ -17,6 +17,8 @@ export function openConnection(file: string): Connection {
   connection.pragma('foreign_keys = ON')
   // Each savepoint notes down what it may have to restore: in a file, that takes longer than the writing itself.
   connection.pragma('temp_store = MEMORY')
+  // Deleted text is overwritten, or the file would still hold the words of notes that were encrypted later.
+  connection.pragma('secure_delete = ON')
   startCheckpoints(connection)
 
   for (const table of TABLE_NAMES) connection.exec(createTable(table))

@@ -1,0 +1,61 @@
+import { nextTurn } from './full-text-moves.ts'
+import { getTransactionScope } from './index-scope.ts'
+import type { Connection } from './types.ts'
+
+// A deleted text leaves its words in the pieces of the word index until those are merged. When a note is encrypted, all
+// pieces are therefore merged into one, in short turns. A preference says so until it is done, also after a crash.
+
+const PENDING = 'eraseDeletedWords'
+const PAGES_IN_A_TURN = 50
+
+const working = new WeakSet<Connection>()
+
+/** Part of the transaction that deletes the text. */
+export function wantWordsErased(connection: Connection): void {
+  connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, hex(randomblob(8)))').run(PENDING)
+}
+
+export async function eraseDeletedWords(connection: Connection): Promise<void> {
+  if (working.has(connection)) return
+  working.add(connection)
+  try {
+    const wish = connection.prepare<[string], string>('SELECT value FROM preferences WHERE key = ?').pluck()
+    while (connection.open) {
+      const current = wish.get(PENDING)
+      if (current === undefined) return
+      await mergeWordIndex(connection)
+      if (!connection.open) return
+      emptyLog(connection)
+      // What was deleted during the merging needs another one.
+      connection.prepare('DELETE FROM preferences WHERE key = ? AND value = ?').run(PENDING, current)
+    }
+  } finally {
+    working.delete(connection)
+  }
+}
+
+async function mergeWordIndex(connection: Connection): Promise<void> {
+  const merge = connection.prepare("INSERT INTO notes_fts (notes_fts, rank) VALUES ('merge', ?)")
+  const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
+  // A negative number begins with everything; fewer than two changes mean that nothing was left to merge.
+  let pages = -PAGES_IN_A_TURN
+  const turn = () => {
+    if (!connection.open) return true
+    const before = changes.get()!
+    merge.run(pages)
+    pages = PAGES_IN_A_TURN
+    return changes.get()! - before < 2
+  }
+  while (!(await getTransactionScope(connection).step(turn))) await nextTurn()
+}
+
+/** The log beside the database still holds the old pages. Should a reader be using it, they stay until it is written anew. */
+function emptyLog(connection: Connection): void {
+  const timeout = connection.pragma('busy_timeout', { simple: true })
+  connection.pragma('busy_timeout = 0')
+  try {
+    connection.pragma('wal_checkpoint(TRUNCATE)')
+  } finally {
+    connection.pragma(`busy_timeout = ${timeout}`)
+  }
+}
