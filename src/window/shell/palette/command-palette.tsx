@@ -58,7 +58,7 @@ function useNoteHits(words: string): NoteHit[] {
     return () => void (isWanted = false)
   }, [words])
   const wanted = words.trim().toLowerCase()
-  return wanted ? hits.filter(({ name }) => name.toLowerCase().includes(wanted)) : []
+  return wanted ? hits.filter(({ path }) => path.toLowerCase().includes(wanted)) : []
 }
 
 function folderOf(path: string): string {
@@ -78,7 +78,11 @@ export function CommandPalette(props: CommandPaletteProps) {
   const found = useMemo(() => search(words), [search, words])
   const groups = useMemo(() => groupCommands(found), [found])
   const notes = useNoteHits(words)
-  const items = useMemo<Item[]>(() => [...groups.flatMap((group) => group.commands), ...notes], [groups, notes])
+  // Words that stand in a name mean more than commands that are only spelled alike.
+  const wanted = words.trim().toLowerCase()
+  const isNoteMeant = notes.length > 0 && !found.some(({ title }) => title.toLowerCase().includes(wanted))
+  const inGroups = groups.flatMap((group) => group.commands)
+  const items: Item[] = isNoteMeant ? [...notes, ...inGroups] : [...inGroups, ...notes]
 
   function choose(item: Item) {
     if ('path' in item) {
@@ -147,8 +151,9 @@ export function CommandPalette(props: CommandPaletteProps) {
         <IconButton icon={X} label="Close" onClick={onClose} />
       </label>
       <div className="found" id="palette-results" role="listbox" aria-label="Results" ref={resultsRef}>
+        {isNoteMeant && group('Notes', notes)}
         {groups.map(({ category, commands: inside }) => group(HEADINGS[category] ?? category, inside))}
-        {group('Notes', notes)}
+        {!isNoteMeant && group('Notes', notes)}
         {!items.length && words && (
           <div className="empty">
             <Icon of={Search} />

@@ -50,7 +50,7 @@ test('notes are found by their names, the closest first', async () => {
   const notes = [...names.map((name) => noteRecords.fromPath(`/v/${name}.md`)), { ...noteRecords.fromPath('/v/plan'), isDirectory: true }]
   let hits: NoteHit[] = []
   await searchNoteNames(notes, ' plan', (found) => (hits = found))
-  expect(hits.map(({ path }) => path.slice(3))).toEqual(['Plan.excalidraw.md', 'Plan.md', 'Planning.md', 'The plan.md', 'Explanation.md'])
+  expect(hits.map(({ path }) => path.slice(3))).toEqual(['Plan.md', 'Plan.excalidraw.md', 'Planning.md', 'The plan.md', 'Explanation.md'])
 })
 
 test('a title becomes the name of a file', () => {
