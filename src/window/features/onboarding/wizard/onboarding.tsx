@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isNativeMobile } from '#core/ports/index.ts'
 import { OnboardingStepHeader } from '#core/ui/first-run/index.ts'
@@ -28,8 +28,11 @@ function Steps({ step, children }: { step: WizardStep; children: ReactNode }) {
     const timer = setTimeout(() => setShown({ step, children }), wait)
     return () => clearTimeout(timer)
   }, [isLeaving, step, children])
+  // The next press of Tab leads into the step, not to the buttons of the window.
+  const main = useRef<HTMLElement>(null)
+  useEffect(() => main.current?.focus({ preventScroll: true }), [shown.step])
   return (
-    <main key={shown.step} className={isLeaving ? 'leaving' : 'yorv-fade-up'} inert={isLeaving}>
+    <main key={shown.step} ref={main} tabIndex={-1} className={isLeaving ? 'leaving' : 'yorv-fade-up'} inert={isLeaving}>
       {shown.children}
     </main>
   )
