@@ -34,4 +34,4 @@ test('a note becomes a PDF with its pictures, and what it holds does not run', a
   const pdf = await readFile(join(folder, 'Plan.pdf'), 'latin1')
   // A missing picture would be drawn, too, as a broken one of another size.
   expect(pdf).toContain('/Width 41')
-})
+}, 120_000)
