@@ -23,7 +23,7 @@ test('a feed that fails leaves what was known, and a broken list of ids is an em
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const known = [{ id: 'a', title: 'A', body: '' }]
   const answers = [Response.json({ announcements: known }), new Response('', { status: 500 }), new Response('no JSON')]
-  const feed = createAnnouncementFeed(async () => answers.shift() ?? Promise.reject(new Error('offline')))
+  const feed = createAnnouncementFeed('feed', async () => answers.shift() ?? Promise.reject(new Error('offline')))
   for (let round = 0; round < 4; round++) expect(await feed(true)).toEqual(known)
   expect([parseDismissed('["a"]'), parseDismissed('{'), parseDismissed('{}')]).toEqual([['a'], [], []])
   expect(warn).toHaveBeenCalledTimes(5)
@@ -39,7 +39,7 @@ test.each([
   const events: unknown[] = []
   const post = async () => (status ? new Response('', { status }) : Promise.reject(new Error('offline')))
   const service = createFeedbackService({
-    submit: (rating, message) => submitFeedback(rating, message, post),
+    submit: (rating, message) => submitFeedback(rating, message, post, 'feedback'),
     track: (name, properties) => events.push([name, properties]) > 0,
   })
   expect(await service.submit(3, ' ')).toEqual(expected)

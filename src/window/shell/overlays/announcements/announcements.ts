@@ -16,18 +16,20 @@ export interface Announcement {
   maxVersion?: string
 }
 
-const FEED = (import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined) || 'https://download.yorv.example/announcements.json'
+/** Given when the program is built; without it nothing is asked. */
+const FEED = import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined
 const LIFETIME = 24 * 60 * 60 * 1000
 
 /** Reads the maker's feed, and remembers what it last said. */
-export function createAnnouncementFeed(get: typeof fetch = (...args) => fetch(...args), now = Date.now) {
+export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args) => fetch(...args), now = Date.now) {
   let known: Announcement[] = []
   let fetchedAt = 0
   /** Never fails: an old list is as good as any. */
   return async function fetchAnnouncements(force = false): Promise<Announcement[]> {
+    if (!feed) return known
     if (!force && known.length && now() - fetchedAt < LIFETIME) return known
     try {
-      const answer = await get(FEED, { cache: 'no-store' })
+      const answer = await get(feed, { cache: 'no-store' })
       if (answer.ok) {
         const { announcements } = (await answer.json()) as { announcements?: Announcement[] }
         known = Array.isArray(announcements) ? announcements : []

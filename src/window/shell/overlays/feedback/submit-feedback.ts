@@ -3,15 +3,22 @@ import { trackEvent, type TrackEvent } from '#core/services/index.ts'
 
 export type FeedbackResult = { success: true } | { success: false; error: string }
 
-const ENDPOINT = (import.meta.env?.VITE_FEEDBACK_URL as string | undefined) || 'https://feedback.yorv.example/submissions'
+/** Given when the program is built; without it nothing can be sent. */
+const ENDPOINT = import.meta.env?.VITE_FEEDBACK_URL as string | undefined
 
 const refuse = (error: string): FeedbackResult => ({ success: false, error })
 
-export async function submitFeedback(rating: number, message: string, post: typeof fetch = fetch): Promise<FeedbackResult> {
+export async function submitFeedback(
+  rating: number,
+  message: string,
+  post: typeof fetch = fetch,
+  endpoint = ENDPOINT,
+): Promise<FeedbackResult> {
+  if (!endpoint) return refuse('Could not reach feedback server. Check your connection.')
   const platform = (globalThis.navigator as Navigator | undefined)?.platform || 'unknown'
   const body = JSON.stringify({ rating, message, appVersion: APP_VERSION, platform })
   try {
-    const { ok, status } = await post(ENDPOINT, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
+    const { ok, status } = await post(endpoint, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
     if (status === 429) return refuse('Too many submissions. Please try again later.')
     return ok ? { success: true } : refuse(`Server error (${status})`)
   } catch {
