@@ -2,6 +2,7 @@ import type { AppBridge } from '#shared/channels/index.ts'
 import { getPlatformPort } from '../ports/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { getRuntime } from '../runtime/runtime-context.ts'
+import { openEditorRegistry } from '../services/open-editor-registry.ts'
 
 type SettingsRecord = Record<string, unknown>
 
@@ -38,7 +39,8 @@ export const getSettingsMaintenancePort = (): SettingsMaintenancePort =>
     checkForUpdates: findAppBridge()?.checkForUpdates,
     installUpdate: findAppBridge()?.installUpdate,
     forceReindex: () => getRuntime().searchIndexes.forceReindex(),
-    reload: () => location.reload(),
+    // Each note keeps a copy of what could not be saved.
+    reload: () => void openEditorRegistry.flush().catch(() => {}).finally(() => location.reload()),
   }
 
 export const getSettingsNativeOptionsPort = (): SettingsNativeOptionsPort =>

@@ -4,7 +4,10 @@ import { settingsStore } from '#core/settings/index.ts'
 
 const themeOf = (highlightActiveLine: boolean) => {
   const background = highlightActiveLine ? 'var(--fill)' : 'transparent'
-  return EditorView.theme({ '.cm-activeLine, .cm-activeLineGutter': { background, borderRadius: 'var(--radius-1)' } })
+  return EditorView.theme({
+    '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
+    '&.cm-focused .cm-activeLine, &.cm-focused .cm-activeLineGutter': { background, borderRadius: 'var(--radius-1)' },
+  })
 }
 
 const [withLine, plain] = [themeOf(true), themeOf(false)]

@@ -127,6 +127,7 @@ export class NoteSession {
       onFailure: () => {
         if (!this.#hasFailed || trigger !== 'auto') this.#ports.onFailure(path, trigger)
         this.#schedule(retryDelay)
+        void this.keepCopy()
       },
       onResult: (outcome) => {
         this.#hasFailed = outcome === 'failed'
