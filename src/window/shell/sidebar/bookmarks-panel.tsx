@@ -47,6 +47,7 @@ export function BookmarksPanel() {
         {shown.map((path) => (
           <div key={path} className="bookmark near-here">
             <Row
+              className="tall"
               icon={Star}
               note={folderInVault(path, vaultPath)}
               chosen={path === active}

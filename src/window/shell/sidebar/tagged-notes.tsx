@@ -29,7 +29,12 @@ export function TaggedNotes({ height }: { height?: number }) {
       keyOf={(path) => path}
     >
       {(path) => (
-        <Row icon={fileKindStyle(path).Icon} note={folderInVault(path, vaultPath)} onClick={() => notesController.open(path, false, 'sidebar')}>
+        <Row
+          className="tall"
+          icon={fileKindStyle(path).Icon}
+          note={folderInVault(path, vaultPath)}
+          onClick={() => notesController.open(path, false, 'sidebar')}
+        >
           {shortName(path)}
         </Row>
       )}

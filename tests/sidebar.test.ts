@@ -1,0 +1,29 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const inVault = async (folder = '') => (await readdir(join(yorv.vault, folder))).filter((name) => !name.startsWith('.')).toSorted()
+
+test('giving up the name of a new folder takes back an empty one, but never the notes that went into it', async () => {
+  yorv = await Driver.start({ notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n' } })
+  const { page } = yorv
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  const field = page.getByRole('tree').getByRole('textbox', { name: 'Name' })
+  await row('a').waitFor()
+
+  await page.getByRole('button', { name: 'New Folder' }).click()
+  await field.press('Escape')
+  await yorv.until('the empty folder to go', async () => (await inVault()).join() === 'a.md,b.md,c.md')
+
+  await row('a').click({ modifiers: ['Control'] })
+  await row('b').click({ modifiers: ['Shift'] })
+  await row('b').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: /^New Folder with Selection/ }).click()
+  await field.press('Escape')
+  await page.waitForTimeout(500)
+  expect([await inVault(), await inVault('New Folder')]).toEqual([['New Folder', 'c.md'], ['a.md', 'b.md']])
+})
