@@ -98,3 +98,18 @@ test('emptying the index works without the tables of semantic search, and tells 
   index.getDb().exec('DROP TABLE backlinks')
   expect(await SearchModel.forceReindex(db)).toBe(false)
 })
+
+test('a vault that is indexed again keeps what its files do not know', async () => {
+  await NoteModel.upsert(db, { path: 'a', title: 'a', created: 0, modified: 5, quick_capture: 1 })
+  await db.run("UPDATE notes SET indexed_modified = 5, lifecycle_override = 'idle'")
+  await db.run("INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at) VALUES ('r', 'a', 'a.webm', 1, 1, '', 1)")
+  await tagModel.upsertAutoTags(db, 'a', ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })))
+  await tagModel.rejectAutoTag(db, 'a', 'no')
+
+  expect(await SearchModel.forceReindex(db, { isSameVault: true })).toBe(true)
+  expect([
+    await db.query('SELECT path, quick_capture, lifecycle_override, indexed_modified FROM notes'),
+    await db.query('SELECT id FROM audio_recordings'),
+    await db.query('SELECT tag FROM auto_tags'),
+  ]).toEqual([[{ path: 'a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }], [{ id: 'r' }], [{ tag: 'no' }]])
+})

@@ -28,6 +28,10 @@ const CONTENT_OF_PATH = 'SELECT path, title, substr(content, 1, 3000) AS snippet
 
 /** In this order: links between the tables must not stop it halfway. */
 const INDEX_TABLES = ['notes', 'notes_fts', 'note_tags', 'tags', 'auto_tags', 'backlinks', 'action_items']
+const KEPT_IN_VAULT: Record<string, string> = {
+  notes: 'UPDATE notes SET indexed_modified = NULL',
+  auto_tags: 'DELETE FROM auto_tags WHERE confirmed IS NULL',
+}
 /** These exist only once semantic search was set up. */
 const VECTOR_TABLES = ['vec_chunks', 'note_chunks']
 
@@ -72,10 +76,13 @@ export const SearchModel = {
     ])
   },
 
-  /** Empties the index; the main process then fills it from the vault. */
-  async forceReindex(db: RuntimeDatabase): Promise<boolean> {
+  /**
+   * Empties the index; the main process then fills it from the vault. In the same vault the notes' rows stay, since
+   * files know nothing of recordings, pins and rejected tags.
+   */
+  async forceReindex(db: RuntimeDatabase, { isSameVault = false } = {}): Promise<boolean> {
     try {
-      for (const table of INDEX_TABLES) await db.execute(`DELETE FROM ${table}`)
+      for (const table of INDEX_TABLES) await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
       for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
       await db.execute('DELETE FROM note_summaries')
       return true

@@ -86,7 +86,7 @@ export function createRuntimeContext(adapters: RuntimeAdapters) {
     },
     searchIndexes: {
       remove: (path: string) => SearchModel.removeFromIndex(db, path),
-      forceReindex: () => SearchModel.forceReindex(db),
+      forceReindex: (options?: { isSameVault: boolean }) => SearchModel.forceReindex(db, options),
     },
     backlinkIndexes: { removeBacklinksForNote: (path: string) => backlinkModel.removeBacklinksForNote(db, path) },
     manualTags: { removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path) },

@@ -38,7 +38,7 @@ export const getSettingsMaintenancePort = (): SettingsMaintenancePort =>
     onSettingsSynced: findAppBridge()?.onSettingsSynced,
     checkForUpdates: findAppBridge()?.checkForUpdates,
     installUpdate: findAppBridge()?.installUpdate,
-    forceReindex: () => getRuntime().searchIndexes.forceReindex(),
+    forceReindex: () => getRuntime().searchIndexes.forceReindex({ isSameVault: true }),
     // Each note keeps a copy of what could not be saved.
     reload: () => void openEditorRegistry.flush().catch(() => {}).finally(() => location.reload()),
   }
