@@ -23,6 +23,10 @@ command -v node >/dev/null && node -e 'process.exit(process.versions.node.split(
   fail "Yorv needs Node.js 20 or later: install it and start again."
 
 if ! node scripts/packages-current.js; then
+  # The database compiles. Node.js mostly comes with the headers for that; without this they would be fetched again.
+  prefix=$(node -p 'path.resolve(fs.realpathSync(process.execPath), "../..")')
+  grep -qs "define NODE_MODULE_VERSION $(node -p process.versions.modules)\$" "$prefix/include/node/node_version.h" &&
+    export npm_config_nodedir="$prefix"
   # The machine-learning runtime brings its own binaries; its installer would fetch more that nobody here uses.
   ONNXRUNTIME_NODE_INSTALL=skip step "Installing packages (some two minutes, once)…" npm ci --no-audit --no-fund || exit 1
 fi
