@@ -14,7 +14,7 @@ interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
   embeddings: EmbeddingClient
-  tagger?: TagSuggester
+  tagger?: TagSuggester & { close?(): Promise<void> }
 }
 
 export type Indexing = ReturnType<typeof createIndexing>
@@ -23,6 +23,7 @@ export type Indexing = ReturnType<typeof createIndexing>
 export function createIndexing({ index, getVaultPath, embeddings, tagger = createTagSuggester(index.getDb().name) }: Options) {
   const connection = index.getDb()
   const store = openVectorStore(connection)
+  const reader = createIndexReader(connection.name)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
   const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue
   const indexer = createNoteIndexer({ index, getVaultPath, onIndexed: queueEmbeddingJob })
@@ -30,7 +31,11 @@ export function createIndexing({ index, getVaultPath, embeddings, tagger = creat
 
   return {
     /** Searches of any length, beside the connection that writes. */
-    reader: createIndexReader(connection.name),
+    reader,
+    /** Comes before the index closes: only the last connection can clear its log away. */
+    async closeReaders(): Promise<void> {
+      await Promise.all([reader.close(), tagger.close?.()])
+    },
     ...embeddings,
     ...store,
     ...createPurges({ index, removeEmbeddings: store.removeEmbeddings }),

@@ -40,7 +40,7 @@ export function callJobs<Given extends Jobs>(
   process: string,
   workerData: unknown,
   names: (keyof Given & string)[],
-): Calls<Given> & { close(): void } {
+): Calls<Given> & { close(): Promise<void> } {
   const pending = new Map<number, Pending>()
   let worker: Worker | null = null
   let lastId = 0
@@ -75,6 +75,8 @@ export function callJobs<Given extends Jobs>(
       })
   return {
     ...(Object.fromEntries(names.map((name) => [name, call(name)])) as unknown as Calls<Given>),
-    close: () => void worker?.terminate(),
+    async close() {
+      await worker?.terminate()
+    },
   }
 }

@@ -13,7 +13,7 @@ export const quitSteps: [name: string, run: (services: Services) => unknown][] =
   ['shortcuts', ({ desktop }) => desktop.unregisterShortcuts()],
   ['file watcher', ({ watcher }) => watcher.stopWatching()],
   ['embeddings', ({ indexing }) => indexing.stopEmbeddingProcess('Application closing')],
-  ['index reader', ({ indexing }) => indexing.reader.close()],
+  ['index readers', ({ indexing }) => indexing.closeReaders()],
   ['spelling', ({ spelling }) => spelling.stop()],
   ['windows', ({ desktop }) => desktop.close()],
   ['page server', ({ server }) => server.close()],
