@@ -112,7 +112,7 @@ test('tabs close when their files are really gone', async () => {
   expect(state().tabs.map(({ path }) => path)).toEqual(['/v/pinned.md', '/v/a.md', '/v/b.md'])
 })
 
-test('a new note is opened in a tab of its own and marked as new', async () => {
+test('a new note is opened in a tab of its own, marked as new and in the inbox', async () => {
   appStore.setState(initial, true)
   vi.stubGlobal('window', {})
   expect(await notes.create({ title: 'x' })).toEqual({ success: false, error: 'No vault selected' })
@@ -120,6 +120,7 @@ test('a new note is opened in a tab of its own and marked as new', async () => {
   notes.open('/v/a.md')
   await notes.create({ title: 'Plan', open: true })
   expect([state().tabs.length, editorPanelsStore.getState().newlyCreatedNotePath]).toEqual([2, '/v/Plan.md'])
+  expect(state().notes.at(-1)).toMatchObject({ path: '/v/Plan.md', lifecycle_override: 'inbox', quick_capture: true })
 })
 
 test('copies of protected notes are never readable by others', async () => {

@@ -195,7 +195,8 @@ export function createNotesController(options: NotesControllerOptions) {
       if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
       if (telemetry?.created) trackEvent('note_created')
       if (telemetry?.mobileSource && isNativeMobile()) trackEvent('mobile_note_created', { source: telemetry.mobileSource })
-      state().addNote(noteRecords.fromPath(result.path, content))
+      const captured = request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
+      state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
       if (open) {
         controller.open(result.path, true, source)
         editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
