@@ -6,6 +6,7 @@ import { appStore, findNote } from '#core/stores/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { activePath } from '../active-note.ts'
 import { focusText } from '../focus-text.ts'
+import { renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { editName, sidebarStore } from './sidebar-store.ts'
@@ -84,7 +85,7 @@ async function removeIfEmpty(folder: string): Promise<void> {
 export async function finishNaming(path: string, name: string | null, gaveUp: boolean): Promise<void> {
   const { isNewFolder } = sidebarStore.getState()
   sidebarStore.setState({ renaming: null, isNewFolder: false })
-  if (name) await notesController.rename(path, name)
+  if (name) await renameNote(path, name)
   else if (gaveUp && isNewFolder) await removeIfEmpty(path)
 }
 
@@ -93,21 +94,28 @@ async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise
   return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
 }
 
+async function remove(path: string, refresh?: boolean): Promise<void> {
+  if (await notesController.delete(path, { closeTabs: true, refresh })) return
+  uiController.showToast(`Could not delete "${pathBaseName(path)}"`, 'error')
+}
+
 export async function deleteEntry(path: string): Promise<void> {
   // The menu of the free space below the notes offers that, too, and it means the whole vault.
   if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path)))) return
-  const refresh = findNote(appStore.getState().notes, path)?.isDirectory
-  await notesController.delete(path, { closeTabs: true, refresh })
+  await remove(path, findNote(appStore.getState().notes, path)?.isDirectory)
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
   if (!(await mayDelete('items', paths.length))) return
-  for (const path of paths) await notesController.delete(path, { closeTabs: true })
+  for (const path of paths) await remove(path)
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
-  for (const path of paths) await notesController.move(path, folder)
+  for (const path of paths) {
+    const { success, error } = await notesController.move(path, folder)
+    if (!success) uiController.showToast(error ?? `Could not move "${pathBaseName(path)}"`, 'error')
+  }
 }
 
 export async function createFolderWith(paths: readonly string[]): Promise<void> {

@@ -1,9 +1,10 @@
 import type { DragEvent } from 'react'
-import { notesController, shellController } from '#core/controllers/index.ts'
+import { shellController } from '#core/controllers/index.ts'
 import { droppedFilePath, fileImportController, folderOfPath, isFileDrag } from '#core/services/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/stores/index.ts'
 import { isAtOrBelow } from '#core/models/index.ts'
 import { sidebarStore } from './sidebar-store.ts'
+import { moveEntries } from './tree-actions.ts'
 
 type Entry = Pick<FileDrag, 'path' | 'isDirectory'>
 
@@ -52,7 +53,7 @@ function take({ dataTransfer }: DragEvent, folder: string | null): void {
   if (!folder) return
   // A note on its way to another program carries a file, too, and is none to be imported.
   if (dragged) {
-    if (canMove(dragged, folder)) void notesController.move(dragged.path, folder)
+    if (canMove(dragged, folder)) void moveEntries([dragged.path], folder)
   } else if (!dataTransfer.types.includes(FILE_DRAG_TYPE) && dataTransfer.files.length) {
     void importFiles([...dataTransfer.files], folder)
   }
