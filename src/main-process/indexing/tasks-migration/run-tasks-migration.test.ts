@@ -48,7 +48,9 @@ function migrate(rows: ActionItem[], dailyNotes: string | null = null) {
 
 test('each task gets an id and loses nothing', async () => {
   const cases = [
-    ['- [x] Ship it ✅ 2024-05-01', '- [x] Ship it ✅ 2024-05-01 @task:ID created:2024-04-20 completed:2024-05-01'],
+    ['- [x] Ship it', '- [x] Ship it @task:ID created:2024-04-20 completed:2024-05-01'],
+    ['- [x] Shipped ✅ 2024-05-01'],
+    ['- [ ] Pay rent ⏫ 📅 2024-05-01'],
     ['  - [/] Plan #work/project #café', '  - [/] Plan @task:ID created:2024-04-20 #work/project #café'],
     ['- [ ] Call !high due:2024-05-01T09:30 ^block-1', '- [ ] Call @task:ID !high due:2024-05-01T09:30 created:2024-04-20 ^block-1'],
     ['- [ ] Ask the p1 team due:2024-05-01', '- [ ] Ask the p1 team @task:ID due:2024-05-01 created:2024-04-20'],
@@ -67,7 +69,7 @@ test('each task gets an id and loses nothing', async () => {
   expect(result).toMatchObject({ skipped: false, filesTouched: 1, tasksMigrated: 5, plainSkipped: 1 })
   const backup = readFileSync(result.backupPath!, 'utf8').trim().split('\n')
   expect(backup).toHaveLength(5)
-  expect(backup[1]).toBe(JSON.stringify({ path, lineNumber: 2, originalLine: cases[1]![0] }))
+  expect(backup[1]).toBe(JSON.stringify({ path, lineNumber: 4, originalLine: cases[3]![0] }))
   expect(await run()).toMatchObject({ skipped: true, reason: 'already-done' })
 })
 

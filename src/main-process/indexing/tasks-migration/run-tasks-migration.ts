@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
-import { isAlwaysAutoTrack } from '#shared/markdown/index.ts'
+import { isAlwaysAutoTrack, parseTaskLine } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { createLocalFileSystem, keepTurnShort, withLockedFileAccess } from '../../vault/files/index.ts'
@@ -66,10 +66,18 @@ function tagsOf({ tags }: ActionItem): string[] {
   }
 }
 
+/** Said with today's marks, such as 📅: the older words beside them would say everything twice. */
+function isInCurrentForm(line: string, older: { priority: unknown; dueDate: unknown; createdAt: unknown; completedAt: unknown }) {
+  const fields = parseTaskLine(line)?.fields
+  const says = fields && Object.values(fields).some((value) => (Array.isArray(value) ? value.length > 0 : value !== null))
+  return says && !older.priority && !older.dueDate && !older.createdAt && !older.completedAt
+}
+
 /** The row's line in the form that carries an id; null when it no longer holds the row's task or has an id already. */
 function migrateLine(line: string, row: ActionItem): string | null {
   const parsed = parseEmbeddedTaskLine(line)
   if (!parsed || parsed.id || line.slice(line.indexOf(']') + 1).trim() !== row.text) return null
+  if (isInCurrentForm(line, parsed)) return null
   const isDone = row.status === 'done' || row.checked === 1
   const migrated = serializeTaskLine({
     ...parsed,
