@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createTaskBroadcasts } from '../indexing/index.ts'
 import { LINK_SCHEME } from '../shell/deep-links.ts'
+import { registerMarkdownFileAssociations } from '../shell/file-associations.ts'
 import type { Services } from './program.ts'
 
 const DAY = 24 * 60 * 60 * 1000
@@ -34,6 +35,15 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
   ],
   ['tray', ({ tray }) => tray.createTray()],
   ['links', registerLinks],
+  [
+    'file associations',
+    ({ packaged }) => {
+      if (process.platform !== 'win32' || !packaged) return
+      registerMarkdownFileAssociations().catch((error) =>
+        console.error('[Main] Failed to register Markdown file associations:', error),
+      )
+    },
+  ],
   [
     'usage ping',
     ({ desktop, usagePing }) => {
