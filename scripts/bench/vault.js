@@ -12,7 +12,8 @@ const folder = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
 process.on('SIGINT', () => process.exit(1))
 
-const { indexVault } = await load('/src/window/core/services/index-vault.ts')
+const { startFileWatchReaction } = await load('/src/window/core/controllers/file-watch-reaction.ts')
+const { vaultFileEvents } = await load('/src/window/core/controllers/vault-file-events.ts')
 const { searchNotes } = await load('/src/window/core/services/search-notes.ts')
 let failed = false
 
@@ -92,22 +93,38 @@ function plainSave(database, path, content) {
   })()
 }
 
-/** What a window does when it opens a vault. */
+/** What a window does when it opens a vault, until its notes are indexed and its files are watched. */
 async function openVault(program, vault) {
-  const entries = await program.request('scan-vault', vault)
-  const files = entries.map(({ name, path, isDirectory, modified }) => ({ name, path, isDirectory, modified: +modified }))
   const complete = program.next('indexing-complete')
-  const stale = await indexVault(
-    {
-      db: { query: (sql, params) => program.request('runtime:db:query', sql, params ?? []) },
-      refreshNoteRecords: (records) => program.request('runtime:notes:refresh', records),
-      indexNote: (path, title) => program.request('index-note-content', path, title, ''),
-    },
-    files,
-    () => true,
-  )
+  let stale = 0
+  const send = (channel) => (...args) => program.request(channel, ...args)
+  const watching = new Promise((resolve) => {
+    globalThis.window = {
+      appBridge: {
+        scanVault: send('scan-vault'),
+        runtimeDbQuery: send('runtime:db:query'),
+        refreshNoteRecords: send('runtime:notes:refresh'),
+        indexNoteContent: (...args) => (stale++, program.request('index-note-content', ...args)),
+        startWatching: async (path) => resolve(await program.request('start-watching', path)),
+        stopWatching: async () => {},
+      },
+    }
+  })
+  const ignore = () => () => {}
+  const stop = startFileWatchReaction(vault, {
+    events: vaultFileEvents,
+    notes: { replaceNotes: ignore },
+    getNotes: () => [],
+    isAutoActivating: () => false,
+    refreshBus: { subscribe: ignore },
+    noteMoveEvents: { subscribe: ignore },
+    reloadTasks: ignore,
+    refreshTags: ignore,
+    showError: (message) => console.error(message),
+  })
+  await watching
   if (stale > 0) await complete
-  await program.request('start-watching', vault)
+  stop()
 }
 
 /** Tags are suggested once everything can be found. */

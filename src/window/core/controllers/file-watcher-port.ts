@@ -54,15 +54,29 @@ export interface FileWatcherPort {
   }
 }
 
-const KNOWN_ROWS = 'SELECT path, title, created, modified, quick_capture, lifecycle_override, indexed_modified FROM notes'
+const COLUMNS = 'path, title, created, modified, quick_capture, lifecycle_override, indexed_modified'
 const PATHS_PER_QUERY = 500
+/** Reading the rows of a large vault at once would hold up the main process. */
+const ROWS_PER_QUERY = 10_000
+
+async function getAll(): Promise<KnownRow[]> {
+  const { db } = getRuntime().adapters
+  const next = `SELECT rowid AS id, ${COLUMNS} FROM notes WHERE rowid > ? ORDER BY rowid LIMIT ?`
+  const rows: (KnownRow & { id: number })[] = []
+  for (let count = ROWS_PER_QUERY; count === ROWS_PER_QUERY; ) {
+    const some = await db.query<KnownRow & { id: number }>(next, [rows.at(-1)?.id ?? 0, ROWS_PER_QUERY])
+    for (const row of some) rows.push(row)
+    count = some.length
+  }
+  return rows
+}
 
 async function findAll(paths: readonly string[]): Promise<KnownRow[]> {
   const { db } = getRuntime().adapters
   const rows: KnownRow[] = []
   for (let at = 0; at < paths.length; at += PATHS_PER_QUERY) {
     const some: SqlValue[] = paths.slice(at, at + PATHS_PER_QUERY)
-    rows.push(...(await db.query<KnownRow>(`${KNOWN_ROWS} WHERE path IN (${some.map(() => '?').join(',')})`, some)))
+    rows.push(...(await db.query<KnownRow>(`SELECT ${COLUMNS} FROM notes WHERE path IN (${some.map(() => '?').join(',')})`, some)))
   }
   return rows
 }
@@ -97,7 +111,7 @@ export function getFileWatcherPort(): FileWatcherPort {
       onIndexingComplete: bridge?.onIndexingComplete,
     },
     notes: {
-      getAll: () => adapters.db.query<KnownRow>(KNOWN_ROWS),
+      getAll,
       find: notes.get,
       findAll,
       async bulkUpsert(records) {
