@@ -121,3 +121,19 @@ test('a new language is shown at once', async () => {
   service.setSetting('appearance.language', 'ar')
   expect(chosen).toEqual(['ar'])
 })
+
+test('tasks of excluded folders are put away once the folders are stored', async () => {
+  const log: string[] = []
+  const { service } = start(current, {
+    async saveSettings() {
+      await new Promise((resolve) => setTimeout(resolve, 5))
+      log.push('stored')
+      return true
+    },
+    purgeTasksForExcludedFolders: async () => (log.push('purged'), { purgedNotePaths: [], orphanedCount: 0 }),
+  })
+  await service.load()
+  log.length = 0
+  service.setSetting('files.taskExcludedFolders', 'Work')
+  await vi.waitFor(() => expect(log).toEqual(['stored', 'purged']))
+})

@@ -77,8 +77,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   let loading: Promise<void> | null = null
 
   const save = (settings: SettingsMap) => settingsStorageOperations.save(getStorage(), settings)
-  const persistSettings = (settings: SettingsMap): void =>
-    void save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
+  const persistSettings = (settings: SettingsMap): Promise<unknown> =>
+    save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
 
   /** Whether a key has reached the settings file; where nothing can seal it, the main process does not store it. */
   async function isSecretStored(key: SettingKey): Promise<boolean> {
@@ -109,7 +109,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       waiting.clear()
       replaceSettings(settings, modifiedKeys, true)
       if (result.movedApiKey) await saveWithLegacyKey(settings)
-      else if (needsPersist) persistSettings(settings)
+      else if (needsPersist) void persistSettings(settings)
       applyToDocument(settings)
       if (isReload && settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
     } catch (error) {
@@ -125,14 +125,15 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     hasStoredSettings = true
     waiting.clear()
     store.getState().replaceSettings(settings, modifiedKeys)
-    persistSettings(settings)
+    void persistSettings(settings)
     applyToDocument(settings)
     if (settings[ANALYTICS] !== before) followAnalytics(settings[ANALYTICS])
   }
 
-  async function purgeExcludedTasks(): Promise<void> {
+  async function purgeExcludedTasks(saved: Promise<unknown>): Promise<void> {
+    // Whoever reads tasks takes the folders from the settings file.
+    await saved
     try {
-      // The main process has the new folders already: the save was sent before.
       const purged = await settingsStorageOperations.purgeTasksForExcludedFolders(getStorage())
       if (purged && purged.orphanedCount > 0) await taskLists.loadAll()
     } catch (error) {
@@ -140,9 +141,9 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     }
   }
 
-  function applySettingSideEffects(key: SettingKey, value: unknown): void {
+  function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
     if (key === 'appearance.language') void changeLanguage?.(String(value))
-    if (key === 'files.taskExcludedFolders') void purgeExcludedTasks()
+    if (key === 'files.taskExcludedFolders') void purgeExcludedTasks(saved)
   }
 
   const service = {
@@ -167,14 +168,11 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
         key === 'appearance.appTheme' ? applyAppThemeColors(change.settings, change.modifiedKeys, value as AppThemeId) : change
       replaceSettings(next.settings, next.modifiedKeys)
       changeCount++
-      if (hasStoredSettings) persistSettings(next.settings)
-      else {
-        waiting.set(key, value)
-        void service.load()
-      }
+      if (!hasStoredSettings) waiting.set(key, value)
+      const saved = hasStoredSettings ? persistSettings(next.settings) : service.load()
       applyToDocument(next.settings)
       trackSettingChange(key, value, previous)
-      applySettingSideEffects(key, value)
+      applySettingSideEffects(key, value, saved)
     },
 
     resetSetting(key: SettingKey): void {
