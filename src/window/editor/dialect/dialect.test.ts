@@ -89,6 +89,26 @@ describe('the parse of a document', () => {
     expect(state.update({ selection: { anchor: 1 } }).state.field(syntaxTreeField)).toBe(state.field(syntaxTreeField))
   })
 
+  test('stays right whatever is typed or deleted', () => {
+    const pieces = '\n|\n\n|a|word |# h|- x|1. y|    |\t|> |```\n|¦a¦b¦|¦-¦-¦|---|===|[a]: b|[a]:|<div>|**|[[|]]|`|==|[ ] '
+      .split('|')
+      .map((piece) => piece.replaceAll('¦', '|'))
+    let seed = 1
+    const random = (below: number) => (seed = (seed * 48271) % 0x7fffffff) % below
+    const piece = () => pieces[random(pieces.length)]!
+    for (let round = 0; round < 20; round++) {
+      const doc = Array.from({ length: 200 }, () => piece() + ['', '\n', '\n\n'][random(3)]!).join('')
+      let state = EditorState.create({ doc, extensions: syntaxTreeField })
+      for (let edit = 0; edit < 25; edit++) {
+        const from = random(state.doc.length)
+        const to = Math.min(state.doc.length, from + (random(3) ? 0 : random(40)))
+        state = state.update({ changes: { from, to, insert: piece() } }).state
+        const text = state.doc.toString()
+        expect(outline(state.field(syntaxTreeField)), text).toEqual(outline(markdownDialectParser.parse(text)))
+      }
+    }
+  })
+
   test('of a long note begins with what is shown, and goes on through edits', () => {
     const doc = 'Some *text* of a paragraph.\n\n- item\n- item\n\n'.repeat(5000)
     let state = EditorState.create({ doc, extensions: syntaxTreeField })

@@ -2,6 +2,7 @@ import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
 import { DocInput } from '@codemirror/language'
 import { Facet, StateEffect, StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { parseChange } from './parse-change.ts'
 import { markdownDialectParser } from './parser.ts'
 
 /** Longer notes show when their beginning is parsed; the rest follows while the window has nothing to do. */
@@ -56,6 +57,12 @@ export function changedRanges(changes: ChangeDesc): ChangedRange[] {
 /** More of a long note has been parsed: analyses that cover the whole document have to look again. */
 export const documentParsed = StateEffect.define<null>()
 
+function changedHull(changes: ChangeDesc): ChangedRange {
+  const ranges = changedRanges(changes)
+  const [first, last] = [ranges[0]!, ranges.at(-1)!]
+  return { fromA: first.fromA, toA: last.toA, fromB: first.fromB, toB: last.toB }
+}
+
 /** Keeps the parse current: only what an edit touches is parsed anew. */
 export const syntaxTreeField = StateField.define<Tree>({
   create: (state) => parsedDocument(state.doc),
@@ -65,8 +72,13 @@ export const syntaxTreeField = StateField.define<Tree>({
     const known = trees.get(newDoc)
     if (known) return known
     const before = trees.get(startState.doc) ?? tree
-    const fragments = TreeFragment.applyChanges(fragmentsOf(before, startState.doc), changedRanges(changes))
     const isWhole = before.length === startState.doc.length
+    const changed = isWhole ? parseChange(before, startState.doc, newDoc, changedHull(changes)) : null
+    if (changed) {
+      trees.set(newDoc, changed)
+      return changed
+    }
+    const fragments = TreeFragment.applyChanges(fragmentsOf(before, startState.doc), changedRanges(changes))
     return parseTo(newDoc, isWhole ? newDoc.length : Math.max(changes.mapPos(before.length), firstPart), fragments)
   },
 })
