@@ -3,6 +3,7 @@ import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
 import { calloutFoldExtension } from './callouts/callout-folds.ts'
 import { renderedLinks } from './inline/rendered-links.ts'
 import { spanDecorations } from './inline/span-decorations.ts'
+import { hiddenMarksKeymap } from './live-preview/hidden-marks-keymap.ts'
 import { livePreviewHold } from './live-preview/index.ts'
 import { livePreviewPlugin } from './live-preview-plugin.ts'
 import { besideTables, tableDecorationsField } from './tables/index.ts'
@@ -22,6 +23,7 @@ export const livePreviewExtensions = (noteNames?: () => ReadonlySet<string>): Ex
   tableDecorationsField,
   besideTables,
   renderedLinks,
+  hiddenMarksKeymap,
 ]
 
 export const defaultLivePreviewExtensions: Extension = livePreviewExtensions()

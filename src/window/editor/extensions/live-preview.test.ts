@@ -51,6 +51,19 @@ describe('syntax', () => {
     await eventually(lines).toEqual(['x **b** y'])
   })
 
+  test.each([
+    ['see [words](https://a.b/c)|', 'Backspace', 'see [word](https://a.b/c)|'],
+    ['see [two words](u)|', 'Control+Backspace', 'see [two ](u)|'],
+    ['a **[[x]]**|', 'Backspace', 'a |'],
+    ['a **b [c](u)**| d', 'Backspace', 'a **b **| d'],
+    ['a **b** |', 'Backspace', 'a **b**|'],
+    ['a **[[x]]**|', 'End', 'a **[[x]]**|'],
+  ])('in %j %s works on what is seen', async (text, key, left) => {
+    await bench.open(text, [['/tests/editor-bench/setups.ts', 'liveEditor']])
+    await press(key)
+    expect(await bench.text()).toBe(left)
+  })
+
   test('arrow keys pass through formatted text', async () => {
     await bench.open('a **b** [c](https://d.e) f|', [['/tests/editor-bench/setups.ts', 'liveEditor']])
     const stops: string[] = []

@@ -1,0 +1,81 @@
+import { EditorSelection, findClusterBreak, Prec, type Extension } from '@codemirror/state'
+import { EditorView, keymap, type Command } from '@codemirror/view'
+import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
+
+const lastWord = /(?:[\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_\s]+)?\s*$/u
+
+/** Where hidden marks and drawn pieces start, by their end. */
+interface Marks {
+  opening: Map<number, number>
+  closing: Map<number, number>
+  drawn: Map<number, number>
+}
+
+function marksBetween(view: EditorView, from: number, to: number): Marks {
+  const marks: Marks = { opening: new Map(), closing: new Map(), drawn: new Map() }
+  for (const source of view.state.facet(EditorView.atomicRanges)) {
+    source(view).between(from, to, (start, end, value) => {
+      const kind = value === hiddenAfter ? 'closing' : value === hiddenBefore ? 'opening' : 'drawn'
+      marks[kind].set(end, start)
+    })
+  }
+  return marks
+}
+
+/** What the user sees before the cursor, when hidden marks stand between; null without such marks. */
+function seenBefore(view: EditorView, head: number, byWord: boolean) {
+  const line = view.state.doc.lineAt(head)
+  const { opening, closing, drawn } = marksBetween(view, line.from, head)
+  let to = head
+  const passed: number[] = []
+  for (let start = closing.get(to); start !== undefined; start = closing.get(to)) {
+    passed.push(to)
+    to = start
+  }
+  if (!passed.length) return null
+  const ends = [opening, closing, drawn].flatMap((marks) => [...marks.keys()])
+  const floor = Math.max(line.from, ...ends.filter((end) => end <= to))
+  const text = line.text.slice(floor - line.from, to - line.from)
+  const length = byWord ? lastWord.exec(text)![0].length : text.length - findClusterBreak(text, text.length, false)
+  let from = drawn.get(to) ?? to - length
+  // Marks around nothing would stay behind unseen.
+  while (passed.length && opening.has(from)) {
+    from = opening.get(from)!
+    to = passed.pop()!
+  }
+  return { from, to }
+}
+
+/**
+ * The cursor stands right behind a link or bold text, whose marks are hidden. Deleting takes what is seen there, not
+ * the address of the link.
+ */
+const deleteVisible =
+  (byWord: boolean): Command =>
+  (view) => {
+    const { state } = view
+    const { main, ranges } = state.selection
+    if (state.readOnly || ranges.length > 1 || !main.empty) return false
+    const seen = seenBefore(view, main.head, byWord)
+    if (!seen) return false
+    const changes = state.changes(seen)
+    const selection = EditorSelection.cursor(changes.mapPos(main.head))
+    view.dispatch({ changes, selection, scrollIntoView: true, userEvent: 'delete.backward' })
+    return true
+  }
+
+/** Behind hidden marks at the end of a line there is nothing further: stock End would go back before them. */
+const stayAtEnd: Command = (view) => {
+  const { main, ranges } = view.state.selection
+  return ranges.length === 1 && view.moveToLineBoundary(main, true).head < main.head
+}
+
+/** Keys that stock bindings would let work on what nobody sees. */
+export const hiddenMarksKeymap: Extension = Prec.high(
+  keymap.of([
+    { key: 'Backspace', run: deleteVisible(false), shift: deleteVisible(false) },
+    { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteVisible(true) },
+    { key: 'End', run: stayAtEnd, shift: stayAtEnd },
+    { mac: 'Cmd-ArrowRight', run: stayAtEnd, shift: stayAtEnd },
+  ]),
+)
