@@ -54,6 +54,7 @@ export function registerIndexingHandlers({ channels, index, indexing, assertInsi
     } catch (error) {
       console.error('[SemanticSearch] Error:', error)
     }
+    void indexing.reviveEmbeddings()
     const byWords = await indexing.reader.searchContent(query, count)
     return byWords.map(({ path, title, snippet }) => ({ path, title, snippet, score: 0, source: 'fts' as const }))
   })

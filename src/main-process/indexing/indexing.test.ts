@@ -31,6 +31,7 @@ beforeEach(() => {
       isEmbeddingModelReady: () => false,
       embedText: async () => new Float32Array(),
       warmUpEmbeddings: async () => {},
+      reviveEmbeddings: async () => {},
       stopEmbeddingProcess() {},
     },
   })

@@ -71,6 +71,8 @@ test('a silent process fails all that wait, and the next request starts another'
   expect([client.isEmbeddingModelReady(), started.length]).toEqual([true, 2])
   started[1]!.emit('exit')
   expect(client.isEmbeddingModelReady()).toBe(false)
+  await Promise.all([client.reviveEmbeddings(), client.reviveEmbeddings()])
+  expect([client.isEmbeddingModelReady(), started.length]).toEqual([true, 3])
 })
 
 test('the real program turns texts into vectors that tell their subjects apart', async () => {

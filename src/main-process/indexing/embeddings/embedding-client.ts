@@ -47,6 +47,8 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   const pending = new Map<number, Pending>()
   let current: EmbeddingProcess | null = null
   let ready = false
+  /** It worked and then ended, and nobody has started it again. */
+  let isLost = false
   let starting: Promise<void> | null = null
   let lastId = 0
   let lastFailure = ''
@@ -54,6 +56,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   function stop(reason: string): void {
     const ended = current
     current = null
+    isLost ||= ready
     ready = false
     starting = null
     for (const { reject, timer } of pending.values()) {
@@ -133,6 +136,18 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
     await starting
   }
 
+  /** Never fails: whoever needs the model tries again. */
+  async function warmUpEmbeddings(): Promise<void> {
+    isLost = false
+    try {
+      await ensureEmbeddingModel()
+    } catch (error) {
+      // Without a network this comes every half a minute.
+      if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
+      lastFailure = String(error)
+    }
+  }
+
   return {
     isEmbeddingModelReady: () => ready,
     async embedText(text: string): Promise<Float32Array> {
@@ -143,15 +158,10 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
       if (!isVector) throw new Error('Invalid embedding result')
       return value.slice()
     },
-    /** Never fails: whoever needs the model tries again. */
-    async warmUpEmbeddings(): Promise<void> {
-      try {
-        await ensureEmbeddingModel()
-      } catch (error) {
-        // Without a network this comes every half a minute.
-        if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
-        lastFailure = String(error)
-      }
+    warmUpEmbeddings,
+    /** Starts a process that has ended anew. One that never worked is left to those who have texts for it. */
+    async reviveEmbeddings(): Promise<void> {
+      if (isLost) await warmUpEmbeddings()
     },
     stopEmbeddingProcess: stop,
   }

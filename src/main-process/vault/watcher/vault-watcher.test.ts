@@ -29,6 +29,7 @@ beforeEach(() => {
     isEmbeddingModelReady: () => false,
     embedText: async () => new Float32Array(),
     warmUpEmbeddings: async () => {},
+    reviveEmbeddings: async () => {},
     stopEmbeddingProcess() {},
   }
   const page = {
