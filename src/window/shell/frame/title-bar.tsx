@@ -50,12 +50,12 @@ export function DesktopTitleBar() {
   if (isNativeMobile()) return null
 
   const mac = isMacPlatform()
-  const paddingLeft = mac ? Math.max(0, MAC_BUTTONS - (isDesktop ? left : 0)) : 0
-  const paddingRight = mac || isMobile ? 0 : Math.max(0, WINDOW_BUTTONS - (isDesktop ? right : 0))
+  const paddingInlineStart = mac ? Math.max(0, MAC_BUTTONS - (isDesktop ? left : 0)) : 0
+  const paddingInlineEnd = mac || isMobile ? 0 : Math.max(0, WINDOW_BUTTONS - (isDesktop ? right : 0))
   return (
     <header className="title-bar" data-testid="desktop-title-bar" data-drag-region>
       {isDesktop && <div data-testid="titlebar-left-sidebar" style={{ width: left }} />}
-      <div className="column" data-testid="titlebar-editor-column" style={{ paddingLeft, paddingRight }}>
+      <div className="column" data-testid="titlebar-editor-column" style={{ paddingInlineStart, paddingInlineEnd }}>
         {isMobile && <IconButton icon={PanelLeft} label="Toggle sidebar" onClick={uiController.toggleSidebar} />}
         {!isSplit && <TabBar />}
         {isMobile && <IconButton icon={PanelRight} className="end" label="Toggle right panel" onClick={() => uiStore.getState().toggleRightBar()} />}
