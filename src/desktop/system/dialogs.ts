@@ -19,10 +19,6 @@ export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['di
 
   /** null when no dialog can be shown. */
   async function show(args: string[]): Promise<Answer | null> {
-    if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-      log('[Desktop] No display: a dialog was answered as cancelled')
-      return null
-    }
     const parent = parentWindow?.()
     const all = parent ? ['--modal', `--attach=${parent}`, ...args] : args
     try {
@@ -35,6 +31,10 @@ export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['di
         return null
       }
       const { code, stdout, stderr } = error as { code?: unknown; stdout?: string; stderr?: string }
+      if (/cannot open display/i.test(stderr ?? '')) {
+        log('[Desktop] No display: a dialog was answered as cancelled')
+        return null
+      }
       // 1 is the user's cancel, everything else a fault.
       if (code !== 1) log(`[Desktop] Dialog failed: ${stderr?.trim() || String(error)}`)
       return { accepted: false, text: withoutNewline(stdout ?? '') }
