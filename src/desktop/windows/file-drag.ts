@@ -25,7 +25,6 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
   const { X, root, atoms } = display
   const source = X.AllocID()
   X.CreateWindow(source, root, -10, -10, 1, 1, 0, 0, 0, 0, {})
-  X.SetSelectionOwner(source, atoms.XdndSelection)
   const list = Buffer.from(paths.map((path) => `${pathToFileURL(path)}\r\n`).join(''))
   let accepted = false
   let finished = (_: boolean) => {}
@@ -49,10 +48,18 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
 
   try {
     let target = 0
+    let isOut = false
     for (;;) {
       const pointer = await display.pointer()
       const below = await targetAt(display, pointer.rootX, pointer.rootY)
       const next = ownWindows().includes(below) ? 0 : below
+      if (next && !isOut) {
+        isOut = true
+        await display.pressEscape()
+        // Until the page's drag is over, its own source talks to the other program.
+        await pause(50)
+        X.SetSelectionOwner(source, atoms.XdndSelection)
+      }
       if (next !== target) {
         if (target) tell(target, atoms.XdndLeave, [0, 0, 0, 0])
         accepted = false

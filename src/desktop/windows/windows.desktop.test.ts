@@ -178,11 +178,19 @@ test('files dragged out arrive in another program with their paths', async () =>
   const other = start('other')
   const target = await show(other, {}, { x: 700, y: 100 })
   const source = await show(windows, {}, { x: 100, y: 100 })
-  xdotool('mousemove', '200', '200', 'mousedown', '1')
+  // The page drags something of its own at the same time.
+  await source.evaluate(`document.body.draggable = true, began = 0, addEventListener('dragstart', (event) => {
+    began++
+    event.dataTransfer.setData('text/plain', 'of the page')
+  }), 0`)
+  xdotool('mousemove', '200', '200', 'mousedown', '1', 'mousemove', '210', '210', 'mousemove', '220', '220')
+  await eventually(() => source.evaluate('began')).toBe(1)
   const taken = source.dragOut([file])
   await settle()
-  xdotool('mousemove', '900', '300')
-  await settle(300)
+  for (const x of [300, 500, 700, 800, 900]) {
+    xdotool('mousemove', String(x), '300')
+    await settle(100)
+  }
   xdotool('mouseup', '1')
   expect(await taken).toBe(true)
   await eventually(() => target.pathsOf('dropped')).toEqual([file])

@@ -21,6 +21,7 @@ export interface XClient {
   SetSelectionOwner(owner: number, selection: number, time?: number): void
   SendEvent(target: number, propagate: number, mask: number, event: object, done?: (error: unknown) => void): void
   SendClientMessage(target: number, about: number, type: number, format: number, data: number[], mask?: number, done?: (error: unknown) => void): void
+  GetKeyboardMapping(first: number, count: number, done: (error: unknown, rows: number[][]) => void): void
   require(name: string, done: (error: unknown, extension: XExtension) => void): void
   on(event: 'event', listener: (event: XEvent) => void): void
   on(event: 'error' | 'end', listener: (error: unknown) => void): void
@@ -86,6 +87,8 @@ export interface XDisplay {
   displayAtPointer(): Promise<Display>
   /** Asks the window manager for a state of a window it already knows. */
   changeState(window: number, on: boolean, first: number, second?: number): void
+  /** As if the user pressed it: ends a drag that Chromium runs. */
+  pressEscape(): Promise<void>
   close(): void
 }
 
@@ -107,6 +110,20 @@ const monitorsOf = (X: XClient, root: number, screen: Rect) => new Promise<Rect[
   })
 })
 
+const escapeKey = 0xff1b
+
+/** Does nothing on a display that takes no made-up keys. */
+const pressEscape = (X: XClient, first: number, last: number) => new Promise<void>((resolve) => {
+  X.GetKeyboardMapping(first, last - first + 1, (failure, rows) => {
+    const place = failure ? -1 : rows.findIndex((row) => row[0] === escapeKey)
+    if (place < 0) return resolve()
+    X.require('xtest', (error, xtest: XExtension) => {
+      if (!error) for (const type of [xtest.KeyPress, xtest.KeyRelease]) xtest.FakeInput(type, first + place, 0, 0, 0, 0)
+      resolve()
+    })
+  })
+})
+
 const distance = (rect: Rect, x: number, y: number) =>
   Math.hypot(Math.max(rect.x - x, 0, x - rect.x - rect.width + 1), Math.max(rect.y - y, 0, y - rect.y - rect.height + 1))
 
@@ -119,7 +136,7 @@ export const overlap = (a: Rect, b: Rect): Rect => {
 /** Rejects when no X server answers. */
 export async function openXDisplay(): Promise<XDisplay> {
   const x11 = (await import('x11' as string)).default
-  const display = await new Promise<{ client: XClient; screen: { root: number; pixel_width: number; pixel_height: number }[] }>((resolve, reject) => {
+  const display = await new Promise<{ client: XClient; min_keycode: number; max_keycode: number; screen: { root: number; pixel_width: number; pixel_height: number }[] }>((resolve, reject) => {
     x11.createClient({ shm: false }, (error: unknown, opened: never) => (error ? reject(error) : resolve(opened)))
   })
   const X = display.client
@@ -172,6 +189,7 @@ export async function openXDisplay(): Promise<XDisplay> {
     changeState(window, on, first, second = 0) {
       X.SendClientMessage(root, window, atoms._NET_WM_STATE, 32, [on ? 1 : 0, first, second, 1, 0])
     },
+    pressEscape: () => pressEscape(X, display.min_keycode, display.max_keycode),
     close: () => X.terminate(),
   }
 }
