@@ -64,6 +64,16 @@ test('a note that is renamed while it is written keeps its text and its undo his
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(['Other.md', 'Plan.md'])
 })
 
+test('what is typed while a new note gets its name belongs to its text', async () => {
+  yorv = await Driver.start({ notes: { 'Other.md': 'other\n' } })
+  const { page } = yorv
+  await open('Other', 'other')
+  await page.keyboard.press('Control+n')
+  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await page.keyboard.type('Herons\nThey stand in the river.')
+  await yorv.until('the text', async () => (await yorv.read('Herons.md')) === 'They stand in the river.')
+})
+
 test('a note that cannot be read takes no text, and none is written over it', async () => {
   yorv = await Driver.start({ notes: { 'First.md': 'first\n' } })
   const { page } = yorv

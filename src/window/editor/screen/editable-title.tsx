@@ -66,21 +66,29 @@ export function EditableTitle(props: EditableTitleProps) {
     return () => clearTimeout(timer)
   }, [isEditing])
 
+  function write(toStart: boolean) {
+    if (toStart) editor?.view.dispatch({ selection: { anchor: 0 } })
+    editor?.view.focus()
+  }
+
   function stop(toStart: boolean) {
     setEdited(null)
     setError(null)
     requestAnimationFrame(() => {
-      if (toStart) editor?.view.dispatch({ selection: { anchor: 0 } })
-      editor?.view.focus()
+      // Whoever has clicked into the text, or writes there already, goes on where they are.
+      const { activeElement } = document
+      if (!activeElement || activeElement === document.body) write(toStart)
     })
   }
 
   async function commit(written: string) {
     const next = written.trim()
     if (isCommitting.current) return
-    if (!next || next === name) return stop(true)
     isCommitting.current = true
     try {
+      // What is typed while the file gets its name belongs to the text already.
+      if (document.activeElement === field.current) write(true)
+      if (!next || next === name) return stop(true)
       const answer = await notesController.rename(path, next + (noteSuffixOf(path) || '.md'))
       if (answer.success) return stop(true)
       setError('A note with this name already exists')

@@ -15,6 +15,7 @@ import { joinNote, leaveNote } from '../session/sessions.ts'
 import { getActiveEditorView, setActiveEditorView } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
 import { createState, keepState } from './editor-state-json.ts'
+import { HeldKeys } from './held-keys.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { findNoteByName, getNoteNames } from './note-names.ts'
 
@@ -47,6 +48,7 @@ export class MarkdownEditor {
   /** An answer that comes after the next request is not wanted any more. */
   #requests = 0
   #lock = new Compartment()
+  #heldKeys = new HeldKeys()
   #extensions: Extension
   #vim: Extension | null = null
   #resting: ReturnType<typeof setTimeout> | undefined
@@ -95,7 +97,7 @@ export class MarkdownEditor {
     const viewer: NoteViewer = {
       follow: (changes) => this.#take(changes),
       replace: (text) => this.#take(changeBetween(this.text, text)),
-      lock: (locked) => this.#setLocked(locked),
+      lock: (locked) => this.#hold(locked),
     }
     // What is typed before the next note is there would belong to none.
     const waits = setTimeout(() => this.#setLocked(true), 100)
@@ -111,7 +113,7 @@ export class MarkdownEditor {
     this.#viewer = viewer
     const { state, scrollTop } = createState(tabId, path, session.text, this.#extensions)
     this.view.setState(state)
-    if (session.locked) this.#setLocked(true)
+    if (session.locked) this.#hold(true)
     if (scrollTop) this.view.scrollDOM.scrollTop = scrollTop
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
@@ -134,6 +136,7 @@ export class MarkdownEditor {
       keepState(tabId, this.view.state, session.path, this.view.scrollDOM.scrollTop)
     }
     this.#session = this.#viewer = null
+    this.#heldKeys.drop()
     leaveNote(session, viewer)
   }
 
@@ -156,8 +159,20 @@ export class MarkdownEditor {
     this.view.dispatch({ changes, annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)] })
   }
 
-  #setLocked(locked: boolean) {
-    this.view.dispatch({ effects: this.#lock.reconfigure(asLocked(locked)) })
+  #setLocked(locked: boolean, extension = asLocked(locked)) {
+    const hadFocus = document.activeElement === this.view.contentDOM
+    this.view.dispatch({ effects: this.#lock.reconfigure(extension) })
+    // The browser takes the focus from what becomes editable or ceases to be.
+    if (hadFocus) this.view.focus()
+  }
+
+  #held = (): Extension => [asLocked(true), this.#heldKeys.extension]
+
+  /** While something happens to the file. */
+  #hold(locked: boolean) {
+    if (locked) return this.#setLocked(true, this.#held())
+    this.#setLocked(false)
+    this.#heldKeys.replay(this.view)
   }
 
   /** Brings back an older version, as an edit of the user. */
@@ -188,7 +203,7 @@ export class MarkdownEditor {
         rawMode,
         isNarrow: this.#narrow.matches,
         vim: this.#vim ?? [],
-        lock: this.#lock.of(asLocked(this.#session?.locked ?? false)),
+        lock: this.#lock.of(this.#session?.locked ? this.#held() : asLocked(false)),
         getNotePath: () => this.path,
         getNoteNames,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),

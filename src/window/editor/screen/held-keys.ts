@@ -1,0 +1,44 @@
+import { Prec, type Extension } from '@codemirror/state'
+import { EditorView, runScopeHandlers } from '@codemirror/view'
+
+const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
+const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+
+/** Keys pressed while a note's file is on its way to another name or place: they count once it has arrived. */
+export class HeldKeys {
+  #events: KeyboardEvent[] = []
+
+  /** For an editor that can't be written in for a moment: it keeps the focus and takes the keys. */
+  readonly extension: Extension = [
+    EditorView.contentAttributes.of({ tabindex: '0' }),
+    Prec.highest(
+      EditorView.domEventHandlers({
+        keydown: (event) => {
+          if (modifiers.has(event.key) || isCommand(event)) return false
+          this.#events.push(event)
+          return true
+        },
+      }),
+    ),
+  ]
+
+  /** They were meant for a note that is gone. */
+  drop() {
+    this.#events = []
+  }
+
+  replay(view: EditorView) {
+    const events = this.#events
+    this.drop()
+    for (const event of events) if (!runScopeHandlers(view, event, 'editor')) type(view, event)
+  }
+}
+
+function type(view: EditorView, event: KeyboardEvent) {
+  if ([...event.key].length !== 1) return
+  const { from, to } = view.state.selection.main
+  const insert = () =>
+    view.state.update(view.state.replaceSelection(event.key), { userEvent: 'input.type', scrollIntoView: true })
+  const isHandled = view.state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, event.key, insert))
+  if (!isHandled) view.dispatch(insert())
+}
