@@ -4,7 +4,7 @@ import type { Remove } from '../types.ts'
 type Variant = DBus.Variant
 
 /** Arguments and result as one D-Bus signature each. */
-export interface ServedMethod {
+interface ServedMethod {
   takes?: string
   gives?: string
   run(...args: never[]): unknown

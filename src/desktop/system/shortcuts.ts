@@ -46,7 +46,7 @@ const MODIFIERS: Record<string, number> = {
 }
 
 /** Keys such as "Alt+Shift+N": letters, digits, signs, "Space" and "F1" to "F12". */
-export function parseKeys(keys: string): { modifiers: number; keysym: number } | null {
+function parseKeys(keys: string): { modifiers: number; keysym: number } | null {
   const parts = keys.toLowerCase().split('+')
   const key = parts.pop() ?? ''
   let modifiers = 0

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 
-export type Params = Record<string, unknown>
+type Params = Record<string, unknown>
 // Answers of the DevTools protocol are read where they are asked for.
 // oxlint-disable-next-line typescript/no-explicit-any
 export type Answer = any

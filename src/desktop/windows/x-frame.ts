@@ -18,7 +18,7 @@ export interface XFrame extends Frame {
 }
 
 /** Rows of a rectangle with round corners, for the SHAPE extension. */
-export function roundedRows(width: number, height: number, corner: number): [number, number, number, number][] {
+function roundedRows(width: number, height: number, corner: number): [number, number, number, number][] {
   const rows: [number, number, number, number][] = []
   for (let y = 0; y < corner; y++) {
     const inset = Math.round(corner - Math.sqrt(corner ** 2 - (corner - y - 0.5) ** 2))

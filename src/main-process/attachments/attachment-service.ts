@@ -21,7 +21,7 @@ export interface AttachmentServicePorts {
 type Added = { success: true; attachment: NoteAttachment }
 
 /** Two files of one name may belong to a note. */
-export function uniqueAttachmentName(path: string, id: string): string {
+function uniqueAttachmentName(path: string, id: string): string {
   const { name, ext } = parse(path)
   return `${name}-${id}${ext}`
 }

@@ -28,7 +28,7 @@ export interface Page {
 type Answer<Type> = Type | Promise<Type>
 
 /** By channel, so that a handler's answer is checked as written. */
-export type RequestHandlers = {
+type RequestHandlers = {
   [Name in RequestName]: (page: Page, ...args: RequestArgs<Name>) => Answer<RequestAnswer<Name>>
 }
 

@@ -86,7 +86,7 @@ interface TaskRow {
 }
 
 /** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
-export function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
+function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
   const rows = connection
     .prepare(
       `SELECT id, text, clean_text FROM action_items WHERE task_id IS NULL AND status IS NOT 'orphaned'

@@ -24,7 +24,7 @@ export function setSchemaVersion(connection: Connection, version: number): void 
 }
 
 /** Answers whether the migration ran. */
-export function applyMigration(connection: Connection, migration: Migration): boolean {
+function applyMigration(connection: Connection, migration: Migration): boolean {
   const { version, name } = migration
   if (version <= 0) throw new Error(`Migration version must be positive, got ${version}`)
   if (getSchemaVersion(connection) >= version) return false

@@ -18,8 +18,6 @@ interface Accessors {
 /** Shares of words and tags hardly change beyond this, while time and memory would go on growing. */
 const MOST_NOTES = 10_000
 
-export type AutoTagger = ReturnType<typeof createAutoTagger>
-
 /**
  * Suggests tags for notes from their words, without any service. What it knows of the vault stays as it was gathered,
  * until it is reset.

@@ -14,7 +14,7 @@ const plainTag = (item: string) =>
     .replace(/^#/, '')
 
 /** The tags of the front matter's "tags:" line, or of the indented list below it. */
-export function parseFrontMatterTags(frontMatter: string): string[] {
+function parseFrontMatterTags(frontMatter: string): string[] {
   const lines = frontMatter.split(/\r?\n/)
   const at = lines.findIndex((line) => TAGS_LINE.test(line))
   if (at === -1) return []

@@ -84,7 +84,7 @@ async function isFile(file: string): Promise<boolean> {
   }
 }
 
-export async function serveAssetFile(path: string, type: string, { headers }: AssetRequest): Promise<AssetResponse> {
+async function serveAssetFile(path: string, type: string, { headers }: AssetRequest): Promise<AssetResponse> {
   const file = await open(path)
   const answer = (response: AssetResponse) => file.close().then(() => response)
   const { size, mtimeMs } = await file.stat()

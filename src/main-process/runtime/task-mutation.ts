@@ -17,7 +17,7 @@ export interface TaskMutation {
 
 export type TaskMutationAnswer = { written: true } | { written: false; current: string | null }
 
-export function resolveTaskNotePath(path: unknown, vault: string | null): string {
+function resolveTaskNotePath(path: unknown, vault: string | null): string {
   if (!vault) throw new Error('Open this task’s vault before changing it.')
   if (typeof path !== 'string' || !path || path.length > LONGEST_PATH || /[\0\r\n]/.test(path)) {
     throw new Error('Invalid task note path.')

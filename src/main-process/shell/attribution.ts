@@ -48,7 +48,6 @@ const contextSchema = z.looseObject({
   attribution: attributionSchema.nullable(),
 })
 
-export type AttributionRecord = z.infer<typeof attributionSchema>
 export type AcquisitionContext = z.infer<typeof contextSchema>
 export type AttributionStore = ReturnType<typeof createAttributionStore>
 

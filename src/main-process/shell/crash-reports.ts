@@ -3,7 +3,7 @@ import { parse } from 'node:path'
 import { type CrashEvent, scrubCrashEvent } from '#shared/crash-reports/index.ts'
 import type { WindowKind, WindowReports } from './window-visibility.ts'
 
-export type CrashEnvironment = 'production' | 'development'
+type CrashEnvironment = 'production' | 'development'
 
 export interface MainCrashContext {
   version: string

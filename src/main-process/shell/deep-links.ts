@@ -2,7 +2,7 @@ import type { Windows } from './windows.ts'
 
 export const LINK_SCHEME = 'yorv'
 
-export type AccountLink =
+type AccountLink =
   | { type: 'confirm'; sessionToken: string }
   | { type: 'reset-password'; token: string }
   | { type: 'account' }

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
 
-export const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
+const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
 
 /** The absolute path when the argument names an existing Markdown file. */
 export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {

@@ -1,5 +1,5 @@
 /** A standard command that the page carries out itself, with its own label. */
-export type MenuRole =
+type MenuRole =
   | 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
   | 'reload' | 'forceReload' | 'toggleDevTools' | 'resetZoom' | 'zoomIn' | 'zoomOut' | 'togglefullscreen'
   | 'minimize' | 'zoom' | 'close' | 'about' | 'quit'

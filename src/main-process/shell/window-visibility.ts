@@ -25,8 +25,6 @@ interface WindowVisibilityState {
 const NOT_READY_AFTER = 10_000
 const ABORTED_LOAD = -3
 
-export type WindowVisibility = ReturnType<typeof createWindowVisibility>
-
 /** Shows a window only once its page is ready, and reloads a page that crashed or failed before it is shown again. */
 export function createWindowVisibility({ setCrashWindowState, reportDesktopError }: WindowReports) {
   const states = new WeakMap<DesktopWindow, WindowVisibilityState>()

@@ -31,7 +31,7 @@ for (const [address, prefix] of [
 }
 
 /** An IPv4 address within an IPv6 one is judged as what it is. */
-export function isPrivateAddress(address: string): boolean {
+function isPrivateAddress(address: string): boolean {
   const kind = isIP(address)
   return kind !== 0 && privateAddresses.check(address, kind === 4 ? 'ipv4' : 'ipv6')
 }

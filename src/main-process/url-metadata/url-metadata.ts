@@ -84,7 +84,7 @@ function readPage(text: string, url: string): Partial<UrlMetadata> {
 }
 
 /** The base with what the page says about itself. Never fails. */
-export async function fetchHtmlMetadata(
+async function fetchHtmlMetadata(
   url: string,
   base: UrlMetadata,
   { fetchImpl, timeoutMs = TIMEOUT }: FetchOptions,

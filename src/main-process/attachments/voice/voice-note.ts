@@ -2,7 +2,7 @@ import { localDateKey } from '#shared/paths/index.ts'
 
 /** What a voice note says and how its files are named. */
 
-export const DEFAULT_VOICE_FOLDER = 'Voice Notes'
+const DEFAULT_VOICE_FOLDER = 'Voice Notes'
 
 const AUDIO_EXTENSIONS: [type: string, extension: string][] = [
   ['audio/webm', '.webm'],

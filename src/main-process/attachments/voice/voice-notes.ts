@@ -46,7 +46,7 @@ type Metadata = VoiceSaveJournal['metadata']
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 
-export function isVoiceSaveJournal(value: unknown): value is VoiceSaveJournal {
+function isVoiceSaveJournal(value: unknown): value is VoiceSaveJournal {
   const { version, metadata } = (value ?? {}) as Partial<VoiceSaveJournal>
   const { notePath, noteTitle, noteContent, audioFileName, audioFilePath, createdAt, recording } = metadata ?? ({} as Metadata)
   return (

@@ -37,7 +37,7 @@ export interface DashboardActionItems {
   counts: { needsAttention: number; inProgress: number; open: number; total: number }
 }
 
-export interface ActionItemsSummary {
+interface ActionItemsSummary {
   total: number
   open: number
   done: number

@@ -1,8 +1,6 @@
 import type { Connection } from '../types.ts'
 import type { PreferencesRepository } from './preferences.ts'
 
-export type AIQuotaRepository = ReturnType<typeof createAIQuotaRepository>
-
 const FEATURES = ['ask_brain', 'summarize', 'autotag', 'transcription'] as const
 
 export type AIQuotaFeature = (typeof FEATURES)[number]

@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../types.ts'
 
-export type AskBrainRepository = ReturnType<typeof createAskBrainRepository>
-
 export interface AskBrainChat {
   id: string
   title: string

@@ -1,8 +1,6 @@
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import type { Connection } from '../types.ts'
 
-export type AttachmentsRepository = ReturnType<typeof createAttachmentsRepository>
-
 export type AttachmentRow = NoteAttachment
 
 export function createAttachmentsRepository(connection: Connection) {

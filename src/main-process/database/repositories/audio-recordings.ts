@@ -1,8 +1,6 @@
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
 import type { Connection } from '../types.ts'
 
-export type AudioRecordingsRepository = ReturnType<typeof createAudioRecordingsRepository>
-
 export type { TranscriptStatus }
 export type AudioRecordingRow = AudioRecording
 

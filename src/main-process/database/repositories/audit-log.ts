@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type AuditLogRepository = ReturnType<typeof createAuditLogRepository>
-
 export interface AuditLogRow {
   id: number
   timestamp: number

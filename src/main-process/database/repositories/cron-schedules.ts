@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type CronSchedulesRepository = ReturnType<typeof createCronSchedulesRepository>
-
 /** Times are whole seconds since 1970. */
 export interface CronScheduleRow {
   id: string

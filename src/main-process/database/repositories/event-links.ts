@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type EventLinksRepository = ReturnType<typeof createEventLinksRepository>
-
 export interface EventNoteLink {
   event_id: string
   note_path: string

@@ -1,8 +1,6 @@
 import { cleanTaskText } from '#shared/markdown/index.ts'
 import type { Connection } from '../types.ts'
 
-export type KanbanRepository = ReturnType<typeof createKanbanRepository>
-
 export interface KanbanOrderRow {
   note_path: string
   task_hash: string

@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type NoteSummariesRepository = ReturnType<typeof createNoteSummariesRepository>
-
 export interface NoteSummary {
   summary: string
   createdAt: number

@@ -8,8 +8,6 @@ import {
 import { computeNoteBucket } from '../note-bucket.ts'
 import type { Connection } from '../types.ts'
 
-export type NotesRepository = ReturnType<typeof createNotesRepository>
-
 const ROWS_AT_ONCE = 500
 
 export function createNotesRepository(connection: Connection) {

@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type ScratchpadRepository = ReturnType<typeof createScratchpadRepository>
-
 export interface ScratchpadEntry {
   id: number
   content: string

@@ -1,7 +1,5 @@
 import type { Connection } from '../types.ts'
 
-export type TagsRepository = ReturnType<typeof createTagsRepository>
-
 export interface AutoTagRow {
   id: number
   note_path: string

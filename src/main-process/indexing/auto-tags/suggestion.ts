@@ -7,7 +7,7 @@ export interface AutoTagSuggestion {
   confidence: number
 }
 
-export const TAG_SOURCE_WEIGHTS: Record<TagSource, number> = {
+const TAG_SOURCE_WEIGHTS: Record<TagSource, number> = {
   propagation: 1,
   tfidf: 0.9,
   cooccurrence: 0.8,

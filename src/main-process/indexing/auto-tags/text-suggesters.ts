@@ -26,7 +26,7 @@ export function suggestFromTitle(title: string): AutoTagSuggestion[] {
 }
 
 /** Capitalised words that name nothing. */
-export const ENTITY_STOP_WORDS: ReadonlySet<string> = new Set(
+const ENTITY_STOP_WORDS: ReadonlySet<string> = new Set(
   `monday tuesday wednesday thursday friday saturday sunday january february march april may june july august september
   october november december the this that these those here there however also but yet so note see fig table chapter
   section example step part item point conclusion introduction summary overview background context question answer

@@ -18,7 +18,7 @@ const OVERLAP = 200
 
 const HEADING = /^#{1,6}[^\S\n]+\S.*$/gm
 
-export function chunkHash(text: string): string {
+function chunkHash(text: string): string {
   return createHash('sha256').update(text).digest('hex').slice(0, 16)
 }
 

@@ -17,7 +17,7 @@ export interface EmbeddingAnswer {
   value?: unknown
 }
 
-export const VECTOR_LENGTH = 384
+const VECTOR_LENGTH = 384
 const MOST_REQUESTS = 16
 const LONGEST_ANSWER_MS = 180_000
 

@@ -12,7 +12,7 @@ export const PROTECTED_LOCK_VERSION = 2
 export const LOCK_VERSION_OFFSET = 8
 export const LOCK_LENGTH_OFFSET = 9
 export const LOCK_HEADER_OFFSET = 13
-export const LOCK_MAX_HEADER_BYTES = 1024 * 1024
+const LOCK_MAX_HEADER_BYTES = 1024 * 1024
 
 export type LockFileHeader =
   | { kind: 'file'; label: string; protectedAt: string; keyslot: ProtectedKeyslots; modified?: string }
