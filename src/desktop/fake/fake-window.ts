@@ -139,6 +139,7 @@ export function createFakeWindow(options: WindowOptions, place: FakeWindowPlace)
     async pathsOf(pageVariable) {
       return (window.page(pageVariable) ?? []) as string[]
     },
+    editCommand: (command) => void log.push(['editCommand', command]),
     async evaluate(script) {
       log.push(['evaluate', script])
       return window.page(script)
