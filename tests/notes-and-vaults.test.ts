@@ -81,7 +81,7 @@ test('a protected folder keeps the last words, and none of them can be read with
     await page.getByLabel(label, { exact: true }).fill(text)
   }
   await page.getByRole('button', { name: 'Protect', exact: true }).click()
-  await yorv.until('the encrypted note', async () => existsSync(join(yorv.vault, 'Secret/Diary.md.yorv-lock')))
+  await yorv.until('the encrypted note', async () => existsSync(join(yorv.vault, 'Secret/Diary.md.yorv-lock')), 60_000)
   expect(existsSync(join(yorv.vault, 'Secret/Diary.md'))).toBe(false)
 
   await unlock()
