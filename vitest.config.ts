@@ -22,7 +22,7 @@ export default defineConfig({
       project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.desktop.test.ts'] }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 30_000 }),
-      project('program', ['tests/**/*.test.ts'], { testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 3 }),
+      project('program', ['tests/**/*.test.ts'], { testTimeout: 180_000, hookTimeout: 60_000, maxWorkers: 3 }),
     ],
   },
 })

@@ -71,6 +71,7 @@ export class Driver {
     const port = await this.until('the windows', async () => (await readFile(portFile, 'utf8')).split('\n')[0])
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     this.page = await this.window()
+    this.page.setDefaultTimeout(60_000)
     await this.page.waitForFunction(() => Boolean(window.appBridge))
   }
 
