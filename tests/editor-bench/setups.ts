@@ -6,7 +6,6 @@ import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/ports/fake-bridge.ts'
 import type { NoteRecord } from '#core/services/index.ts'
-import { markdownDialect } from '#editor/dialect/index.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
@@ -21,6 +20,7 @@ import {
 } from '#editor/extensions/links-and-menus/index.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/search/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
+import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'
 
 const basics: Extension = [
   history(),
@@ -34,7 +34,7 @@ export const bareEditor = (): Extension => [basics, markdown({ base: markdownLan
 
 export const liveEditor = (): Extension => [
   basics,
-  markdown({ base: markdownLanguage, extensions: markdownDialect, codeLanguages: languages }),
+  markdownLanguageSupport(),
   livePreviewExtensions(() => noteNames),
   frontmatterCollapse,
   foldingExtension({}),
@@ -62,7 +62,7 @@ export function linksEditor(rawMode = false): Extension {
     (...given: unknown[]) =>
       void window.bench.calls.push([name, ...given])
   return [
-    markdown({ base: markdownLanguage, extensions: markdownDialect }),
+    markdownLanguageSupport(),
     rawMode ? [] : [livePreviewExtensions(), linkClickHandler(tell('scroll')), urlClickHandler],
     wikilinkClickHandler({ resolve: note, open: tell('open'), create: tell('create'), rawMode }),
     tripleClickLineSelection,

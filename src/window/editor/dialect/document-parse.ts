@@ -1,5 +1,5 @@
-import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
-import { DocInput } from '@codemirror/language'
+import { Tree, TreeFragment, type ChangedRange, type PartialParse } from '@lezer/common'
+import { DocInput, ParseContext } from '@codemirror/language'
 import { Facet, StateEffect, StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { parseChange } from './parse-change.ts'
@@ -80,6 +80,40 @@ export const syntaxTreeField = StateField.define<Tree>({
     }
     const fragments = TreeFragment.applyChanges(fragmentsOf(before, startState.doc), changedRanges(changes))
     return parseTo(newDoc, isWhole ? newDoc.length : Math.max(changes.mapPos(before.length), firstPart), fragments)
+  },
+})
+
+/** As much as the editor's language asks for at a time. */
+const languageStep = 20_000
+
+/** Hands the parse of the document on; each answer is an object of its own, since the language adds to it. */
+class KnownParse implements PartialParse {
+  readonly #doc: Text
+  stoppedAt: number | null = null
+  constructor(doc: Text) {
+    this.#doc = doc
+  }
+  get parsedPos() {
+    return parsedDocument(this.#doc).length
+  }
+  stopAt(position: number) {
+    this.stoppedAt = position
+  }
+  advance(): Tree | null {
+    const wanted = Math.min(this.stoppedAt ?? Infinity, this.#doc.length)
+    const { type, children, positions, length, propValues } = parsedDocument(this.#doc, Math.min(wanted, this.parsedPos + languageStep))
+    return length < wanted ? null : new Tree(type, children, positions, length, propValues)
+  }
+}
+
+/** For the editor's language, so that nothing is parsed twice. */
+export const sharedDocumentParser = markdownDialectParser.configure({
+  wrap(parse, input) {
+    const state = ParseContext.get()?.state
+    if (!state || !(input instanceof DocInput) || input.doc !== state.doc) return parse
+    // The language may be asked first.
+    state.field(syntaxTreeField, false)
+    return new KnownParse(state.doc)
   },
 })
 

@@ -7,13 +7,14 @@ export {
   parsedDocument,
   parseMarkdownDocument,
   readAlong,
+  sharedDocumentParser,
   syntaxTreeField,
 } from './document-parse.ts'
 export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
 export { frontMatterEnd } from './front-matter.ts'
 export { parseImageSizeAlt, parseStandaloneImage, type ImageSizeAlt, type StandaloneImage } from './images.ts'
 export { collectLinkReferences, linkReferenceOf, normalizeLinkLabel, type LinkReference } from './link-references.ts'
-export { markdownDialect, markdownDialectParser } from './parser.ts'
+export { markdownDialectParser } from './parser.ts'
 export {
   childNamed,
   linkLabelRange,

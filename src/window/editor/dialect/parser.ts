@@ -1,7 +1,9 @@
-import { GFM, parser } from '@lezer/markdown'
+import { markdownLanguage } from '@codemirror/lang-markdown'
+import type { MarkdownParser } from '@lezer/markdown'
 import { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'
 
-/** What the notes' Markdown knows beyond the common kind; the editor's language is set up with the same list. */
-export const markdownDialect = [GFM, wikiLinkHighlightExtension]
-
-export const markdownDialectParser = parser.configure(markdownDialect)
+/** The common kind with tables, tasks and what else the notes' Markdown knows; what it doesn't know is left out. */
+export const markdownDialectParser = (markdownLanguage.parser as MarkdownParser).configure([
+  { remove: ['Subscript', 'Superscript', 'Emoji'] },
+  wikiLinkHighlightExtension,
+])

@@ -44,7 +44,7 @@ function foldStartAt(doc: Text, position: number): FoldStart | null {
   const cached = known.starts.get(line.from)
   if (cached !== undefined) return cached
   let found: FoldStart | null = null
-  for (let node: SyntaxNode | null = tree.resolveInner(line.to, -1); node && node.from >= line.from; node = node.parent) {
+  for (let node: SyntaxNode | null = tree.resolve(line.to, -1); node && node.from >= line.from; node = node.parent) {
     const kind = headingLevel(node) ? 'heading' : node.name === 'ListItem' ? 'indent' : null
     if (!kind || node.from < known.metadataEnd || !hasContent(node, line.to)) continue
     found = { kind, node }

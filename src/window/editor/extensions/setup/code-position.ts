@@ -7,7 +7,7 @@ const all = [...blocks, 'InlineCode']
 
 /** Whether one of these nodes holds the text before (-1) or after (1) a position. */
 export function isWithin(names: readonly string[], { doc }: EditorState, position: number, side: -1 | 1): boolean {
-  for (let node = parsedDocument(doc, position).resolveInner(position, side); ; node = node.parent) {
+  for (let node = parsedDocument(doc, position).resolve(position, side); ; node = node.parent) {
     if (names.includes(node.name)) return true
     if (!node.parent) return false
   }
