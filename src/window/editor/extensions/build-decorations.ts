@@ -42,6 +42,18 @@ function visibleWindows(view: EditorView): LineWindow[] {
   return windows
 }
 
+/** The lines of a range, which ends where the next line begins or with the document. */
+function clipped(windows: readonly LineWindow[], { from, to }: TextRange, view: EditorView): LineWindow[] {
+  const { doc } = view.state
+  const first = doc.lineAt(from).number
+  const last = doc.lineAt(to === doc.length ? to : Math.max(from, to - 1)).number
+  return windows.flatMap((window) => {
+    const firstLine = Math.max(first, window.firstLine)
+    const lastLine = Math.min(last, window.lastLine)
+    return firstLine > lastLine ? [] : { firstLine, lastLine, from: doc.line(firstLine).from, to: doc.line(lastLine).to }
+  })
+}
+
 /** What the lines above a window have opened. */
 function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView): BlockScanState {
   const state: BlockScanState = {
@@ -69,14 +81,20 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
   return state
 }
 
-export function buildLivePreviewDecorations(view: EditorView, noteNames?: ReadonlySet<string>): SortedDecorations {
+/** Those of the visible lines, or of the lines among them that lie in a range of whole blocks. */
+export function buildLivePreviewDecorations(
+  view: EditorView,
+  noteNames?: ReadonlySet<string>,
+  within?: TextRange,
+): SortedDecorations {
   const { state } = view
   const { doc, selection } = state
   const previewMode = state.facet(previewModeFacet)
   const hasFocus = view.hasFocus && !previewMode
   const decorations: PendingDecoration[] = []
-  const windows = visibleWindows(view)
-  const tree = parsedDocument(doc, windows.at(-1)!.to)
+  const visible = visibleWindows(view)
+  const windows = within ? clipped(visible, within, view) : visible
+  const tree = parsedDocument(doc, visible.at(-1)!.to)
   const spans = analyzeInlineSpans(doc, tree)
   const isInSpan = (from: number, to: number) => spans.isInSpan(from, to)
 

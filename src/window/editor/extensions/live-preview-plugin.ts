@@ -1,11 +1,11 @@
-import { EditorSelection } from '@codemirror/state'
-import { Decoration, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
-import { documentParsed } from '#editor/dialect/index.ts'
+import { EditorSelection, type Range } from '@codemirror/state'
+import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view'
+import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from './callouts/callout-folds.ts'
+import { analyzeInlineSpans } from './inline/inline-analysis.ts'
 import { forceLivePreviewRefresh, isLivePreviewHeld, releasesLivePreviewHold } from './live-preview/index.ts'
 import { snapSelectionToRevealSides } from './live-preview/snap-selection.ts'
-import type { SortedDecorations } from './live-preview/sort-decorations.ts'
 
 const isRefreshed = ({ transactions }: ViewUpdate) =>
   transactions.some(
@@ -16,8 +16,30 @@ const isRefreshed = ({ transactions }: ViewUpdate) =>
       ),
   )
 
+/** The blocks that an edit has changed, or null when others may look different because of it. */
+function changedBlocks({ state, startState, changes, transactions }: ViewUpdate): TextRange | null {
+  const { doc } = state
+  const analysis = analyzeInlineSpans(doc, parsedDocument(doc))
+  const { renewed } = analysis
+  const isWhole = analysis.documentTree.length === doc.length && parsedDocument(startState.doc).length === startState.doc.length
+  if (!renewed || !isWhole || transactions.length > 1) return null
+  const { from } = renewed
+  const to = renewed.to === doc.length ? doc.length + 1 : renewed.to
+  const cursors = [...startState.selection.map(changes).ranges, ...state.selection.ranges]
+  if (cursors.some((range) => range.from < from || range.to >= to)) return null
+  // Links anywhere may lead to what is defined here.
+  const oldTo = renewed.to - doc.length + startState.doc.length
+  const isDefinition = [doc.sliceString(from, to), startState.doc.sliceString(from, oldTo)].some((text) => text.includes(']:'))
+  return isDefinition ? null : { from, to }
+}
+
+interface ShownDecorations {
+  decorations: DecorationSet
+  atomic: DecorationSet
+}
+
 class LivePreview {
-  shown: SortedDecorations
+  shown: ShownDecorations
   readonly #noteNames: (() => ReadonlySet<string>) | undefined
   #isDestroyed = false
 
@@ -26,8 +48,9 @@ class LivePreview {
     this.shown = this.#build(view)
   }
 
-  #build(view: EditorView) {
-    return buildLivePreviewDecorations(view, this.#noteNames?.())
+  #build(view: EditorView): ShownDecorations {
+    const { decorations, atomic } = buildLivePreviewDecorations(view, this.#noteNames?.())
+    return { decorations: Decoration.set(decorations, true), atomic: Decoration.set(atomic, true) }
   }
 
   update(update: ViewUpdate) {
@@ -40,7 +63,22 @@ class LivePreview {
     const isReleased = releasesLivePreviewHold(update.transactions)
     if (!docChanged && (selectionSet || isReleased)) this.#snap(update)
     const isStale = docChanged || update.focusChanged || update.viewportChanged || isReleased || isRefreshed(update)
-    if (isStale || (selectionSet && view.hasFocus)) this.shown = this.#build(view)
+    if (!isStale && !(selectionSet && view.hasFocus)) return
+    const isTyped = docChanged && !update.focusChanged && !update.viewportMoved && !isReleased && !isRefreshed(update)
+    const range = isTyped ? changedBlocks(update) : null
+    this.shown = range ? this.#renew(update, range) : this.#build(view)
+  }
+
+  /** Decorates only the blocks of a range; all others stay as they are. */
+  #renew({ view, changes }: ViewUpdate, range: TextRange): ShownDecorations {
+    const renewed = buildLivePreviewDecorations(view, this.#noteNames?.(), range)
+    const isOutside = (from: number, to: number) => to < range.from || from >= range.to
+    const exchange = (old: DecorationSet, add: Range<Decoration>[]) =>
+      old.map(changes).update({ filterFrom: range.from, filterTo: range.to, filter: isOutside, add, sort: true })
+    return {
+      decorations: exchange(this.shown.decorations, renewed.decorations),
+      atomic: exchange(this.shown.atomic, renewed.atomic),
+    }
   }
 
   #snap({ view, state, startState, selectionSet, transactions }: ViewUpdate) {

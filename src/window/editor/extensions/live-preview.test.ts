@@ -1,3 +1,4 @@
+import type { StateEffectType } from '@codemirror/state'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startEditorBench, type EditorBench, type Part } from '../../../../tests/editor-bench/index.ts'
 
@@ -31,7 +32,7 @@ describe('syntax', () => {
   ])('%j', async (text, shown) => {
     await bench.open(text, live)
     await bench.run(() => document.querySelectorAll('.cm-math').forEach((math) => (math.textContent = math.ariaLabel)))
-    expect(await lines()).toEqual(shown)
+    await eventually(lines).toEqual(shown)
   })
 
   test('without the focus, and in a preview, nothing is revealed', async () => {
@@ -161,4 +162,53 @@ test('front matter hides behind a pill, where nobody types into it unseen', asyn
   expect(await bench.text()).toBe('---\ntags: [a]\n---\n|my text')
   await bench.page.locator('.cm-frontmatter-collapsed').click()
   expect(await lines()).toContain('tags: [a]')
+})
+
+test('an edit leaves the same look as drawing everything anew', async () => {
+  const text = `# A *b*
+
+Text **bold** and [[Note]], [l][r] #tag
+
+- one
+- [ ] two
+  - \`c\`
+
+> [!tip]+ T
+> x
+
+|a|b|
+|-|-|
+|c|d|
+
+\`\`\`js
+**a**
+\`\`\`
+
+Set
+===
+
+[r]: https://a.b
+
+$x$ <b>y</b> ==z==`
+  await bench.open(`|${text}`, live)
+  const wrong = await bench.run(async (view) => {
+    const { forceLivePreviewRefresh } = await window.bench.load('extensions/live-preview/index.ts')
+    const refresh = (forceLivePreviewRefresh as StateEffectType<null>).of(null)
+    const pieces = ['a', '*', '\n', '\n\n', '- ', '> ', '```\n', ' ', '[r]: u', '|', '#', '$', '===']
+    let seed = 5
+    const random = (below: number) => (seed = (seed * 48271) % 0x7fffffff) % below
+    for (let edit = 0; edit < 400; edit++) {
+      const from = random(view.state.doc.length)
+      const insert = random(4) ? pieces[random(pieces.length)]! : ''
+      const to = insert ? from : from + random(Math.min(12, view.state.doc.length - from))
+      const before = view.state.sliceDoc()
+      if (random(2)) view.dispatch({ selection: { anchor: from } })
+      view.dispatch({ changes: { from, to, insert }, selection: { anchor: from + insert.length } })
+      const shown = view.contentDOM.innerHTML
+      view.dispatch({ effects: refresh })
+      if (view.contentDOM.innerHTML !== shown) return { before, from, to, insert, shown, right: view.contentDOM.innerHTML }
+    }
+    return null
+  })
+  expect(wrong).toBeNull()
 })

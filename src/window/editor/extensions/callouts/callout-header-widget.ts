@@ -5,8 +5,6 @@ import { toggleCalloutFold } from './callout-folds.ts'
 import { calloutIcon, calloutTitle, canonicalCalloutType } from './callout-types.ts'
 
 export interface CalloutFold {
-  /** The start of the callout. */
-  from: number
   fold: '+' | '-' | null
   collapsed: boolean
 }
@@ -30,8 +28,7 @@ export class CalloutHeaderWidget extends WidgetType {
   }
 
   override eq({ type, title, fold }: CalloutHeaderWidget) {
-    const own = this.fold
-    const isSameFold = fold.fold === own.fold && fold.collapsed === own.collapsed && (!own.fold || fold.from === own.from)
+    const isSameFold = fold.fold === this.fold.fold && fold.collapsed === this.fold.collapsed
     return type === this.type && title === this.title && isSameFold
   }
 
@@ -57,7 +54,7 @@ export class CalloutHeaderWidget extends WidgetType {
     button.addEventListener('click', (event) => {
       event.preventDefault()
       event.stopPropagation()
-      const { from } = this.fold
+      const { from } = view.state.doc.lineAt(view.posAtDOM(button))
       const collapsed = button.ariaExpanded === 'true'
       // A cursor in the body has to leave it. Any other stays: on the header it would turn the header into source.
       const callout = analyzeBlocks(view.state.doc).callouts.find((other) => other.from === from)

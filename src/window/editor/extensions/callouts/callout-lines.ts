@@ -43,7 +43,7 @@ export const decorateCalloutHeaderLine: LineDecorator = (line, state, view) => {
     return true
   }
   const collapsed = isCalloutCollapsed(view.state, from, fold === '-')
-  const widget = new CalloutHeaderWidget(type, title || null, { from, fold, collapsed })
+  const widget = new CalloutHeaderWidget(type, title || null, { fold, collapsed })
   decorations.push({ from, to, decoration: Decoration.replace({ widget }), priority: 10 })
   return true
 }

@@ -1,10 +1,10 @@
 import type { Range } from '@codemirror/state'
-import { Decoration, type DecorationSet } from '@codemirror/view'
+import type { Decoration } from '@codemirror/view'
 import type { PendingDecoration } from './line-context.ts'
 
 export interface SortedDecorations {
-  decorations: DecorationSet
-  atomic: DecorationSet
+  decorations: Range<Decoration>[]
+  atomic: Range<Decoration>[]
 }
 
 /** Of hiding ranges and widgets that lie over each other the first, or the most important one, stays. */
@@ -29,5 +29,5 @@ export function sortDecorations(pending: readonly PendingDecoration[]): SortedDe
       console.warn('Decoration error:', error, { from, to })
     }
   }
-  return { decorations: Decoration.set(ranges, true), atomic: Decoration.set(atomic, true) }
+  return { decorations: ranges, atomic }
 }
