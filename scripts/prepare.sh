@@ -23,6 +23,8 @@ command -v node >/dev/null && node -e 'process.exit(process.versions.node.split(
   fail "Yorv needs Node.js 20 or later: install it and start again."
 
 if ! node scripts/packages-current.js; then
+  # npm empties the folder first; a linked one belongs to another copy of the project.
+  [ -L node_modules ] && rm node_modules
   # The database compiles. Node.js mostly comes with the headers for that; without this they would be fetched again.
   prefix=$(node -p 'path.resolve(fs.realpathSync(process.execPath), "../..")')
   grep -qs "define NODE_MODULE_VERSION $(node -p process.versions.modules)\$" "$prefix/include/node/node_version.h" &&
