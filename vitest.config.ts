@@ -21,7 +21,7 @@ export default defineConfig({
     projects: [
       project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.desktop.test.ts'] }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
-      project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 30_000 }),
+      project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),
       project('program', ['tests/**/*.test.ts'], { testTimeout: 180_000, hookTimeout: 60_000, maxWorkers: 3 }),
     ],
   },

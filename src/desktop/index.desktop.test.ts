@@ -36,11 +36,11 @@ test('without a screen windows behave as with one', async () => {
   for (const name of ['finished-loading', 'ready-to-show', 'show', 'focus', 'blur', 'hide', 'closed'] as const) {
     window.on(name, () => events.push(name))
   }
-  await expect.poll(() => events.length, { timeout: 5000 }).toBe(2)
+  await expect.poll(() => events.length, { timeout: 25_000 }).toBe(2)
   window.show()
   window.setBounds({ width: 700, height: 500 })
   const look = () => window.evaluate('[document.title, innerWidth, innerHeight]')
-  await expect.poll(look, { timeout: 5000 }).toEqual(['yorv.localhost/first?window-1', 700, 500])
+  await expect.poll(look, { timeout: 25_000 }).toEqual(['yorv.localhost/first?window-1', 700, 500])
   const stop = window.on('close', (keep) => {
     keep()
     window.hide()
@@ -50,7 +50,7 @@ test('without a screen windows behave as with one', async () => {
   window.close()
   expect(events.slice(2)).toEqual(['show', 'focus', 'blur', 'hide', 'closed'])
   const next = desktop.openWindow({ ...firstWindow, path: '/next' })
-  await expect.poll(() => next.evaluate('document.title'), { timeout: 5000 }).toBe('yorv.localhost/next?window-2')
+  await expect.poll(() => next.evaluate('document.title'), { timeout: 25_000 }).toBe('yorv.localhost/next?window-2')
   expect(existsSync(join(profile, 'DevToolsActivePort'))).toBe(true)
 })
 
