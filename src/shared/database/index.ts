@@ -9,5 +9,6 @@ export {
   type NoteInput,
   type NoteRow,
 } from './note-model.ts'
+export type { AutoTagRow, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement } from './types.ts'

@@ -1,31 +1,11 @@
+import type { AutoTagRow, ResurfacingTag, TagSuggestion } from '#shared/database'
 import type { Connection } from '../types.ts'
 
-export interface AutoTagRow {
-  id: number
-  note_path: string
-  tag: string
-  source: string
-  confidence: number
-  created: number
-  /** Null while the user has not decided, 1 accepted, 0 rejected. */
-  confirmed: number | null
-}
-
-export interface TagSuggestion {
-  tag: string
-  source: string
-  confidence: number
-}
+export type { AutoTagRow, ResurfacingTag, TagSuggestion }
 
 export interface TagCount {
   tag: string
   count: number
-}
-
-export interface ResurfacingTag {
-  tag: string
-  pastCount: number
-  recentCount: number
 }
 
 const MOST_RESURFACING = 20

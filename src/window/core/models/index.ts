@@ -30,12 +30,4 @@ export {
   stripLockedSuffix,
 } from './note-paths.ts'
 export { SearchModel, type ContentSearchHit, type TitleSearchHit } from './search-model.ts'
-export {
-  tagModel,
-  type AutoTagCount,
-  type AutoTagRow,
-  type AutoTagSuggestion,
-  type ManualTagCount,
-  type ResurfacingTag,
-  type TagCount,
-} from './tag-model.ts'
+export { tagModel, type AutoTagCount, type ManualTagCount, type TagCount } from './tag-model.ts'

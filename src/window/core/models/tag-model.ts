@@ -1,3 +1,4 @@
+import type { AutoTagRow, ResurfacingTag, TagSuggestion } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface ManualTagCount {
@@ -12,26 +13,6 @@ export interface AutoTagCount {
 }
 
 export type TagCount = ManualTagCount | AutoTagCount
-
-export interface ResurfacingTag {
-  tag: string
-  pastCount: number
-  recentCount: number
-}
-
-/** A row of `auto_tags`: a suggestion, until the user decides. */
-export interface AutoTagRow {
-  id: number
-  note_path: string
-  tag: string
-  source: string
-  confidence: number
-  created: number
-  /** 1 confirmed, 0 rejected, null not yet reviewed. */
-  confirmed: number | null
-}
-
-export type AutoTagSuggestion = Pick<AutoTagRow, 'tag' | 'source' | 'confidence'>
 
 /** Tags of notes that have left the vault do not count. */
 const MANUAL = 'FROM tags t JOIN note_tags nt ON nt.tag_id = t.id JOIN notes n ON n.path = nt.note_path'
@@ -117,7 +98,7 @@ export const tagModel = {
   },
 
   /** What the user has decided about a suggestion stays. */
-  async upsertAutoTags(db: RuntimeDatabase, path: string, suggestions: readonly AutoTagSuggestion[]): Promise<void> {
+  async upsertAutoTags(db: RuntimeDatabase, path: string, suggestions: readonly TagSuggestion[]): Promise<void> {
     if (!suggestions.length) return
     await db.batch(
       suggestions.map(({ tag, source, confidence }) => ({

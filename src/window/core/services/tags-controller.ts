@@ -1,6 +1,7 @@
+import type { AutoTagRow } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import type { AutoTagCount, AutoTagRow, ManualTagCount } from '../models/tag-model.ts'
+import type { AutoTagCount, ManualTagCount } from '../models/tag-model.ts'
 import { tagService } from './tag-service.ts'
 import { trackEvent, type TrackEvent } from './track-event.ts'
 

@@ -1,4 +1,5 @@
-import type { AutoTagCount, AutoTagRow, ManualTagCount } from '../models/tag-model.ts'
+import type { AutoTagRow } from '#shared/database/index.ts'
+import type { AutoTagCount, ManualTagCount } from '../models/tag-model.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 import type { PaneId, WorkspaceTab } from './tab-list.ts'
 
