@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VaultEntry } from '#shared/channels/index.ts'
 import { noteRecords, type NoteRecord } from '../services/note-records.ts'
 import { createRefreshBus } from '../services/refresh-bus.ts'
-import { keepKnownFields } from '../stores/note-list.ts'
+import { keepKnownFields, removeNotes } from '../stores/note-list.ts'
 import { startFileWatchReaction, type FileWatchDependencies } from './file-watch-reaction.ts'
 import type { FileWatcherPort, KnownRow } from './file-watcher-port.ts'
 import { createVaultFileEvents } from './vault-file-events.ts'
@@ -77,7 +77,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
         log.push(`changed ${changes.map(({ path, activate }) => path + (activate ? '!' : ''))}`)
         records = noteRecords.applyFileChanges(records, changes)
       },
-      removePath: (path) => void (records = noteRecords.removePath(records, [], path).notes),
+      removePath: (path) => void (records = removeNotes(records, path)),
       renameInStore: (from, to) =>
         void (records = records.map((record) => (record.path === from ? { ...record, path: to } : record))),
       refreshVault: async () => void log.push('list all'),

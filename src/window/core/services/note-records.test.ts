@@ -3,7 +3,6 @@ import { noteRecords, type NoteRecord } from './note-records.ts'
 
 const time = new Date(5)
 const record = (path: string, more: Partial<NoteRecord> = {}): NoteRecord => ({ ...noteRecords.fromPath(path, '', time), ...more })
-const tab = (id: string, path: string | null) => ({ id, path })
 
 test('records are merged by path', () => {
   const known = [record('a', { content: 'loaded', quick_capture: true }), record('b')]
@@ -25,11 +24,4 @@ test('a change outside drops the loaded text and can take a note out of its buck
     record('a', { modified, lifecycle_override: null, quick_capture: false }),
     record('b', { modified, lifecycle_override: 'idle' }),
   ])
-})
-
-test('a folder goes with all in it, and its namesakes stay', () => {
-  const notes = ['/v/A', '/v/A/x.md', '/v/A B/y.md'].map((path) => record(path))
-  const tabs = [tab('1', '/v/A/x.md'), tab('2', '/v/A B/y.md'), tab('3', null), tab('4', '/v/gone.md')]
-  expect(noteRecords.removePath(notes, tabs, '/v/A')).toEqual({ notes: [notes[2]], tabIdsToClose: ['1'] })
-  expect([noteRecords.staleTabCandidates(notes, tabs), noteRecords.staleTabCandidates([], tabs)]).toEqual([[tabs[3]], []])
 })

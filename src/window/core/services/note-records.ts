@@ -1,5 +1,5 @@
 import type { NoteRow } from '#shared/database/index.ts'
-import { fileNameOf, isAtOrBelow } from '../models/note-paths.ts'
+import { fileNameOf } from '../models/note-paths.ts'
 
 export type LifecycleOverride = 'inbox' | 'active' | 'idle'
 
@@ -34,11 +34,6 @@ export interface FileChange {
   modified: Date
   /** Takes the note out of the inbox or from the idle ones. */
   activate?: boolean
-}
-
-interface TabOfNote {
-  id: string
-  path: string | null
 }
 
 const byPath = <Item extends { path: string }>(items: readonly Item[]) => new Map(items.map((item) => [item.path, item]))
@@ -101,17 +96,6 @@ export const noteRecords = {
     })
   },
 
-  removePath(
-    records: readonly NoteRecord[],
-    tabs: readonly TabOfNote[],
-    path: string,
-  ): { notes: NoteRecord[]; tabIdsToClose: string[] } {
-    return {
-      notes: records.filter((record) => !isAtOrBelow(record.path, path)),
-      tabIdsToClose: tabs.filter((tab) => tab.path !== null && isAtOrBelow(tab.path, path)).map(({ id }) => id),
-    }
-  },
-
   applyLifecycleRecord(
     records: readonly NoteRecord[],
     path: string,
@@ -123,17 +107,5 @@ export const noteRecords = {
       if (bucket !== 'active') return { ...record, lifecycle_override: bucket }
       return { ...record, modified: new Date(row.modified ?? record.modified), lifecycle_override: null, quick_capture: false }
     })
-  },
-
-  removeNote: (records: readonly NoteRecord[], path: string): NoteRecord[] => records.filter((record) => record.path !== path),
-
-  tabIdsForPath: (tabs: readonly TabOfNote[], path: string): string[] =>
-    tabs.filter((tab) => tab.path === path).map(({ id }) => id),
-
-  /** Tabs whose note may be gone. Before the vault was scanned nobody can tell. */
-  staleTabCandidates<Tab extends TabOfNote>(records: readonly NoteRecord[], tabs: readonly Tab[]): Tab[] {
-    if (!records.length) return []
-    const known = new Set(records.map(({ path }) => path))
-    return tabs.filter(({ path }) => path !== null && !known.has(path))
   },
 }

@@ -24,7 +24,8 @@ export async function askForProtection(mode: ProtectedItemMode, path: string): P
   useRequest.setState({ target: { mode, path, isDirectory, info } })
 }
 
-export function protectionActions(path: string, isDirectory: boolean): MenuEntry[] {
+/** For one file. */
+export function protectionActions(path: string): MenuEntry[] {
   const state = protectionOf(path)
   if (state === 'none') return [{ label: 'Protect with password...', run: () => void askForProtection('protect', path) }]
   const lock = () => {
@@ -33,11 +34,8 @@ export function protectionActions(path: string, isDirectory: boolean): MenuEntry
   }
   return [
     state === 'locked'
-      ? {
-          label: isDirectory ? 'Unlock protected folder...' : 'Open protected item...',
-          run: () => void askForProtection('access', path),
-        }
-      : { label: isDirectory ? 'Lock protected folder' : 'Lock protected item', run: lock },
+      ? { label: 'Open protected item...', run: () => void askForProtection('access', path) }
+      : { label: 'Lock protected item', run: lock },
     { label: 'Remove password protection...', run: () => void askForProtection('remove', path) },
   ]
 }

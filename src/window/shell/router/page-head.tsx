@@ -11,7 +11,7 @@ import './page-head.css'
 
 export function PageHead({ path }: { path: string }) {
   const tab = appStore((state) => findTab(state, state.activeTabId))
-  const file = vaultTree(({ index }) => index?.find(path))
+  const isKnown = vaultTree(({ index }) => index?.find(path) !== undefined)
   const { navigateBack, navigateForward } = appStore.getState()
   const naming = useShell((state) => state.naming === path)
   const backKeys = useKeysOf('shortcuts.goBack')
@@ -42,12 +42,12 @@ export function PageHead({ path }: { path: string }) {
         )}
       </div>
       <div>
-        {file && (
+        {isKnown && (
           <IconButton
             icon={Ellipsis}
             label="Note options"
             aria-haspopup="menu"
-            onClick={(event) => void showMenu(fileActions(file, rename).slice(2), event.currentTarget)}
+            onClick={(event) => void showMenu(fileActions(path, rename), event.currentTarget)}
           />
         )}
       </div>
