@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
+import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
 import { Icon, type IconShape } from './icon.tsx'
 import { isWindowKey } from './window-keys.ts'
 import './row.css'
@@ -85,7 +86,9 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       ref={(input) => {
         if (input && document.activeElement !== input && !done.current) {
           input.focus()
-          input.select()
+          // A picture without its ending would be no picture any more.
+          const ending = VAULT_MEDIA_SUFFIXES.find((suffix) => name.toLowerCase().endsWith(suffix)) ?? ''
+          input.setSelectionRange(0, name.length - ending.length)
         }
       }}
       onBlur={(event) => finish(event.target.value)}
