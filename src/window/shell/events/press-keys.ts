@@ -4,6 +4,9 @@ import { settingsStore } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { currentBindings, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 
+const isTextTarget = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, .cm-content'))
+
 /** With Shift the key types "|", but a binding names it by its other sign. */
 function asNamed(event: KeyboardEvent) {
   if (event.code !== 'Backslash' || !event.shiftKey) return event
@@ -20,6 +23,8 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
+  // Outside of a text it would mark the names of all buttons.
+  if ((mac ? event.metaKey : event.ctrlKey) && event.key.toLowerCase() === 'a' && !isTextTarget(event.target)) event.preventDefault()
   const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     const run = actionOf(shortcut.id)
