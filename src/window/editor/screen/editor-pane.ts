@@ -47,7 +47,11 @@ async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {
   // The user may have gone on to another note, or typed before the place of the drop.
   if (!insert || editor.path !== path) return
   const typed = ChangeSet.of(changeBetween(before, editor.text), before.length)
-  view.dispatch({ changes: { from: typed.mapPos(at, 1), insert }, userEvent: 'input.drop' })
+  const from = typed.mapPos(at, 1)
+  const { main } = view.state.selection
+  // Right before a picture the cursor would show its source.
+  const selection = main.empty && main.head === from ? { anchor: from + insert.length } : undefined
+  view.dispatch({ changes: { from, insert }, selection, userEvent: 'input.drop' })
 }
 
 function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number | null) {
