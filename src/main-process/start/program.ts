@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { createDesktop, type Keystore } from '#desktop'
 import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
@@ -243,7 +243,7 @@ export async function startProgram(launch: LaunchArguments) {
   function openArguments({ cwd, argv }: LaunchArguments) {
     const link = findDeepLink(argv)
     if (link) handleDeepLink(link)
-    openQueue.enqueue(argv, (argument) => resolveMarkdownArgument(argument, cwd) ?? resolveFolder(argument, cwd))
+    openQueue.enqueue(argv, (argument) => resolveTarget(argument, cwd))
   }
 
   channels.listen('markdown-file-open-ready', (page) => {
@@ -261,6 +261,11 @@ export async function startProgram(launch: LaunchArguments) {
 
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) setPreference('vaultPath', testVault)
+  if (!getVaultPath()) {
+    // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
+    const target = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
+    if (target) setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
+  }
 
   async function quit() {
     if (quitting) return
@@ -299,6 +304,9 @@ async function runSteps(steps: [name: string, run: (services: Services) => unkno
     }
   }
 }
+
+const resolveTarget = (argument: string, cwd: string) =>
+  resolveMarkdownArgument(argument, cwd) ?? resolveFolder(argument, cwd)
 
 function resolveFolder(argument: string, cwd: string): string | null {
   if (!argument || argument.startsWith('-')) return null
