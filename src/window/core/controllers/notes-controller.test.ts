@@ -144,6 +144,12 @@ test('copies of protected notes are never readable by others', async () => {
   ])
 })
 
+test('a note on the disk is saved, even when it cannot be indexed', async () => {
+  await openVault({ 'a.md': 'old' })
+  fake.bridge.indexNoteContent = () => Promise.reject(new Error('no index'))
+  expect([await notes.write('/v/a.md', 'new', { index: true }), fake.files.get('/v/a.md')]).toEqual([true, 'new'])
+})
+
 test('each outcome of a save is reported once a day, and again while nothing is sent', () => {
   const sent: unknown[] = []
   let isOn = false

@@ -122,6 +122,15 @@ export function createNotesController(options: NotesControllerOptions) {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
   }
 
+  /** Nobody waits for it, and the note is saved whatever comes of it. */
+  async function indexSaved(path: string, content: string): Promise<void> {
+    try {
+      await port().indexNoteContent(path, noteTitleOf(path), content)
+    } catch (error) {
+      console.error('[notesController] indexing failed:', path, error)
+    }
+  }
+
   /** The last text is saved before, and nothing is typed while the file is on its way. */
   async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
     try {
@@ -236,11 +245,12 @@ export function createNotesController(options: NotesControllerOptions) {
     },
 
     async write(path: string, content: string, { index = false }: { index?: boolean } = {}): Promise<boolean> {
-      const saved = await NoteFileService.write(db, fs, path, content, { index })
+      // The main process writes the row for searching, too.
+      const saved = await NoteFileService.write(db, fs, path, content, { index: index && isNativeMobile() })
       if (!isNativeMobile()) onboardingExperiment.saveResult(path, content, saved)
       if (!saved) return false
       controller.updateContent(path, content)
-      if (index) await port().indexNoteContent(path, noteTitleOf(path), content)
+      if (index) void indexSaved(path, content)
       return true
     },
 

@@ -66,14 +66,17 @@ export const NoteFileService = {
   ): Promise<boolean> {
     try {
       await fs.writeFile(path, text)
-      if (options.index && !isProtectedFilePath(path)) {
-        await SearchModel.replaceContent(db, normalizePath(path), noteTitleOf(path), text)
-      }
-      return true
     } catch (error) {
       console.error('[NoteFileService] write failed:', error)
       return false
     }
+    // The note is saved whatever comes of its row.
+    if (options.index && !isProtectedFilePath(path)) {
+      await SearchModel.replaceContent(db, normalizePath(path), noteTitleOf(path), text).catch((error) =>
+        console.error('[NoteFileService] indexing failed:', error),
+      )
+    }
+    return true
   },
 
   async existsDirectory(fs: FsDriver, path: string): Promise<boolean> {
