@@ -44,7 +44,8 @@ export interface FileWatchDependencies {
 }
 
 const BATCH_MS = 300
-const WORKERS = 4
+/** Each is answered at once; the more are on their way, the more are written together. */
+const WORKERS = 64
 /** The main process reads the text itself, and refuses what is longer. */
 const MAX_INDEXED_BYTES = 16 * 1024 * 1024
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'

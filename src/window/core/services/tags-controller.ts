@@ -3,6 +3,7 @@ import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { AutoTagCount, ManualTagCount } from '../models/tag-model.ts'
 import { tagService } from './tag-service.ts'
+import { throttledReload } from './throttled-reload.ts'
 import { trackEvent, type TrackEvent } from './track-event.ts'
 
 /** The fields of the workspace store that this controller keeps. */
@@ -41,9 +42,6 @@ const startTagLookup = createNewestOnly()
 const startSuggestionLoad = createNewestOnly()
 
 export function createTagsController({ db, fs, store, setSidebarCollapsed, track = trackEvent }: TagsControllerOptions) {
-  let reload: ReturnType<typeof setTimeout> | null = null
-  let lastReload = -Infinity
-
   const logged = async (operation: string, work: () => Promise<void>, isCurrent = () => true) => {
     try {
       await work()
@@ -58,15 +56,7 @@ export function createTagsController({ db, fs, store, setSidebarCollapsed, track
       logged('loadAllAutoTags', async () => store.setState({ allAutoTags: await tagService.loadAllAutoTags(db) })),
 
     /** After files have changed: many changes in a row count the tags once. */
-    refreshSoon(): void {
-      if (reload) return
-      reload = setTimeout(() => {
-        reload = null
-        lastReload = Date.now()
-        void controller.loadTags()
-        void controller.loadAllAutoTags()
-      }, Math.max(0, RELOAD_INTERVAL_MS - (Date.now() - lastReload)))
-    },
+    refreshSoon: (): void => reload.request(),
 
     notePathsForTag: (tag: string) => tagService.notePathsForTag(db, tag),
 
@@ -118,6 +108,9 @@ export function createTagsController({ db, fs, store, setSidebarCollapsed, track
       tagService.getResurfacingTags(db, recentSince, pastBefore),
     removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path),
   }
+  const reload = throttledReload(() => Promise.all([controller.loadTags(), controller.loadAllAutoTags()]), {
+    every: RELOAD_INTERVAL_MS,
+  })
   return controller
 }
 

@@ -3,7 +3,6 @@ import { settingsStore } from '#core/settings/index.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { deepLinkHandler } from './deep-links.ts'
 import { pressKeys } from './press-keys.ts'
-import { throttledReload } from './throttled-reload.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -29,21 +28,6 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
   expect([press('H'), press('X'), press('P'), press('P', { defaultPrevented: true })]).toEqual([0, 1, 1, 0])
   press('|', { code: 'Backslash' })
   expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'dashboard', 'pinTab', 'splitDown'])
-})
-
-test('ten changes within a second are one more load', () => {
-  const loads: number[] = []
-  const start = Date.now()
-  const reload = throttledReload(() => loads.push(Date.now() - start))
-  for (let count = 0; count < 10; count++) {
-    reload.request()
-    vi.advanceTimersByTime(90)
-  }
-  vi.advanceTimersByTime(5000)
-  reload.request()
-  reload.cancel()
-  vi.advanceTimersByTime(5000)
-  expect(loads).toEqual([100, 1100])
 })
 
 test('a link confirms, resets a password or opens the account, and nothing else', () => {

@@ -5,13 +5,12 @@ import {
   shellController,
   uiController,
 } from '#core/controllers/index.ts'
-import { scratchpadController } from '#core/services/index.ts'
+import { scratchpadController, throttledReload } from '#core/services/index.ts'
 import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
 import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import { newNote, openDailyNote } from '../boot/commands.ts'
 import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'
-import { throttledReload } from './throttled-reload.ts'
 
 type Subscription = () => (() => void) | undefined
 
@@ -37,8 +36,8 @@ async function startFocusMode() {
 }
 
 const followTasks: Subscription = () => {
-  const load = () => void tasksController.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
-  const reload = throttledReload(load)
+  const load = () => tasksController.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
+  const reload = throttledReload(load, { pause: 100, every: 1000 })
   const remove = tasksController.onActionItemsChanged(reload.request)
   // The first frames matter more.
   const first = requestIdleCallback(load, { timeout: 1000 })
