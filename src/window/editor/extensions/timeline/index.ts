@@ -1,4 +1,4 @@
-import { StateField, type EditorState, type Extension, type Range, type Transaction } from '@codemirror/state'
+import { StateField, type EditorState, type Extension, type Range, type Text, type Transaction } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { isLivePreviewHeld, releasesLivePreviewHold } from '../live-preview/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
@@ -17,11 +17,14 @@ function buildTimelineDecorations(state: EditorState): DecorationSet {
   return Decoration.set(ranges)
 }
 
-/** A note without timelines gets one only by a line with colons, so no other key costs a look at all of its text. */
-function mayHaveTimelines({ changes, newDoc }: Transaction): boolean {
-  let found = false
-  changes.iterChangedRanges((_fromA, _toA, fromB, toB) => {
-    found ||= newDoc.sliceString(newDoc.lineAt(fromB).from, newDoc.lineAt(toB).to).includes(':::')
+/** Timelines begin and end with colons and are known by their lines, so hardly any key costs a look at all of the text. */
+function mayChangeTimelines(decorations: DecorationSet, { changes, startState: { doc }, newDoc }: Transaction): boolean {
+  const hasColons = (text: Text, from: number, to: number) =>
+    text.sliceString(text.lineAt(from).from, text.lineAt(to).to).includes(':::')
+  let found = decorations.size > 0 && doc.lines !== newDoc.lines
+  changes.iterChangedRanges((fromA, toA, fromB, toB) => {
+    found ||= hasColons(newDoc, fromB, toB) || (decorations.size > 0 && hasColons(doc, fromA, toA))
+    decorations.between(fromA, toA, () => void (found = true))
   })
   return found
 }
@@ -29,13 +32,13 @@ function mayHaveTimelines({ changes, newDoc }: Transaction): boolean {
 const timelineDecorationsField = StateField.define<DecorationSet>({
   create: buildTimelineDecorations,
   update(decorations, transaction) {
-    const { state, startState, changes, docChanged, effects } = transaction
+    const { state, changes, docChanged, effects } = transaction
     if (isLivePreviewHeld(state)) return decorations.map(changes)
     const isReleased = releasesLivePreviewHold([transaction])
     const isViewed = effects.some((effect) => effect.is(setTimelineZoom) || effect.is(setTimelineEditing))
-    if (!isReleased && !isViewed && !docChanged) return decorations
-    const hadNone = !decorations.size && !isLivePreviewHeld(startState)
-    return hadNone && !mayHaveTimelines(transaction) ? decorations : buildTimelineDecorations(state)
+    if (isReleased || isViewed) return buildTimelineDecorations(state)
+    if (!docChanged) return decorations
+    return mayChangeTimelines(decorations, transaction) ? buildTimelineDecorations(state) : decorations.map(changes)
   },
   provide: (field) => EditorView.decorations.from(field),
 })

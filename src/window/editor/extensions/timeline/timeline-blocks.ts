@@ -82,8 +82,10 @@ const CLOSING = /^\s*:::\s*$/
 
 function readBlocks(doc: Text): TimelineBlock[] {
   const blocks: TimelineBlock[] = []
+  const text = getDocText(doc)
+  if (!text.includes(':::')) return blocks
   let readTo = -1
-  for (const { index } of getDocText(doc).matchAll(OPENING)) {
+  for (const { index } of text.matchAll(OPENING)) {
     if (index < readTo) continue
     const { number: lineNumber, from } = doc.lineAt(index)
     const lines: string[] = []
