@@ -119,6 +119,13 @@ function chooseClass(prefix: string, names: string[], name: string) {
   classList.add(prefix + name)
 }
 
+/** All colours change at once: texts that fade on their own could not be read on their new ground meanwhile. */
+function stopFading() {
+  const { classList } = rootElement()
+  classList.add('changes-colors')
+  requestAnimationFrame(() => requestAnimationFrame(() => classList.remove('changes-colors')))
+}
+
 /** Writes the settings that make the look onto the document; the style sheet does the rest. */
 export function applySettingsToDocument(settings: SettingsMap) {
   const root = rootElement()
@@ -138,8 +145,10 @@ export function applySettingsToDocument(settings: SettingsMap) {
   set('--ui-font-size', uiFontSizes[settings['appearance.uiFontSize']] ?? '14px')
 
   const theme = getAppTheme(settings['appearance.appTheme'])
+  const mode = effectiveColorMode(theme.id, settings['appearance.theme'], systemPrefersDark())
+  if (root.dataset.theme !== theme.id || root.style.colorScheme !== mode) stopFading()
   root.dataset.theme = theme.id
-  applyColorScheme(effectiveColorMode(theme.id, settings['appearance.theme'], systemPrefersDark()))
+  applyColorScheme(mode)
   if (theme.usesOwnAccent) clearAccentVariables()
   else applyAccentColor(String(settings['appearance.accentColor']))
 
