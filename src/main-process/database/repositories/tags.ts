@@ -38,7 +38,7 @@ export function createTagsRepository(connection: Connection) {
   const suggest = connection.prepare<[string, string, string, number]>(`
     INSERT INTO auto_tags (note_path, tag, source, confidence) VALUES (?, ?, ?, ?)
     ON CONFLICT (note_path, tag) DO UPDATE SET source = excluded.source, confidence = excluded.confidence
-    WHERE confirmed IS NULL`)
+    WHERE confirmed IS NULL AND (auto_tags.source, auto_tags.confidence) IS NOT (excluded.source, excluded.confidence)`)
   const suggestions = connection.prepare<[string], AutoTagRow>(
     'SELECT * FROM auto_tags WHERE note_path = ? AND confirmed IS NOT 0 ORDER BY confidence DESC',
   )
@@ -86,6 +86,10 @@ export function createTagsRepository(connection: Connection) {
   }
 
   const updateTagsForNote = connection.transaction((path: string, tags: readonly string[]) => {
+    const stored = tagsOfNote.all(path)
+    const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
+    // Most saves change none, and then nothing is written.
+    if (stored.length === wanted.size && stored.every((name) => wanted.has(name))) return
     unlinkTags.run(path)
     for (const tag of tags) addTag(path, tag)
   })
