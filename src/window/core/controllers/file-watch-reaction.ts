@@ -146,7 +146,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   async function reloadOnce(): Promise<void> {
     const started = generation
-    const rows = await events.getAllNotes()
+    const asked = events.getAllNotes()
+    // The main process lists the files while the rows are read here.
+    const listing = events.scanVault(vaultPath)
+    listing.catch(() => {})
+    const rows = await asked
     const known = new Map<string, KnownRow>()
     const listed: NoteRecord[] = []
     await inTurns(rows, (row) => {
@@ -158,7 +162,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     // The list of the last time stands at once; reading the disk takes longer.
     if (rows.length) notes.replaceNotes([...folderRecords(vaultPath, knownRows.keys()), ...listed])
 
-    const entries = await events.scanVault(vaultPath)
+    const entries = await listing
     const files: { record: NoteRecord; size: number }[] = []
     await inTurns(entries, (entry) => void files.push({ record: recordOf(entry), size: entry.size }))
     if (!isCurrent(started)) return
