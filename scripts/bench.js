@@ -1,12 +1,18 @@
 // Runs the benches: node scripts/bench.js [names…], by default all. Fails when one is slower than it may be.
 import { spawnSync } from 'node:child_process'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { buildAll } from './build.js'
 
 const wanted = process.argv.slice(2)
-const names = wanted.length ? wanted : ['vault', 'bridge', 'editor']
+const names = wanted.length ? wanted : ['vault', 'bridge', 'editor', 'start']
 
+const started = new Date()
 await buildAll(['main', 'processes', 'bridge', 'page'])
+// `./yorv` would build again, and install, in the middle of a measured start.
+const built = fileURLToPath(new URL('../dist/.built', import.meta.url))
+writeFileSync(built, '')
+utimesSync(built, started, started)
 const failed = names.filter((name) => {
   console.log(`\n== ${name}`)
   const script = fileURLToPath(new URL(`bench/${name}.js`, import.meta.url))
