@@ -90,7 +90,7 @@ describe('the parse of a document', () => {
   })
 
   test('stays right whatever is typed or deleted', () => {
-    const pieces = '\n|\n\n|a|word |# h|- x|1. y|    |\t|> |```\n|¦a¦b¦|¦-¦-¦|---|===|[a]: b|[a]:|<div>|**|[[|]]|`|==|[ ] '
+    const pieces = '\n|\n\n|a|word |# h|- x|1. y|    |\t|> |```\n|¦a¦b¦|¦-¦-¦|---|===|[a]: b|[a]:|<div>|**|[[|]]|`|==|[ ] |- - - - - - - - - -|text that goes on '
       .split('|')
       .map((piece) => piece.replaceAll('¦', '|'))
     let seed = 1

@@ -1,9 +1,11 @@
 import { NodeProp, NodeType, Tree, type ChangedRange } from '@lezer/common'
-import type { Text } from '@codemirror/state'
+import type { Line, Text } from '@codemirror/state'
 import { markdownDialectParser } from './parser.ts'
 
 /** A longer part is better parsed with what is known of the blocks inside it. */
 const longPart = 20_000
+/** The longest list marker fits in. */
+const lineStart = 16
 /** A group with more children is divided again. */
 const manyChildren = 32
 
@@ -60,12 +62,16 @@ function exchangeIn(group: Tree, start: number, exchange: Exchange): PlacedTree[
   return placed
 }
 
+/** How much of a block's first line tells whether the block before goes on: all of it where it may be a rule. */
+const startOf = (line: Line, from: number) =>
+  /^[-*_]/.test(line.text.slice(from - line.from)) ? line.to : Math.min(line.to, from + lineStart)
+
 const isBlank = (doc: Text, line: number) => line < 1 || !doc.line(line).text.trim()
 
 /**
  * The tree after an edit, for which only the blocks around it are parsed. Null when the edit reaches too far.
- * A block begins where it did as long as all text up to the end of its first line is the same, or as long as one parse
- * after another begins a block there; a blank line before it keeps it apart from paragraphs and the heads of tables.
+ * A block begins where it did as long as all text up to the beginning of its first line is the same, or when a parse
+ * of what stands before begins a block there; a blank line before it keeps it apart from paragraphs and heads of tables.
  */
 export function parseChange(before: Tree, oldDoc: Text, doc: Text, change: ChangedRange): Tree | null {
   const { fromA, toA, toB } = change
@@ -73,7 +79,7 @@ export function parseChange(before: Tree, oldDoc: Text, doc: Text, change: Chang
   let first = before.topNode.childBefore(fromA)
   for (; first; first = first.prevSibling) {
     const line = oldDoc.lineAt(first.from)
-    if (line.to < fromA && isBlank(oldDoc, line.number - 1)) break
+    if (startOf(line, first.from) < fromA && isBlank(oldDoc, line.number - 1)) break
     if (fromA - first.from > longPart) return null
   }
   const from = first ? oldDoc.lineAt(first.from).from : 0
@@ -83,7 +89,7 @@ export function parseChange(before: Tree, oldDoc: Text, doc: Text, change: Chang
   for (let next = before.topNode.childAfter(toA); ; next = next!.nextSibling) {
     if (next && next.from <= toA) continue
     const line = next && doc.lineAt(next.from + moved)
-    const to = line ? line.to : doc.length
+    const to = line ? startOf(line, next!.from + moved) : doc.length
     if (to - from > longPart) return null
     if (line && (line.from <= toB || to - from < least || !isBlank(doc, line.number - 1))) continue
     least = 2 * (to - from)
