@@ -1,5 +1,6 @@
-import { EditorSelection, EditorState } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { EditorSelection, EditorState, Prec } from '@codemirror/state'
+import { EditorView, keymap, type Command } from '@codemirror/view'
+import { walkIntoCell } from './cell-editing.ts'
 import { findTableAt, type FoundTable } from './find-tables.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { parseTableAlignments, splitTableRow } from './table-model.ts'
@@ -76,4 +77,29 @@ const typeBeside = EditorView.domEventHandlers({
   },
 })
 
-export const besideTables = [stepOver, typeBeside]
+/** From the line above a table the cursor goes down into its cells, and from the line below up. */
+const walkInto = (down: boolean): Command => (view) => {
+  const { state } = view
+  const { ranges, main } = state.selection
+  if (state.readOnly || ranges.length > 1 || !main.empty) return false
+  const line = state.doc.lineAt(main.head)
+  const edge = down ? line.to + 1 : line.from - 1
+  let start: number | null = null
+  state.field(tableDecorationsField).decorations.between(Math.max(0, line.from - 1), Math.min(line.to + 1, state.doc.length), (from, to) => {
+    if ((down ? from : to) === edge || (down ? from : to) === main.head) start = from
+  })
+  if (start === null) return false
+  // A long line has more rows than one.
+  const next = view.moveVertically(main, down).head
+  if (next >= line.from && next <= line.to && next !== main.head) return false
+  return walkIntoCell(view, start, down ? 0 : Infinity, 0)
+}
+
+const walkKeys = Prec.high(
+  keymap.of([
+    { key: 'ArrowDown', run: walkInto(true) },
+    { key: 'ArrowUp', run: walkInto(false) },
+  ]),
+)
+
+export const besideTables = [stepOver, typeBeside, walkKeys]

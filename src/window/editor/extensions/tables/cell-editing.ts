@@ -4,6 +4,7 @@ import { EditorView } from '@codemirror/view'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
+import { findTableAt } from './find-tables.ts'
 import { gridOf } from './table-grid.ts'
 import { tableColumnCount } from './table-model.ts'
 import { appendTableRow, insertTableRow, pasteTableTsv, setTableCell, tableAtPosition } from './table-operations.ts'
@@ -17,6 +18,25 @@ export const cellOf = (target: EventTarget | null): HTMLElement | null =>
     : null
 
 export const placeOf = (cell: HTMLElement) => ({ row: Number(cell.dataset.row), column: Number(cell.dataset.col) })
+
+/** The cursor walks into a cell, whose text it must not mark. */
+export function walkIntoCell(view: EditorView, start: number, row: number, column: number): boolean {
+  focusCell(view, start, row, column)
+  const cell = cellOf(document.activeElement)
+  if (cell) selectInCell(cell, cell.textContent.length)
+  return cell !== null
+}
+
+/** Whether there is no further line of the cell's text in this direction. */
+function isAtLastLine(cell: HTMLElement, down: boolean): boolean {
+  const text = document.createRange()
+  text.selectNodeContents(cell)
+  const whole = text.getBoundingClientRect()
+  const selected = getSelection()!.getRangeAt(0).getBoundingClientRect()
+  // An empty cell has no text to measure.
+  if (!selected.height) return true
+  return (down ? whole.bottom - selected.bottom : selected.top - whole.top) < selected.height / 2
+}
 
 /** The nearest cell that there is; without the table the editor itself. */
 export function focusCell(view: EditorView, start: number, row: number, column: number) {
@@ -112,6 +132,23 @@ class CellEditor {
     focusCell(view, start, Math.max(0, row), Math.min(column, last))
   }
 
+  /** To the row above or below, and beyond the last one into the text. */
+  #walk(cell: HTMLElement, down: boolean): boolean {
+    if (!isAtLastLine(cell, down)) return false
+    const view = this.#view
+    const start = this.#start
+    const { row, column } = placeOf(cell)
+    this.leave(cell)
+    const table = findTableAt(view.state.doc, start)
+    if (!table) return false
+    const next = down ? row + 1 : row - 1
+    if (next >= 0 && next < gridOf(this.#container).rowCount) return walkIntoCell(view, start, next, column)
+    const anchor = down ? Math.min(table.to + 1, view.state.doc.length) : Math.max(table.from - 1, 0)
+    view.focus()
+    view.dispatch({ selection: { anchor }, scrollIntoView: true })
+    return true
+  }
+
   paste(cell: HTMLElement, text: string) {
     if (!text.includes('\t')) {
       this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'))
@@ -147,6 +184,9 @@ class CellEditor {
         if (!event.shiftKey) this.#moveTo(cell, column < lastColumn ? row : row + 1, column < lastColumn ? column + 1 : 0)
         else this.#moveTo(cell, column ? row : row - 1, column ? column - 1 : lastColumn)
         return true
+      case 'ArrowUp':
+      case 'ArrowDown':
+        return !event.shiftKey && !event.altKey && this.#walk(cell, event.key === 'ArrowDown')
       case 'Enter':
         if (event.shiftKey) this.#insert(cell, '<br>')
         else this.#moveTo(cell, row + 1, column)

@@ -61,6 +61,17 @@ describe('writing in cells', () => {
     expect(await bench.run((view) => view.hasFocus)).toBe(true)
   })
 
+  test('begins and ends with the arrow keys, like any other line', async () => {
+    await open(`x\n\n${table}\n\ny`)
+    await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown')
+    expect(await shown()).toEqual(['a b', '[**1**<>] 2'])
+    await press('ArrowDown', 'ArrowDown')
+    await type('!')
+    await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowUp')
+    await type('?')
+    expect(await text()).toBe(`x\n?\n${table}\n\n!y`)
+  })
+
   test('leaves a row that was only visited as it is', async () => {
     await open(table)
     await cell(0, 0).click()
