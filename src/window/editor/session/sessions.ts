@@ -48,6 +48,9 @@ function forgetIfDone(session: NoteSession) {
   sessions.delete(session)
 }
 
+/** The window tells that a note has changes once the first key is on the page. */
+const tellDelay = 100
+
 /** A locked note answers with a notice, which must never pass for its text. */
 async function read(path: string): Promise<string | null> {
   const stored = await notesController.read(path)
@@ -55,6 +58,7 @@ async function read(path: string): Promise<string | null> {
 }
 
 function start(path: string, stored: string): NoteSession {
+  let telling: ReturnType<typeof setTimeout> | undefined
   const session: NoteSession = new NoteSession(path, stored, {
     read,
     write(to, text) {
@@ -68,8 +72,13 @@ function start(path: string, stored: string): NoteSession {
     forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {
-      setUnsaved(changed, unsaved)
-      if (!unsaved) queueMicrotask(() => forgetIfDone(session))
+      clearTimeout(telling)
+      if (unsaved) {
+        telling = setTimeout(() => setUnsaved(changed, true), tellDelay)
+        return
+      }
+      setUnsaved(changed, false)
+      queueMicrotask(() => forgetIfDone(session))
     },
     onFailure(_path, trigger) {
       const message = failures[trigger]
