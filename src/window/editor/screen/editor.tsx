@@ -1,7 +1,7 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
 import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState, type ComponentType } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ComponentProps, type ComponentType } from 'react'
 import { createStore, useStore } from 'zustand'
 import { bookmarksController, notesController, onboardingExperiment, shellController, tagsController, uiController } from '#core/controllers/index.ts'
 import { fileNameOf, stripKnownNoteSuffix } from '#core/models/index.ts'
@@ -154,6 +154,17 @@ const Locked = () => (
   </div>
 )
 
+/** Whether a note is saved concerns only these two, so that typing draws nothing else. */
+function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving'>) {
+  const hasChanges = unsavedNotes(({ paths }) => paths.has(props.path))
+  const isSaving = savingNotes(({ paths }) => paths.has(props.path))
+  return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} />
+}
+
+function Status({ path, text }: { path: string; text: string }) {
+  return <NoteStatus text={text} isUnsaved={unsavedNotes(({ paths }) => paths.has(path))} />
+}
+
 interface NoteProps {
   tabId: string
   path: string
@@ -172,8 +183,6 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const record = appStore((state) => findNote(state.notes, path))
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))
   const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
-  const hasChanges = unsavedNotes(({ paths }) => paths.has(path))
-  const isSaving = savingNotes(({ paths }) => paths.has(path))
   const isSplit = appStore((state) => state.splitView.enabled)
   const title = stripKnownNoteSuffix(fileNameOf(path))
 
@@ -194,12 +203,10 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
             <History tabId={tabId} />
           </div>
           <div>
-            <EditableTitle
+            <Title
               key={path}
               path={path}
               isLoading={state === 'loading'}
-              hasChanges={hasChanges}
-              isSaving={isSaving}
               isBookmarked={isBookmarked}
               onToggleBookmark={(bookmarked) => void bookmarksController.toggle(bookmarked)}
               isNew={isNew}
@@ -225,7 +232,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
         {zenMode && <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>Exit</Button>}
       </div>
       {parts(noteParts.footers)}
-      {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && <NoteStatus text={text} isUnsaved={hasChanges} />}
+      {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && <Status path={path} text={text} />}
     </>
   )
 }
