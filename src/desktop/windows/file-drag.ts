@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url'
-import type { XDisplay, XEvent } from './x-display.ts'
+import type { XDisplay, XEvent, XPointer } from './x-display.ts'
 
 const firstButton = 0x100
 const protocol = 5
@@ -15,6 +15,22 @@ async function targetAt(display: XDisplay, x: number, y: number): Promise<number
     if ((await display.numbers(window, atoms.XdndAware)).length) return window
   }
   return 0
+}
+
+/** Whether one of the windows is shown where the pointer is. */
+async function isOverAny({ X, root }: XDisplay, windows: number[], { rootX, rootY }: XPointer): Promise<boolean> {
+  const over = await Promise.all(windows.map((window) => new Promise<boolean>((resolve) => {
+    X.GetWindowAttributes(window, (hidden, attributes) => {
+      if (hidden || !attributes.mapState) return resolve(false)
+      X.GetGeometry(window, (gone, size) => {
+        if (gone) return resolve(false)
+        X.TranslateCoordinates(root, window, rootX, rootY, (error, { destX, destY } = { destX: -1, destY: -1, child: 0 }) => {
+          resolve(!error && destX >= 0 && destY >= 0 && destX < size.width && destY < size.height)
+        })
+      })
+    })
+  })))
+  return over.includes(true)
 }
 
 /**
@@ -46,20 +62,28 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
   })
   const tell = (target: number, type: number, data: number[]) => X.SendClientMessage(target, target, type, 32, [source, ...data], 0, () => {})
 
+  const processOf = async (window = 0) => (window ? (await display.numbers(window, atoms._NET_WM_PID))[0] : undefined)
+  const ownProcess = await processOf(ownWindows()[0])
+  /** The picture that Chromium drags under the pointer is a window, too, and hides what is below. */
+  const isPicture = async (window: number) =>
+    !ownWindows().includes(window) && ownProcess !== undefined && (await processOf(window)) === ownProcess
+
   try {
     let target = 0
     let isOut = false
     for (;;) {
       const pointer = await display.pointer()
       const below = await targetAt(display, pointer.rootX, pointer.rootY)
-      const next = ownWindows().includes(below) ? 0 : below
-      if (next && !isOut) {
+      const overOwn = ownWindows().includes(below) || (!isOut && (await isPicture(below)) && (await isOverAny(display, ownWindows(), pointer)))
+      if (below && !overOwn && !isOut) {
         isOut = true
         await display.pressEscape()
         // Until the page's drag is over, its own source talks to the other program.
         await pause(50)
         X.SetSelectionOwner(source, atoms.XdndSelection)
+        continue
       }
+      const next = overOwn ? 0 : below
       if (next !== target) {
         if (target) tell(target, atoms.XdndLeave, [0, 0, 0, 0])
         accepted = false

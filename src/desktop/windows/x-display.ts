@@ -11,6 +11,7 @@ export interface XClient {
   ChangeWindowAttributes(id: number, values: Record<string, number>, done?: (error: unknown) => void): void
   GetWindowAttributes(id: number, done: (error: unknown, attributes: { mapState: number }) => void): void
   ConfigureWindow(id: number, values: Record<string, number>, done?: (error: unknown) => void): void
+  GetGeometry(id: number, done: (error: unknown, geometry: { width: number; height: number }) => void): void
   MapWindow(id: number, done?: (error: unknown) => void): void
   UnmapWindow(id: number, done?: (error: unknown) => void): void
   ChangeProperty(mode: number, id: number, name: number, type: number, format: number, data: number[] | Buffer, done?: (error: unknown) => void): void
