@@ -107,7 +107,8 @@ const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 test('the start reads only what was changed while the program was closed', async () => {
   const disk = [entry('/v/f', 1, true), ...['same', 'edited', 'new', 'unread'].map((name) => entry(`/v/f/${name}.md`)), entry('/v/a.png')]
-  const rows = [row('/v/f/same.md', 1000, 1000), row('/v/f/edited.md', 900, 900), row('/v/f/unread.md', 1000, null), row('/v/gone.md', 1, 1)]
+  disk.push({ ...entry('/v/huge.md'), size: 2 ** 25 })
+  const rows = [row('/v/f/same.md', 1000, 1000), row('/v/f/edited.md', 900, 900), row('/v/f/unread.md', 1000, null), row('/v/huge.md', 1000, null), row('/v/gone.md', 1, 1)]
   const { logged, paths } = start(disk, rows)
   await settle()
   expect(paths()).toEqual(disk.map(({ path }) => path))

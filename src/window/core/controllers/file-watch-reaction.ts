@@ -46,7 +46,7 @@ export interface FileWatchDependencies {
 const BATCH_MS = 300
 /** Each is answered at once; the more are on their way, the more are written together. */
 const WORKERS = 64
-/** The main process reads the text itself, and refuses what is longer. */
+/** The main process reads the text itself. What is longer is no text that anybody looks for. */
 const MAX_INDEXED_BYTES = 16 * 1024 * 1024
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
@@ -130,8 +130,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     isMarkdownPath(path) && knownRows.get(path)?.indexed_modified !== +modified
 
   async function index(path: string, name: string, size = 0): Promise<void> {
-    const text = size > MAX_INDEXED_BYTES ? await events.readFile(path) : ''
-    await events.indexNoteContent(path, name, text)
+    if (size <= MAX_INDEXED_BYTES) await events.indexNoteContent(path, name, '')
   }
 
   async function indexAll(files: readonly { record: NoteRecord; size: number }[], isWanted: () => boolean): Promise<void> {
