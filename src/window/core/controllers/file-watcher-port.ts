@@ -40,7 +40,6 @@ export interface FileWatcherPort {
     delete?(path: string): Promise<unknown>
   }
   fs?: {
-    readFile?(path: string): Promise<string>
     /** Null when there is nothing, or only a link. */
     inspectFile?(path: string): Promise<FileInfo | null>
     scanVault?(vaultPath: string): Promise<ScannedEntry[]>
@@ -96,7 +95,7 @@ async function inspectFile(path: string): Promise<FileInfo | null> {
 export function getFileWatcherPort(): FileWatcherPort {
   const registered = getPlatformPort<FileWatcherPort>('fileWatcher')
   if (registered) return registered
-  const { notes, searchIndexes, backlinkIndexes, manualTags, adapters } = getRuntime()
+  const { notes, searchIndexes, backlinkIndexes, manualTags } = getRuntime()
   const bridge = findAppBridge()
   return {
     native: {
@@ -121,7 +120,7 @@ export function getFileWatcherPort(): FileWatcherPort {
       },
       delete: notes.deleteNote,
     },
-    fs: { readFile: adapters.fs.readFile, inspectFile, scanVault: bridge?.scanVault && scanVaultOnce },
+    fs: { inspectFile, scanVault: bridge?.scanVault && scanVaultOnce },
     indexes: {
       indexNoteContent: bridge?.indexNoteContent,
       removeSearchIndex: searchIndexes.remove,

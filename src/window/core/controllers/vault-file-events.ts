@@ -33,7 +33,6 @@ export const vaultIndexAdapter = {
     }
   },
   deleteNote: async (port: FileWatcherPort, path: string): Promise<void> => void (await port.notes?.delete?.(path)),
-  readFile: async (port: FileWatcherPort, path: string): Promise<string> => (await port.fs?.readFile?.(path)) ?? '',
   async inspectFile(port: FileWatcherPort, path: string): Promise<FileInfo | null> {
     if (!port.fs?.inspectFile) throw new Error('file-inspection-unavailable')
     return port.fs.inspectFile(path)
