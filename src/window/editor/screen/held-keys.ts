@@ -3,6 +3,8 @@ import { EditorView, runScopeHandlers } from '@codemirror/view'
 
 const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+/** Other commands may be for the window. */
+const isTravel = ({ key }: KeyboardEvent) => /^[yz]$/i.test(key)
 
 /** Keys pressed while a note's file is on its way to another name or place: they count once it has arrived. */
 export class HeldKeys {
@@ -14,7 +16,7 @@ export class HeldKeys {
     Prec.highest(
       EditorView.domEventHandlers({
         keydown: (event) => {
-          if (modifiers.has(event.key) || isCommand(event)) return false
+          if (modifiers.has(event.key) || (isCommand(event) && !isTravel(event))) return false
           this.#events.push(event)
           return true
         },
@@ -30,12 +32,14 @@ export class HeldKeys {
   replay(view: EditorView) {
     const events = this.#events
     this.drop()
+    // Whoever only reads the note typed into nothing.
+    if (view.state.readOnly) return
     for (const event of events) if (!runScopeHandlers(view, event, 'editor')) type(view, event)
   }
 }
 
 function type(view: EditorView, event: KeyboardEvent) {
-  if ([...event.key].length !== 1) return
+  if (isCommand(event) || [...event.key].length !== 1) return
   const { from, to } = view.state.selection.main
   const insert = () =>
     view.state.update(view.state.replaceSelection(event.key), { userEvent: 'input.type', scrollIntoView: true })
