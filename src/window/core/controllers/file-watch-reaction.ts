@@ -145,11 +145,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   async function reloadOnce(): Promise<void> {
     const started = generation
-    const asked = events.getAllNotes()
-    // The main process lists the files while the rows are read here.
-    const listing = events.scanVault(vaultPath)
-    listing.catch(() => {})
-    const rows = await asked
+    const rows = await events.getAllNotes()
     const known = new Map<string, KnownRow>()
     const listed: NoteRecord[] = []
     await inTurns(rows, (row) => {
@@ -161,7 +157,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     // The list of the last time stands at once; reading the disk takes longer.
     if (rows.length) notes.replaceNotes([...folderRecords(vaultPath, knownRows.keys()), ...listed])
 
-    const entries = await listing
+    const entries = await events.scanVault(vaultPath)
     const files: { record: NoteRecord; size: number }[] = []
     await inTurns(entries, (entry) => void files.push({ record: recordOf(entry), size: entry.size }))
     if (!isCurrent(started)) return
