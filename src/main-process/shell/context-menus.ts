@@ -86,8 +86,8 @@ export function registerContextMenuHandlers({
       separator,
       !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
       separator,
-      // The open vault would take every note with it.
-      !isVault && [item('contextMenu.rename', choose('rename')), item('contextMenu.delete', choose('delete'))],
+      item('contextMenu.rename', choose('rename')),
+      item('contextMenu.delete', choose('delete')),
       separator,
       item('contextMenu.showInFinder', choose('show-in-finder')),
       item('contextMenu.copyFilePath', choose('copy-file-path')),
