@@ -1,5 +1,6 @@
 import '#core/ui/theme/index.css'
 import '#editor/entry.ts'
+import '#features/inbox/entry.ts'
 import '#features/onboarding/entry.ts'
 import '#features/scratchpad/entry.ts'
 import { startWindow } from '#shell/index.ts'

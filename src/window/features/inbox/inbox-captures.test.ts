@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFakeBridge } from '#core/ports/fake-bridge.ts'
+import { createRuntimeDatabase } from '#core/runtime/index.ts'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import type { UrlMetadata } from '#shared/channels/assistant.ts'
+import { AMBIENT_CAPTURE_DEFAULTS, readAmbientCaptureSettings } from './capture-settings.ts'
+import { classifyCapture } from './classify-capture.ts'
+import { INBOX_CAPTURE_CHANGED_EVENT, storeInboxCapture } from './inbox-capture-store.ts'
+import { captureUrl, detectUrl } from './url-capture.ts'
+
+let index: IndexDatabase
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1), toFake: ['Date'] })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+})
+afterEach(() => {
+  index.getDb().close()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+const silentPage: UrlMetadata = {
+  title: null,
+  description: null,
+  domain: null,
+  imageUrl: null,
+  faviconUrl: null,
+  mediaProvider: null,
+  mediaId: null,
+  mediaType: null,
+}
+const classify = (text: string, switches = {}) =>
+  classifyCapture(text, 'clipboard', { ...AMBIENT_CAPTURE_DEFAULTS, ...switches, settings: AMBIENT_CAPTURE_DEFAULTS })
+
+test('what is captured again keeps its row, is counted and comes back from the background', async () => {
+  const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, sql: index.getDb() })
+  const page = Object.assign(new EventTarget(), { appBridge: bridge })
+  vi.stubGlobal('window', page)
+  const told: string[] = []
+  page.addEventListener(INBOX_CAPTURE_CHANGED_EVENT, () => told.push('here'))
+  bridge.broadcastInboxCapturesChanged = async () => void told.push('elsewhere')
+  const db = createRuntimeDatabase()
+  const columns = 'id, canonical_id, title, source_url, state, capture_count, captured_at, last_seen_at'
+  const rows = () => db.query(`SELECT ${columns} FROM inbox_captures ORDER BY rowid`)
+  const store = async (url: string) => storeInboxCapture(await captureUrl(url, 'clipboard', async () => silentPage), db)
+
+  await store('https://Example.com/my-page.html?utm_source=mail#top')
+  await storeInboxCapture(classify('Call the harbour about the new sail')!, db)
+  const [link, text] = await rows()
+  expect(link).toEqual({
+    id: expect.stringMatching(/^capture_/),
+    canonical_id: 'https://example.com/my-page.html',
+    title: 'my page - example.com',
+    source_url: 'https://example.com/my-page.html',
+    state: 'active',
+    capture_count: 1,
+    captured_at: '2026-01-01T00:00:00.000Z',
+    last_seen_at: '2026-01-01T00:00:00.000Z',
+  })
+  expect(text).toMatchObject({ title: 'Call the harbour about the new sail', source_url: null })
+
+  await db.run("UPDATE inbox_captures SET state = 'background'")
+  vi.setSystemTime(Date.UTC(2026, 0, 2))
+  await store('https://example.com/my-page.html')
+  expect(await rows()).toEqual([
+    { ...link, capture_count: 2, last_seen_at: '2026-01-02T00:00:00.000Z' },
+    { ...text, state: 'background' },
+  ])
+  expect(told).toEqual(['here', 'elsewhere', 'here', 'elsewhere', 'here', 'elsewhere'])
+})
+
+test.each([
+  ['https://youtu.be/abc?t=3', 'https://www.youtube.com/watch?v=abc'],
+  [' HTTP://Example.com:80/a?b=2&a=1&fbclid=x ', 'http://example.com/a?a=1&b=2'],
+  ['https://example.com/a is worth reading', undefined],
+  ['example.com', undefined],
+])('the link in %j is %j', (text, expected) => {
+  expect(detectUrl(text)?.canonicalId).toBe(expected)
+})
+
+test.each([
+  ['Papers/my_big-plan.PDF', 'file:///Papers/my_big-plan.PDF', 'my big plan'],
+  ['See ![[Images/boat.png|300]]', 'Images/boat.png', 'boat.png'],
+  ['.\\Images\\boat.png', 'Images/boat.png', 'boat.png'],
+  ['\n- [ ] Call the harbour today\r\n\n', 'text:a90d99b3', 'Call the harbour today'],
+  ['def greet\n  puts "hello there"\nend', 'code:', 'Ruby code snippet'],
+  ['const total = price * count;', 'code:', 'SQL code snippet'],
+  ['Try this one:\n```ts\nlet a = 1\n```\nor not', 'code:', 'TypeScript code snippet'],
+])('%j is captured as %s', (text, id, title) => {
+  const capture = classify(text)
+  expect(capture?.title).toBe(title)
+  expect(capture?.canonicalId.replace(/^(code:)[0-9a-f]{8}$/, '$1')).toBe(id)
+})
+
+test.each([
+  ['a short text', 'milk and bread'],
+  ['a code by itself', '12345678'],
+  ['a single word', 'correcthorsebatterystaplecorrect'],
+  ['a long text', 'word '.repeat(4000)],
+  ['a password', 'for the harbour office\npassword: hunter2hunter2'],
+  ['a password in JSON', '{ "user": "ann", "password": "hunter2hunter2" }'],
+  ['a token for a request', `Authorization: Bearer ${'ab12'.repeat(8)}`],
+  ['a key file', '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXktdjEA\n'],
+])('%s is left alone', (_name, text) => {
+  expect(classify(text)).toBe(null)
+})
+
+test('what is switched off is not captured', () => {
+  const code = 'const total = price * count;'
+  expect(classify(code, { code: false })?.object.kind).toBe('text')
+  expect(classify(code, { code: false, text: false })).toBe(null)
+  expect(classify('Images/boat.png', { image: false })).toBe(null)
+})
+
+test('settings hold over what is stored, and damaged values over nothing', () => {
+  const read = (stored: string) =>
+    readAmbientCaptureSettings({ 'inbox.ambientCapture.url': false }, () => ({ getItem: () => stored }))
+  const expected = { ...AMBIENT_CAPTURE_DEFAULTS, url: false }
+  const stored = '{"url":true,"code":false,"text":"no","minTextChars":5,"maxTextChars":-1}'
+  expect(read(stored)).toEqual({ ...expected, code: false, minTextChars: 5 })
+  for (const damaged of ['', '{', 'null', '[]']) expect(read(damaged)).toEqual(expected)
+})

@@ -1,0 +1,99 @@
+import { textCaptureActions } from './capture-actions.ts'
+import type { AmbientCaptureSettings } from './capture-settings.ts'
+import {
+  classified,
+  type CapturePreview,
+  type CaptureSource,
+  type ClassifiedCapture,
+  type CodeCapture,
+  type TextCapture,
+} from './capture-types.ts'
+import { codeStructureScore, detectCodeLanguage, languageDisplayName, languageOfFence } from './code-language.ts'
+
+const SECRETS = [
+  /\b(?:password|passwd|pwd|secret|api[_-]?key|access[_-]?token|auth[_-]?token|bearer|private[_-]?key)\b['"]?\s*[:=]\s*['"]?[\w./+=-]{8}/i,
+  /\b[A-Z0-9_]*(?:SECRET|TOKEN|PASSWORD|API_KEY|PRIVATE_KEY)[A-Z0-9_]*\s*=\s*['"]?[\w./+=-]{8}/,
+  /\b(?:sk-[A-Za-z0-9]{20,}|gh[pousr]_\w{20,}|xox[baprs]-[A-Za-z0-9-]{20,}|AKIA[A-Z0-9]{16}|AIza[\w-]{30,})\b/,
+  /\bbearer\s+[\w./+=-]{20}/i,
+  /-----BEGIN [A-Z ]*PRIVATE KEY/,
+]
+
+/** What is too short, too long, or nobody's business. */
+export function isRejectedCaptureText(text: string, { minTextChars, maxTextChars }: AmbientCaptureSettings): boolean {
+  const trimmed = text.trim()
+  if (!trimmed || trimmed.length < minTextChars || text.length > maxTextChars) return true
+  if (/^[0-9]{4,8}$/.test(trimmed)) return true
+  if (!/\s/.test(trimmed) && trimmed.length < 80 && !/^[[{]/.test(trimmed)) return true
+  return SECRETS.some((secret) => secret.test(text))
+}
+
+function trimBlankLines(text: string): string {
+  const lines = text.replaceAll('\r\n', '\n').split('\n')
+  const first = lines.findIndex((line) => line.trim())
+  return first < 0 ? '' : lines.slice(first, lines.findLastIndex((line) => line.trim()) + 1).join('\n')
+}
+
+/** Devices name a text by it, so it must stay as it is. */
+export function hashCaptureText(text: string): string {
+  let hash = 2166136261
+  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619)
+  return (hash >>> 0).toString(16).padStart(8, '0')
+}
+
+function detectCodeSnippet(text: string) {
+  const fenced = /```([\w+#.-]*)[^\n]*\n([^]*?)\r?\n```/.exec(text)
+  const snippet = trimBlankLines(fenced?.[2] ?? text)
+  if (!snippet) return null
+  const { language, score, reasons } = detectCodeLanguage(snippet)
+  if (fenced) return { snippet, language: languageOfFence(fenced[1]!) || language, reasons: ['fenced_code', ...reasons] }
+  const structure = codeStructureScore(snippet)
+  if (score + structure < 3 && !(language === 'ruby' && score >= 2)) return null
+  return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }
+}
+
+function textTitle(text: string): string {
+  for (const line of text.split('\n')) {
+    const title = line
+      .trim()
+      .replace(/^#{1,6}\s+/, '')
+      .replace(/^- \[[ xX]\]\s+/, '')
+      .replace(/^[-*]\s+/, '')
+    if (title) return title.length > 72 ? `${title.slice(0, 69).trimEnd()}...` : title
+  }
+  return 'Text capture'
+}
+
+function codeTitle({ language, text }: CodeCapture): string {
+  if (language === 'html' && /<script(?!\w)/i.test(text)) return 'HTML script snippet'
+  return language ? `${languageDisplayName(language)} code snippet` : 'Code snippet'
+}
+
+function previewOf(capture: TextCapture | CodeCapture): CapturePreview {
+  const { kind, text, lineCount } = capture
+  const lines = lineCount === 1 ? '1 line' : `${lineCount} lines`
+  const shown = { type: kind, detail: lines, snippet: text, lineCount }
+  if (kind === 'text') return { ...shown, title: textTitle(text), subtitle: 'Text', badges: ['text', lines] }
+  const language = capture.language ?? undefined
+  const name = language && languageDisplayName(language)
+  const badges = name ? ['code', name, lines] : ['code', lines]
+  return { ...shown, title: codeTitle(capture), subtitle: name ?? 'Code', language, badges }
+}
+
+interface TextOptions {
+  code: boolean
+  text: boolean
+  settings: AmbientCaptureSettings
+}
+
+export function captureTextOrCode(input: string, source: CaptureSource, options: TextOptions): ClassifiedCapture | null {
+  if (isRejectedCaptureText(input, options.settings)) return null
+  const code = options.code ? detectCodeSnippet(input) : null
+  if (!code && !options.text) return null
+  const text = code?.snippet ?? trimBlankLines(input)
+  const common = { source, rawInput: input, capturedAt: new Date().toISOString(), text, lineCount: text.split('\n').length }
+  const id = hashCaptureText(text)
+  const object: TextCapture | CodeCapture = code
+    ? { ...common, kind: 'code', canonicalId: `code:${id}`, language: code.language, detectionReasons: code.reasons }
+    : { ...common, kind: 'text', canonicalId: `text:${id}` }
+  return classified(object, previewOf(object), textCaptureActions(object.kind))
+}
