@@ -69,7 +69,7 @@ test('what is typed while a new note gets its name belongs to its text', async (
   const { page } = yorv
   await open('Other', 'other')
   await page.keyboard.press('Control+n')
-  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await page.getByRole('textbox', { name: 'Name' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('Herons\nThey stand in the river.')
   await yorv.until('the text', async () => (await yorv.read('Herons.md')) === 'They stand in the river.')
 })
