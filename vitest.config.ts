@@ -19,7 +19,9 @@ export default defineConfig({
   test: {
     globalSetup: './scripts/build-processes.js',
     projects: [
-      project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.desktop.test.ts'] }),
+      project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.{desktop,page}.test.ts'] }),
+      // The editor in a real page: layout, focus and drags can't be tested without one.
+      project('page', ['src/**/*.page.test.ts']),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),
       project('program', ['tests/**/*.test.ts'], { testTimeout: 180_000, hookTimeout: 60_000, maxWorkers: 3 }),

@@ -50,6 +50,7 @@ async function tests(project, ...wrapper) {
 
 await Promise.all([check('types', 'npx', 'tsc', '--noEmit'), check('lint', 'npx', 'oxlint'), tests('unit')])
 if (!quick) {
+  await tests('page')
   await tests('desktop', 'scripts/with-desktop.sh')
   await tests('program')
 }
