@@ -94,15 +94,15 @@ test('a folder is bound once, and never within another binding', () => {
   ]).toEqual(['disjoint', 'inside', 'disjoint', 'contains', 'contains', 'contains'])
   const bound = new Map([
     ['/notes', 'one'],
-    ['/work', 'two'],
+    ['/home', 'two'],
   ])
   expect([
     checkBindingPathConflict('/notes', 'one', bound),
     checkBindingPathConflict('/other', 'two', bound),
-    checkBindingPathConflict('/work/sub', 'three', bound),
+    checkBindingPathConflict('/home/sub', 'three', bound),
   ]).toEqual([
     { ok: true },
-    { ok: false, code: 'remote_already_bound', conflictingPath: '/work' },
-    { ok: false, code: 'path_conflict', conflictingPath: '/work' },
+    { ok: false, code: 'remote_already_bound', conflictingPath: '/home' },
+    { ok: false, code: 'path_conflict', conflictingPath: '/home' },
   ])
 })
