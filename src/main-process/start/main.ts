@@ -19,6 +19,10 @@ if (claimed === 'handed over') {
 }
 
 const { startProgram } = await import('./program.ts')
-const program = await startProgram(launch)
+const program = await startProgram(launch).catch((error: unknown) => {
+  // Left running, it would hold the lock and take the arguments of every later start.
+  console.error('[Main] Yorv could not start:', error)
+  process.exit(1)
+})
 take = program.handleLaunch
 for (const later of waiting) program.handleLaunch(later)

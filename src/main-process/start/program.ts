@@ -257,7 +257,6 @@ export async function startProgram(launch: LaunchArguments) {
     tray.rebuildTrayMenu()
   })
   for (const register of registrars) register(context)
-  opened()
 
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) setPreference('vaultPath', testVault)
@@ -266,6 +265,7 @@ export async function startProgram(launch: LaunchArguments) {
     const target = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
     if (target) setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
   }
+  opened()
 
   async function quit() {
     if (quitting) return

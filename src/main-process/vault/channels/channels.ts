@@ -158,8 +158,7 @@ export function registerVaultFileHandlers(context: Context) {
       },
       source,
       targetDir,
-    )
-    setTimeout(() => context.pendingRenames.delete(source), 1000).unref()
+    ).finally(() => setTimeout(() => context.pendingRenames.delete(source), 1000).unref())
     if (moved.success) {
       protection.moveProtectedKeys(source, moved.newPath)
       getMainPage()?.send('file-renamed', { oldPath: source, newPath: moved.newPath })
