@@ -2,7 +2,7 @@ import { lstat, rm, unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
-import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import {
   confirmDialogSchema,
@@ -19,7 +19,7 @@ import { askInPage } from '../../shell/questions.ts'
 import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
-import { registerProtectionHandlers, writeEncrypted } from '../protection/index.ts'
+import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
@@ -31,7 +31,10 @@ const INVALID = { success: false, error: 'invalid input' } as const
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
 export function registerVaultFileHandlers(context: Context) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
-  const files = createLockedFileApi()
+  // The words of a note that is now locked go.
+  const files = withGivingWay(createLockedFileApi(), ({ from, to }) =>
+    index.moveNotePaths(from, to, { keepText: !isLockedFilePath(to) }),
+  )
   /** Renames that take the index and open protection sessions along. */
   const withIndex: FileApi = {
     ...files,
@@ -61,9 +64,6 @@ export function registerVaultFileHandlers(context: Context) {
     sessions: protection,
     recordProtectionReplacement: (replacement) =>
       void recordProtectionReplacement(context.getDb, getVaultPath(), replacement),
-    async moveIndexed(moves, locked) {
-      for (const { from, to } of moves) await index.moveNotePaths(from, to, { keepText: !locked })
-    },
   })
 
   channels.handle('list-vault-folders', (_page, path) =>
@@ -154,7 +154,6 @@ export function registerVaultFileHandlers(context: Context) {
         sessions: protection,
         getVaultPath,
         move: (from, folder) => NoteFileService.move(withIndex, from, folder),
-        moveIndexed: (from, to, locked) => index.moveNotePaths(from, to, { keepText: !locked }),
       },
       source,
       targetDir,

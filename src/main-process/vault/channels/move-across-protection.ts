@@ -1,25 +1,29 @@
 import { basename, dirname } from 'node:path'
 import { forwardSlashPath, isProtectionManifestPath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { FileApi } from '../files/index.ts'
-import { findProtectedRoot, type ProtectionSessions, readDecrypted, writeEncrypted } from '../protection/index.ts'
+import {
+  type ChangingFiles,
+  findProtectedRoot,
+  type ProtectionSessions,
+  readDecrypted,
+  writeEncrypted,
+} from '../protection/index.ts'
 
 export type MoveResult = { success: true; newPath: string } | { success: false; error: string }
 
 export interface MoveDependencies {
-  files: FileApi
+  files: FileApi & ChangingFiles
   sessions: ProtectionSessions
   getVaultPath(): string | null
   /** The plain move within one side of the boundary. */
   move(source: string, targetFolder: string): Promise<MoveResult>
-  /** Takes the index's rows along before the watcher sees the old path go. */
-  moveIndexed(from: string, to: string, locked: boolean): Promise<void>
 }
 
 const refuse = (error: string): MoveResult => ({ success: false, error })
 
 /** Moves a file, decrypting or encrypting it when it leaves or enters a protected folder. */
 export async function moveAcrossProtection(
-  { files, sessions, getVaultPath, move, moveIndexed }: MoveDependencies,
+  { files, sessions, getVaultPath, move }: MoveDependencies,
   source: string,
   targetFolder: string,
 ): Promise<MoveResult> {
@@ -54,13 +58,10 @@ export async function moveAcrossProtection(
     if (targetKey) await writeEncrypted(files, targetKey, to, content)
     else await files.writeFileBytesNoReplace(to, content)
     // Saved meanwhile: what was copied is old, and deleting the source would lose the new words.
-    const now = await files.stat(from)
-    if (now.changeToken !== entry.changeToken) {
+    if (!(await files.giveWay({ from, to }, entry.changeToken))) {
       await files.deleteFile(to)
       return refuse('Could not move this item across the protected folder boundary.')
     }
-    await files.deleteFile(from)
-    await moveIndexed(from, to, Boolean(targetKey))
     return { success: true, newPath: to }
   } catch (error) {
     console.error('[protected-files] boundary move failed:', error)

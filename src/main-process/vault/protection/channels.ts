@@ -5,16 +5,14 @@ import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
 import { getInfo, removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ProtectionSessions } from './sessions.ts'
-import type { PathMove, ProtectionFiles, SyncReplacement } from './types.ts'
+import type { ChangingFiles, SyncReplacement } from './types.ts'
 
 export interface ProtectionDependencies
   extends Pick<Context, 'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage'> {
-  files: ProtectionFiles
+  files: ChangingFiles
   sessions: ProtectionSessions
   /** Remembers for sync that files were replaced, not deleted. Never throws. */
   recordProtectionReplacement(replacement: SyncReplacement | undefined): void
-  /** Takes what the index knows of the old paths to the new ones; the words of a note that is now locked go. */
-  moveIndexed(moves: PathMove[], locked: boolean): Promise<void>
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
@@ -60,7 +58,6 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       const changed = await protectPath(files, request.data)
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
-      await given.moveIndexed(changed.moves, true)
       tellRenamed(sourcePath, changed.path)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
@@ -103,7 +100,6 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       const changed = await removeProtection(files, { targetPath: containerPath, ...secret }, getVaultPath())
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
-      await given.moveIndexed(changed.moves, false)
       sessions.forgetProtectedKeysUnder(containerPath)
       sessions.forgetProtectedKeysUnder(changed.path)
       tellRenamed(containerPath, changed.path)

@@ -20,8 +20,9 @@ import {
   plaintextPathFor,
   toSlashes,
 } from './locate.ts'
-import { readDecrypted } from './protect.ts'
+import { COPY_ATTEMPTS, readDecrypted } from './protect.ts'
 import type {
+  ChangingFiles,
   PathMove,
   ProtectionChange,
   ProtectionCredentials,
@@ -181,7 +182,7 @@ async function convertProtectedArchiveToFolder(
 }
 
 export async function removeProtection(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   credentials: ProtectionCredentials,
   vault?: string | null,
 ): Promise<ProtectionChange | Refused> {
@@ -206,17 +207,20 @@ export async function removeProtection(
   }
 }
 
-async function decryptBeside(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
-  const plaintext = await readDecrypted(files, key, lockPath)
-  const to = await findFreeProtectedPath(files, plaintextPathFor(lockPath))
-  await files.mkdir(toSlashes(dirname(to)))
-  await files.writeFileBytes(to, plaintext)
-  await files.deleteFile(lockPath)
-  return { from: lockPath, to }
+/** An unlocked note may be saved meanwhile: then it is decrypted again. */
+async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
+  const move = { from: lockPath, to: await findFreeProtectedPath(files, plaintextPathFor(lockPath)) }
+  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
+    const { changeToken } = await files.stat(lockPath)
+    await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
+    if (await files.giveWay(move, changeToken)) return move
+  }
+  await files.deleteFile(move.to)
+  throw new Error('The file keeps changing')
 }
 
 async function decryptProtectedFileInPlace(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   lockPath: string,
   key: Uint8Array,
 ): Promise<ProtectionChange> {
@@ -225,12 +229,11 @@ async function decryptProtectedFileInPlace(
     success: true,
     path: move.to,
     syncReplacement: { createdPaths: [move.to], deletedPaths: [lockPath] },
-    moves: [move],
   }
 }
 
 /** Stops where it fails: what is open stays open, the rest stays locked, and a second try goes on from there. */
-async function unprotectFolder(files: ProtectionFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
+async function unprotectFolder(files: ChangingFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
   const moves: PathMove[] = []
   for (const { path } of await listFilesWithModified(files, folder)) {
     if (isProtectedPath(path)) moves.push(await decryptBeside(files, path, key))
@@ -244,12 +247,11 @@ async function unprotectFolder(files: ProtectionFiles, folder: string, key: Uint
       createdPaths: moves.map(({ to }) => to),
       deletedPaths: [...moves.map(({ from }) => from), manifest],
     },
-    moves,
   }
 }
 
 async function unprotectArchive(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   containerPath: string,
   bytes: Uint8Array,
   credentials: ProtectionCredentials,
@@ -271,17 +273,13 @@ async function unprotectArchive(
       await files.writeFileBytes(at, contentOf(entry))
       createdPaths.push(at)
     }
+    await files.deleteFile(containerPath)
   } else {
     const entry = archive.entries.find(({ isDirectory }) => !isDirectory)
     if (!entry?.contentBase64) throw new Error('Protected file is empty or invalid')
     await files.writeFileBytes(path, contentOf(entry))
     createdPaths.push(path)
+    await files.giveWay({ from: containerPath, to: path })
   }
-  await files.deleteFile(containerPath)
-  return {
-    success: true,
-    path,
-    syncReplacement: { createdPaths, deletedPaths: [containerPath] },
-    moves: archive.rootIsDirectory ? [] : [{ from: containerPath, to: path }],
-  }
+  return { success: true, path, syncReplacement: { createdPaths, deletedPaths: [containerPath] } }
 }

@@ -10,7 +10,7 @@ import {
 } from './format.ts'
 import { createProtectedKeyslots, type ProtectedKeyslots, type RecoveryQuestion, zeroFill } from './keyslots.ts'
 import { findFreeProtectedPath, isManifestPath, isProtectedPath, listFilesWithModified, toSlashes } from './locate.ts'
-import type { PathMove, ProtectionChange, ProtectionFiles, Refused } from './types.ts'
+import type { ChangingFiles, PathMove, ProtectionChange, ProtectionFiles, Refused } from './types.ts'
 
 export interface ProtectRequest {
   sourcePath: string
@@ -19,7 +19,7 @@ export interface ProtectRequest {
 }
 
 /** How often a file may change under our hands before we give up on it. */
-const SEAL_ATTEMPTS = 20
+export const COPY_ATTEMPTS = 20
 
 const refuse = (error: string): Refused => ({ success: false, error })
 const quietly = (work: Promise<unknown>) => work.catch(() => {})
@@ -37,18 +37,18 @@ async function seal(files: ProtectionFiles, key: Uint8Array, move: PathMove, hea
 }
 
 /** Deletes a plaintext, but never one that was saved since it was sealed: its last words would be gone. */
-async function deleteSealed(files: ProtectionFiles, key: Uint8Array, sealed: Sealed): Promise<void> {
+async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Sealed): Promise<void> {
   let current = sealed
-  for (let attempt = 0; attempt < SEAL_ATTEMPTS; attempt++) {
-    const { changeToken, modified } = await files.stat(current.from)
-    if (changeToken === current.changeToken) return files.deleteFile(current.from)
+  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
+    if (await files.giveWay(current, current.changeToken)) return
+    const { modified } = await files.stat(current.from)
     current = await seal(files, key, current, { ...current.header, modified: modified.toISOString() })
   }
   throw new Error(`${basename(sealed.from)} keeps changing. Close it elsewhere and try again.`)
 }
 
 async function protectFile(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   source: string,
   modified: Date,
   key: Uint8Array,
@@ -69,11 +69,11 @@ async function protectFile(
     await quietly(files.deleteFile(to))
     throw error
   }
-  return { success: true, path: to, syncReplacement: { createdPaths: [to], deletedPaths: [source] }, moves: [move] }
+  return { success: true, path: to, syncReplacement: { createdPaths: [to], deletedPaths: [source] } }
 }
 
 async function protectFolder(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   folder: string,
   key: Uint8Array,
   keyslot: ProtectedKeyslots,
@@ -109,9 +109,9 @@ async function protectFolder(
       deleted.push(entry)
     }
   } catch (error) {
-    const restored = await Promise.all(deleted.map((entry) => restore(files, key, entry)))
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.
-    const kept = new Set(deleted.filter((_, at) => !restored[at]).map(({ to }) => to))
+    const kept = new Set<string>()
+    for (const entry of deleted) if (!(await restore(files, key, entry))) kept.add(entry.to)
     if (kept.size) kept.add(manifest)
     for (const path of written) if (!kept.has(path)) await quietly(files.deleteFile(path))
     throw error
@@ -120,14 +120,13 @@ async function protectFolder(
     success: true,
     path: folder,
     syncReplacement: { createdPaths: written, deletedPaths: sealed.map(({ from }) => from) },
-    moves: sealed.map(({ from, to }) => ({ from, to })),
   }
 }
 
-async function restore(files: ProtectionFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
+async function restore(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
   try {
     await files.writeFileBytes(from, await readDecrypted(files, key, to))
-    return true
+    return await files.giveWay({ from: to, to: from })
   } catch {
     return false
   }
@@ -135,7 +134,7 @@ async function restore(files: ProtectionFiles, key: Uint8Array, { from, to }: Pa
 
 /** Seals a file or a whole folder under a new key, and deletes what could be read before. */
 export async function protectPath(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   { sourcePath, password, recoveryQuestions }: ProtectRequest,
 ): Promise<ProtectionChange | Refused> {
   if (password.trim().length < 8) return refuse('Password must be at least 8 characters.')

@@ -1,18 +1,21 @@
 import { createDecipheriv } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { argon2id } from 'hash-wasm'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createLockedFileApi } from '../files/index.ts'
+import { createLockedFileApi, withLockedFileAccess } from '../files/index.ts'
+import { withGivingWay } from './give-way.ts'
 import { createProtectedKeyslots } from './keyslots.ts'
 import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
-import { protectPath } from './protect.ts'
+import { protectPath, writeEncrypted } from './protect.ts'
 import { createProtectionSessions } from './sessions.ts'
-import type { ProtectionFiles } from './types.ts'
+import type { ChangingFiles } from './types.ts'
 
-const files = createLockedFileApi()
+const files = withGivingWay(createLockedFileApi(), async () => {})
 const password = 'correct horse'
 let vault: string
 
@@ -83,7 +86,7 @@ test('what is saved while a folder is being sealed is sealed, too', async () => 
   const note = await write('Private/Plan.md', 'old')
   await write('Private/deep/Other.md', 'other')
   let saved = false
-  const busy: ProtectionFiles = {
+  const busy: ChangingFiles = {
     ...files,
     async writeFileBytes(path, bytes) {
       await files.writeFileBytes(path, bytes)
@@ -105,13 +108,51 @@ test('what is saved while a folder is being sealed is sealed, too', async () => 
   expect(await readFile(note, 'utf8')).toBe('the last words')
 })
 
+test('what is saved while the protection is being removed is in the note', async () => {
+  const note = await write('Diary.md', 'old')
+  const target = { targetPath: `${note}.yorv-lock`, password }
+  await protectPath(files, { sourcePath: note, password })
+  const opened = await unlock(files, target, vault)
+  if (!opened.success) throw new Error(opened.error)
+  let saved = false
+  const busy: ChangingFiles = {
+    ...files,
+    async writeFileBytes(path, bytes) {
+      await files.writeFileBytes(path, bytes)
+      if (!saved) await writeEncrypted(files, opened.dek, target.targetPath, Buffer.from('the last words'))
+      saved = true
+    },
+  }
+  await removeProtection(busy, target, vault)
+  expect(await tree()).toEqual(['Diary.md'])
+  expect(await readFile(note, 'utf8')).toBe('the last words')
+})
+
+test('the watcher never finds a file gone whose pins and attachments have not moved yet', async () => {
+  const rows = new Set([await write('Private/A.md', 'a'), await write('Private/B.md', 'b')])
+  const before = new Set(rows)
+  const indexed = withGivingWay(files, async ({ from, to }) => {
+    await delay(10)
+    if (rows.delete(from)) rows.add(to)
+  })
+  const purge = () => rows.forEach((path) => existsSync(path) || rows.delete(path))
+  const watcher = setInterval(() => void withLockedFileAccess([vault], purge, { exclusive: false }), 1)
+  const folder = join(vault, 'Private')
+  await protectPath(indexed, { sourcePath: folder, password })
+  expect(rows).toEqual(new Set([...before].map((path) => `${path}.yorv-lock`)))
+  await removeProtection(indexed, { targetPath: folder, password }, vault)
+  clearInterval(watcher)
+  expect(rows).toEqual(before)
+})
+
 test('when a plaintext cannot be deleted, everything is as before', async () => {
   await write('Private/A.md', 'a')
   await write('Private/B.md', 'b')
   const before = await tree()
-  const stuck: ProtectionFiles = {
+  let deletions = 0
+  const stuck: ChangingFiles = {
     ...files,
-    deleteFile: (path) => (path.endsWith('B.md') ? Promise.reject(new Error('in use')) : files.deleteFile(path)),
+    giveWay: (move, token) => (++deletions === 2 ? Promise.reject(new Error('in use')) : files.giveWay(move, token)),
   }
   expect(await protectPath(stuck, { sourcePath: join(vault, 'Private'), password })).toEqual({
     success: false,

@@ -14,6 +14,12 @@ export interface ProtectionFiles {
   exists(path: string): Promise<boolean>
 }
 
+/** What it takes to put a sealed file in the place of an open one, or the other way round. */
+export interface ChangingFiles extends ProtectionFiles {
+  /** Deletes a file that has been copied; false, and nothing done, when it no longer has the token of its reading. */
+  giveWay(move: PathMove, changeToken?: string): Promise<boolean>
+}
+
 export interface ProtectedRoot {
   /** Absolute, with forward slashes. */
   rootPath: string
@@ -38,5 +44,4 @@ export interface ProtectionChange {
   success: true
   path: string
   syncReplacement: SyncReplacement
-  moves: PathMove[]
 }

@@ -1,0 +1,23 @@
+import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
+import type { ChangingFiles, PathMove, ProtectionFiles } from './types.ts'
+
+const unlocked = createLocalFileSystem()
+
+/**
+ * A file gives way to its sealed or opened copy in one step under its lock. So no save falls between the last look and
+ * the deletion, and the watcher can't find it gone, and remove its pins and attachments, before they have moved.
+ */
+export const withGivingWay = <Files extends ProtectionFiles>(
+  files: Files,
+  moveIndexed: (move: PathMove) => Promise<void>,
+): Files & ChangingFiles => ({
+  ...files,
+  giveWay: (move: PathMove, changeToken?: string) =>
+    withLockedFileAccess([move.from], async () => {
+      if (changeToken && (await unlocked.stat(move.from)).changeToken !== changeToken) return false
+      await unlocked.deleteFile(move.from)
+      // The copy is the only one now: nobody may take this for a failure and remove it.
+      await moveIndexed(move).catch((error) => console.error('[protected-files] the index did not follow:', error))
+      return true
+    }),
+})
