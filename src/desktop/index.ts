@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { createSystem, type System } from './system/index.ts'
+import { createSystem } from './system/index.ts'
 import type { Desktop, WindowOptions } from './types.ts'
 import { createAbsentWindow } from './windows/absent-window.ts'
 import { findBrowser } from './windows/browser.ts'
@@ -40,7 +40,7 @@ export interface DesktopOptions {
  * Starts the browser before anything else, since everybody waits for its first window.
  * Resolves as soon as it is known whether there is a display, long before that window is there.
  */
-export async function createDesktop(options: DesktopOptions): Promise<Desktop & Pick<System, 'keystore'>> {
+export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const { port, entry, profile, test = false, firstWindow, gpu, icon, log = console.warn } = options
   const executable = findBrowser()
   let kind = options.kind ?? (process.env.DISPLAY ? 'windows' : test ? 'headless' : 'browser')

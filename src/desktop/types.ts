@@ -157,7 +157,8 @@ export interface Desktop {
   createTray(options: TrayOptions, changed?: (present: boolean) => void): Promise<Tray | null>
   /** False when the desktop shows no notifications. */
   notify(options: NotificationOptions): Promise<boolean>
-  keystore: Keystore
+  /** Before `ready` the key may only be on its way. */
+  keystore: Keystore & { ready: Promise<void> }
   dialogs: {
     chooseFolder(options: { title: string; button?: string; start?: string }): Promise<string | null>
     chooseFile(options: { title: string; filters?: FileFilter[]; start?: string }): Promise<string | null>

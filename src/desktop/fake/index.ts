@@ -120,6 +120,7 @@ export function fakeDesktop(): FakeDesktop {
       return has.notifications
     },
     keystore: {
+      ready: Promise.resolve(),
       available: () => has.keystore,
       seal: (text) => seal(heldKey(), text),
       unseal: (sealed) => unseal(heldKey(), sealed),

@@ -43,13 +43,14 @@ export function registerSyncService({ channels, desktop, getPreference, setPrefe
   const preferences = { getPreference, setPreference }
   const storage = () => sessionStorage(desktop.keystore, preferences)
 
-  channels.handle('sync-save-session', (_page, given) => {
+  channels.handle('sync-save-session', async (_page, given) => {
     const input = syncSaveSessionSchema.safeParse(given)
     if (!input.success) {
       logIpcValidationRejection('sync-save-session', input.error)
       return { ok: false, error: 'invalid input' }
     }
     const salt: unknown = given?.encryptionSalt
+    await desktop.keystore.ready
     try {
       saveSession(storage(), { ...input.data, encryptionSalt: salt instanceof Uint8Array ? salt : null })
       return { ok: true }
@@ -57,7 +58,11 @@ export function registerSyncService({ channels, desktop, getPreference, setPrefe
       return { ok: false, error: (error instanceof Error && error.message) || 'failed to save session' }
     }
   })
-  channels.handle('sync-load-session', () => loadSession(storage()))
+  channels.handle('sync-load-session', async () => {
+    // Asked before the keyring has answered, a signed-in user would count as signed out.
+    if (getPreference(SYNC_SESSION_PREFERENCE)) await desktop.keystore.ready
+    return loadSession(storage())
+  })
   channels.handle('sync-has-session', () => Boolean(getPreference(SYNC_SESSION_PREFERENCE)))
   channels.handle('sync-clear-session', () => {
     clearSession(storage())

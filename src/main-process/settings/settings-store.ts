@@ -61,7 +61,6 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   const path = join(folder, 'settings.json')
   const { sealSecret, unsealSecret } = createSecretSealer(keystore)
   let cache: StoredSettings | undefined
-  let hasPlaintextSecrets = false
   /** The file on disk holds more than the cache took from it. */
   let damaged = false
   let lastWrite: Promise<void> = Promise.resolve()
@@ -109,9 +108,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
       damaged = true
       cache = {}
     }
-    const settings = cache
-    hasPlaintextSecrets = SECRET_SETTING_KEYS.some((key) => isPlaintextSecret(settings[key]))
-    return settings
+    return cache
   }
 
   function getSetting(key: string, ...fallbacks: unknown[]): unknown {
@@ -184,8 +181,6 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
 
   async function migratePlaintextSecrets(): Promise<void> {
     const settings = { ...readSettingsFile() }
-    if (!hasPlaintextSecrets) return
-    hasPlaintextSecrets = false
     let sealedAny = false
     for (const key of SECRET_SETTING_KEYS) {
       const value = settings[key]
@@ -215,7 +210,6 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     if (!Object.hasOwn(next, USAGE_PING_SETTING) && Object.hasOwn(current, USAGE_PING_SETTING)) {
       next[USAGE_PING_SETTING] = current[USAGE_PING_SETTING]
     }
-    hasPlaintextSecrets = false
     return next
   }
 

@@ -28,7 +28,8 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
     },
   ],
   ['main window', ({ windows }) => windows.createMainWindow()],
-  ['plaintext secrets', ({ settings }) => settings.migratePlaintextSecrets()],
+  // Not awaited: the keyring may first ask the user.
+  ['plaintext secrets', ({ desktop, settings }) => void desktop.keystore.ready.then(settings.migratePlaintextSecrets)],
   [
     'what earlier versions left',
     ({ dataFolder }) => void rm(join(dataFolder, 'Service Worker'), { recursive: true, force: true }).catch(() => {}),
