@@ -52,7 +52,7 @@ export function registerSyncService({ channels, desktop, getPreference, setPrefe
     const salt: unknown = given?.encryptionSalt
     await desktop.keystore.ready
     try {
-      saveSession(storage(), { ...input.data, encryptionSalt: salt instanceof Uint8Array ? salt : null })
+      await saveSession(storage(), { ...input.data, encryptionSalt: salt instanceof Uint8Array ? salt : null })
       return { ok: true }
     } catch (error) {
       return { ok: false, error: (error instanceof Error && error.message) || 'failed to save session' }
@@ -64,8 +64,8 @@ export function registerSyncService({ channels, desktop, getPreference, setPrefe
     return loadSession(storage())
   })
   channels.handle('sync-has-session', () => Boolean(getPreference(SYNC_SESSION_PREFERENCE)))
-  channels.handle('sync-clear-session', () => {
-    clearSession(storage())
+  channels.handle('sync-clear-session', async () => {
+    await clearSession(storage())
     return { ok: true }
   })
 

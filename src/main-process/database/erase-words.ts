@@ -24,10 +24,13 @@ export async function eraseDeletedWords(connection: Connection): Promise<void> {
       const current = wish.get(PENDING)
       if (current === undefined) return
       await mergeWordIndex(connection)
-      if (!connection.open) return
-      emptyLog(connection)
-      // What was deleted during the merging needs another one.
-      connection.prepare('DELETE FROM preferences WHERE key = ? AND value = ?').run(PENDING, current)
+      // In its turn: within somebody's transaction the log can't be emptied.
+      await getTransactionScope(connection).step(() => {
+        if (!connection.open) return
+        emptyLog(connection)
+        // What was deleted during the merging needs another one.
+        connection.prepare('DELETE FROM preferences WHERE key = ? AND value = ?').run(PENDING, current)
+      })
     }
   } finally {
     working.delete(connection)

@@ -78,6 +78,8 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     getDb: () => connection,
     /** Opening has done everything already. */
     initDatabase: () => {},
+    /** In its turn: `setPreference` is for those who have the turn, or it would be undone with a window's transaction. */
+    storePreference: (key: string, value: string) => scope.step(() => preferences.setPreference(key, value)),
     moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>
       moveNotePaths(connection, oldPath, newPath, moveOptions),
 

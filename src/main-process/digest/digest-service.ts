@@ -15,7 +15,7 @@ export interface DigestDependencies {
   desktop: Pick<Desktop, 'notify'>
   windows: Pick<Windows, 'showMainWindow' | 'sendToMain'>
   getPreference(key: string): string | null
-  setPreference(key: string, value: string): void
+  setPreference(key: string, value: string): Promise<void> | void
 }
 
 export type DigestService = ReturnType<typeof createDigestService>
@@ -82,7 +82,7 @@ export function createDigestService({ query, desktop, windows, getPreference, se
       try {
         if (getPreference(LAST_WEEK_KEY) !== weekKey) {
           const report = await generate()
-          setPreference(LAST_WEEK_KEY, weekKey)
+          await setPreference(LAST_WEEK_KEY, weekKey)
           await announce(report)
         }
         lastHandled = weekKey

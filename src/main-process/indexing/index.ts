@@ -1,4 +1,5 @@
 export { isAppInboxPath } from './app-inbox.ts'
+export { cleanOrphanedTasks } from './clean-orphaned-tasks.ts'
 export { registerIndexingHandlers, registerPurgeTasksHandler } from './channels.ts'
 export { consolidateRelativePaths } from './consolidate-paths.ts'
 export { createEmbeddingClient, forkEmbeddingProcess } from './embeddings/embedding-client.ts'

@@ -37,7 +37,7 @@ export function createBackgroundServices(given: Given) {
   const { getPreference, setPreference } = index
   const { query } = indexing.reader
 
-  const digest = createDigestService({ query, desktop, windows, getPreference, setPreference })
+  const digest = createDigestService({ query, desktop, windows, getPreference, setPreference: index.storePreference })
   const notices = createNotices({ ...given, query, getSetting, checkWeeklyDigest: digest.checkWeeklyDigest })
   const scheduler = createScheduler()
   scheduler.setActionContext(

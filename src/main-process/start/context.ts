@@ -42,7 +42,8 @@ export interface Context {
   hasSyncWriteMark(path: string): boolean
   settings: SettingsStore
   getSetting: GetSetting
-  setPreference(key: string, value: string): void
+  /** Resolves once it is stored. */
+  setPreference(key: string, value: string): Promise<void>
   getPreference(key: string): string | null
   translate: MainTranslator['translate']
   windows: Windows

@@ -211,7 +211,7 @@ export async function startProgram(launch: LaunchArguments) {
     ...marks,
     settings,
     getSetting: settings.getSetting,
-    setPreference,
+    setPreference: index.storePreference,
     getPreference,
     translate,
     windows,

@@ -1,20 +1,11 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createTaskBroadcasts } from '../indexing/index.ts'
+import { cleanOrphanedTasks, createTaskBroadcasts } from '../indexing/index.ts'
 import { LINK_SCHEME } from '../shell/deep-links.ts'
 import { registerMarkdownFileAssociations } from '../shell/file-associations.ts'
 import type { Services } from './program.ts'
 
 const DAY = 24 * 60 * 60 * 1000
-
-function cleanOrphanedTasks({ index }: Services, when = '') {
-  try {
-    const count = index.cleanupOrphanedItems(30)
-    if (count > 0) console.log(`[Tasks] Cleaned up ${count} orphaned tasks${when}`)
-  } catch (error) {
-    console.error('[Tasks] Error cleaning orphaned tasks:', error)
-  }
-}
 
 /** What happens once there is a desktop, in this order. A step that fails is logged, and the next one runs. */
 export const readySteps: [name: string, run: (services: Services) => unknown][] = [
@@ -56,9 +47,9 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
   ['automations', ({ scheduler }) => scheduler.startCronScheduler()],
   [
     'orphaned tasks',
-    (services) => {
-      cleanOrphanedTasks(services, ' on startup')
-      setInterval(cleanOrphanedTasks, DAY, services).unref()
+    ({ index }) => {
+      void cleanOrphanedTasks(index, ' on startup')
+      setInterval(cleanOrphanedTasks, DAY, index).unref()
     },
   ],
   [

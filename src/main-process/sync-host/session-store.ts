@@ -17,8 +17,8 @@ export interface SessionStorageAdapter {
   encrypt(text: string): Uint8Array
   decrypt(sealed: Uint8Array): string
   getPref(key: string): string | null
-  setPref(key: string, value: string): void
-  deletePref(key: string): void
+  setPref(key: string, value: string): Promise<void>
+  deletePref(key: string): Promise<void>
 }
 
 export const SYNC_SESSION_PREFERENCE = 'sync.session.encrypted'
@@ -30,7 +30,7 @@ const fromBase64 = (text: unknown) =>
 
 export const sessionStorage = (
   keystore: Keystore,
-  preferences: { getPreference(key: string): string | null; setPreference(key: string, value: string): void },
+  preferences: { getPreference(key: string): string | null; setPreference(key: string, value: string): Promise<void> },
 ): SessionStorageAdapter => ({
   isAvailable: () => keystore.available(),
   encrypt: (text) => keystore.seal(text),
@@ -41,7 +41,7 @@ export const sessionStorage = (
 })
 
 /** Keeps the one signed-in sync account: sealed, or not at all. */
-export function saveSession(storage: SessionStorageAdapter, session: Omit<SyncSession, 'savedAt'>): void {
+export async function saveSession(storage: SessionStorageAdapter, session: Omit<SyncSession, 'savedAt'>): Promise<void> {
   if (!storage.isAvailable()) throw new Error('OS keychain not available - cannot persist session')
   const record = {
     email: session.email,
@@ -54,10 +54,10 @@ export function saveSession(storage: SessionStorageAdapter, session: Omit<SyncSe
     workerUrl: session.workerUrl,
     savedAt: Date.now(),
   }
-  storage.setPref(SYNC_SESSION_PREFERENCE, toBase64(storage.encrypt(JSON.stringify(record)))!)
+  await storage.setPref(SYNC_SESSION_PREFERENCE, toBase64(storage.encrypt(JSON.stringify(record)))!)
 }
 
-export function loadSession(storage: SessionStorageAdapter): SyncSession | null {
+export async function loadSession(storage: SessionStorageAdapter): Promise<SyncSession | null> {
   try {
     const sealed = storage.isAvailable() && fromBase64(storage.getPref(SYNC_SESSION_PREFERENCE))
     if (!sealed) return null
@@ -67,7 +67,7 @@ export function loadSession(storage: SessionStorageAdapter): SyncSession | null 
     const savedAt = record.savedAt ?? Date.now()
     if (Date.now() - savedAt > LIFETIME) {
       console.log('[sessionPersist] session expired (older than 30 days) - clearing')
-      clearSession(storage)
+      await clearSession(storage)
       return null
     }
     return {

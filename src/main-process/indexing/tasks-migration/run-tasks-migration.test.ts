@@ -39,7 +39,7 @@ function migrate(rows: ActionItem[], dailyNotes: string | null = null) {
       getOpenActionItems: () => rows,
       getCompletedActionItems: () => [],
       getPreference: (key) => preferences.get(key),
-      setPreference: (key, value) => preferences.set(key, value),
+      setPreference: (key, value) => void preferences.set(key, value),
       getDailyNotesFolder: () => dailyNotes,
       log: () => {},
     })

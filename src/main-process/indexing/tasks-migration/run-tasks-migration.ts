@@ -15,7 +15,7 @@ export interface TasksV2MigrationDeps {
   getCompletedActionItems: ListTasks
   getArchivedActionItems?: ListTasks
   getPreference(key: string): unknown
-  setPreference(key: string, value: unknown): void
+  setPreference(key: string, value: unknown): Promise<void> | void
   /** Relative to the vault or absolute. */
   getDailyNotesFolder?(): string | null
   log?(message: string): void
@@ -110,7 +110,7 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
   log(`scanning ${rows.length} tasks; ${candidates.length} candidates for tagging`)
   const dailyNotesFolder = deps.getDailyNotesFolder?.() || null
   if (candidates.length === 0 && !dailyNotesFolder) {
-    deps.setPreference(DONE, true)
+    await deps.setPreference(DONE, true)
     return { skipped: false, ...nothing }
   }
 
@@ -187,7 +187,7 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
     }
   }
 
-  deps.setPreference(DONE, true)
+  await deps.setPreference(DONE, true)
   const plainSkipped = rows.length - candidates.length
   log(
     `migration complete: ${filesTouched} files touched, ${tasksMigrated} tasks tagged, ` +

@@ -13,7 +13,7 @@ const BACKUP_FOLDER = '.yorv/backups'
 
 export interface VaultBackupOptions {
   getPreference(key: string): string | null
-  setPreference(key: string, value: string): void
+  setPreference(key: string, value: string): Promise<void> | void
   runner?: VaultOperationRunner
   now?: () => Date
   createId?: () => string
@@ -86,7 +86,7 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
       const name = allocateBackupName(folder, start.toISOString().replace(/[:.]/g, '-'), createId)
       try {
         await packInto(vaultPath, folder, name, options)
-        options.setPreference(preference, now().toISOString())
+        await options.setPreference(preference, now().toISOString())
         await removeOldArchives(folder)
         console.log(`[backup] vault backup created: ${name.archiveName}`)
       } finally {

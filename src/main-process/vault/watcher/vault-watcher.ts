@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
-import { consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
+import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
 import { keepTurnShort, withLockedFileAccess } from '../files/index.ts'
 import { createIgnoreRules, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
@@ -123,7 +123,7 @@ export function createVaultWatcher({
       const { skipped, tasksMigrated, filesTouched, backupPath } = await runTasksV2Migration({
         ...index,
         vaultPath: vault,
-        setPreference: (key, value) => index.setPreference(key, String(value)),
+        setPreference: (key, value) => index.storePreference(key, String(value)),
         getDailyNotesFolder: () => getSetting('dailyNotes.folder', '') || null,
       })
       if (!isCurrent() || skipped || tasksMigrated === 0) return
@@ -175,7 +175,7 @@ export function createVaultWatcher({
     await tree.start().catch(fail)
     if (!isCurrent()) return false
 
-    index.cleanupOrphanedItems(30)
+    void cleanOrphanedTasks(index)
     if (getSetting('ai.semanticSearch', true) && indexing.isVectorStoreReady()) {
       backfill = setTimeout(() => {
         backfillEmbeddings(isEligible, isCurrent).catch((error) =>
