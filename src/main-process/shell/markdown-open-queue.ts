@@ -1,14 +1,30 @@
-import { statSync } from 'node:fs'
+import { type Stats, statSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
 
 const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
+
+/** An argument that can't be looked at is passed over: it must not end the start. */
+function statusOf(path: string): Stats | null {
+  try {
+    return statSync(path)
+  } catch {
+    return null
+  }
+}
+
+/** The absolute path when the argument names an existing folder. */
+export function resolveFolderArgument(argument: string, workingFolder: string): string | null {
+  if (!argument || argument.startsWith('-')) return null
+  const path = resolve(workingFolder, argument)
+  return statusOf(path)?.isDirectory() ? path : null
+}
 
 /** The absolute path when the argument names an existing Markdown file. */
 export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
   if (!argument || argument.startsWith('-')) return null
   const path = resolve(workingFolder, argument)
   if (!MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ? path : null
+  return statusOf(path)?.isFile() ? path : null
 }
 
 type Resolve = (argument: string) => string | null

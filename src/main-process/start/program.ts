@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { createDesktop, type Keystore } from '#desktop'
 import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
@@ -15,7 +15,7 @@ import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
 import { createCrashReports } from '../shell/crash-reports.ts'
 import { createLaunchLog } from '../shell/launch-log.ts'
-import { createMarkdownOpenQueue, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
+import { createMarkdownOpenQueue, resolveFolderArgument, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
 import { createMenuBar } from '../shell/menu-bar.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
 import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
@@ -306,13 +306,7 @@ async function runSteps(steps: [name: string, run: (services: Services) => unkno
 }
 
 const resolveTarget = (argument: string, cwd: string) =>
-  resolveMarkdownArgument(argument, cwd) ?? resolveFolder(argument, cwd)
-
-function resolveFolder(argument: string, cwd: string): string | null {
-  if (!argument || argument.startsWith('-')) return null
-  const path = resolve(cwd, argument)
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ? path : null
-}
+  resolveMarkdownArgument(argument, cwd) ?? resolveFolderArgument(argument, cwd)
 
 /** The window's id travels in its address, so that its page's requests are known to be its own. */
 function withWindow(path: string, id: string): string {
