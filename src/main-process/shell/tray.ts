@@ -10,12 +10,13 @@ export interface TrayDependencies {
   translate: Translate
   /** A PNG file. */
   icon: string
+  quit(): void
 }
 
 export type ProgramTray = ReturnType<typeof createProgramTray>
 
 /** The icon that keeps Yorv at hand while all its windows are closed. */
-export function createProgramTray({ desktop, windows, translate, icon }: TrayDependencies) {
+export function createProgramTray({ desktop, windows, translate, icon, quit }: TrayDependencies) {
   let tray: Tray | null = null
   let wanted = false
   /** A tray without a place to show itself doesn't bring a closed window back. */
@@ -35,7 +36,15 @@ export function createProgramTray({ desktop, windows, translate, icon }: TrayDep
     { label: '', separator: true },
     { label: translate('tray.openYorv'), click: () => windows.showMainWindow() },
     { label: '', separator: true },
-    { label: translate('tray.quitTray'), click: destroyTray },
+    {
+      label: translate('tray.quitTray'),
+      click() {
+        destroyTray()
+        // With the window closed, too, nothing would be left to come back by.
+        const main = windows.getMainWindow()
+        if (!main?.isVisible() && !main?.isMinimized()) quit()
+      },
+    },
   ]
 
   function destroyTray() {

@@ -223,7 +223,7 @@ export async function startProgram(launch: LaunchArguments) {
     quit: () => void quit(),
   }
 
-  const tray = createProgramTray({ desktop, windows, translate, icon: join(root, 'assets/icons/tray.png') })
+  const tray = createProgramTray({ ...context, icon: join(root, 'assets/icons/tray.png') })
   const services: Services = { ...background, ...context, tray, spelling, server, setLanguage }
 
   const openQueue = createMarkdownOpenQueue({
