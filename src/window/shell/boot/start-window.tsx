@@ -5,7 +5,7 @@ import { startTranslations } from '#core/language/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
-import { registerCrashReporter } from '#core/services/index.ts'
+import { captureCrashException, registerCrashReporter } from '#core/services/index.ts'
 import { changeUiLanguage, followSettings, setLanguageChangeHandler } from '#core/settings/index.ts'
 import { appStore } from '#core/stores/index.ts'
 import { activePath } from '../active-note.ts'
@@ -45,6 +45,8 @@ export function startWindow(root: HTMLElement) {
   void startTranslations()
   setLanguageChangeHandler(changeUiLanguage)
   registerCrashReporter(crashClient)
+  addEventListener('error', ({ error }) => error && captureCrashException(error))
+  addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
   createRoot(root).render(
