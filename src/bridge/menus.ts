@@ -5,13 +5,18 @@ import {
   type EditCommand,
   MENU_EVENT,
   type MenuRequest,
+  PATH_EVENT,
+  type PathRequest,
   QUESTION_EVENT,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
 import type { Connection } from './connection.ts'
 import { savePage } from './save-page.ts'
 
-type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<BridgeRequests[Name]>) => unknown
+type Ask = <Name extends keyof BridgeRequests>(
+  name: Name,
+  ...args: Parameters<BridgeRequests[Name]>
+) => Promise<ReturnType<BridgeRequests[Name]>>
 
 const wordCharacter = /[\p{L}\p{M}'’-]/u
 const editCommands = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
@@ -93,6 +98,11 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
   on('bridge:question', ({ id, ...question }) => {
     const answer = (button: number) => void ask('bridge:question-answer', id, button)
     dispatchEvent(new CustomEvent<QuestionRequest>(QUESTION_EVENT, { detail: { ...question, answer } }))
+  })
+  on('bridge:path-question', ({ id, ...question }) => {
+    const list = (folder: string) => ask('bridge:list-folder', folder)
+    const answer = (path: string | null) => void ask('bridge:path-answer', id, path)
+    dispatchEvent(new CustomEvent<PathRequest>(PATH_EVENT, { detail: { ...question, list, answer } }))
   })
   on('bridge:application-menu', (items) => {
     applicationMenu = items

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { createSystem } from './system/index.ts'
+import { createSystem, type SystemOptions } from './system/index.ts'
 import type { Desktop, WindowOptions } from './types.ts'
 import { createAbsentWindow } from './windows/absent-window.ts'
 import { findBrowser } from './windows/browser.ts'
@@ -13,7 +13,7 @@ import { openXDisplay, type XDisplay } from './windows/x-display.ts'
 export type * from './types.ts'
 export { findBrowser }
 
-export interface DesktopOptions {
+export interface DesktopOptions extends Pick<SystemOptions, 'choosePath'> {
   /** Where the program serves its pages, on 127.0.0.1; pages always see them at http://yorv.localhost. */
   port: number
   /**
@@ -41,7 +41,7 @@ export interface DesktopOptions {
  * Resolves as soon as it is known whether there is a display, long before that window is there.
  */
 export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { port, entry, profile, test = false, firstWindow, gpu, icon, log = console.warn } = options
+  const { port, entry, profile, test = false, firstWindow, gpu, icon, choosePath, log = console.warn } = options
   const executable = findBrowser()
   let kind = options.kind ?? (process.env.DISPLAY ? 'windows' : test ? 'headless' : 'browser')
   if (kind !== 'browser' && !executable) {
@@ -76,7 +76,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   if (kind === 'headless') start(null)
 
-  const system = createSystem({ icon, log, parentWindow: () => windows?.focused() })
+  const system = createSystem({ icon, log, choosePath, parentWindow: () => windows?.focused() })
   const pdfPrinter = executable ? createPdfPrinter(executable) : null
   const noBrowser = () => Promise.reject(new Error('No Chromium-based browser is installed'))
   const noWindow = () => Promise.reject(new Error('There is no window'))

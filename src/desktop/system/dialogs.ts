@@ -1,11 +1,14 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { PathQuestion } from '#shared/channels/protocol.ts'
 import type { Desktop, FileFilter } from '../types.ts'
 import { isMissing, runProgram } from './programs.ts'
 
 export interface DialogOptions {
   /** The X window that a dialog belongs to. */
   parentWindow?(): number | undefined
+  /** Asked where the desktop can show no dialog. */
+  choosePath?(question: PathQuestion): Promise<string | null>
   log(line: string): void
 }
 
@@ -14,7 +17,7 @@ interface Answer {
   text: string
 }
 
-export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['dialogs'] & { close(): void } {
+export function createDialogs({ parentWindow, choosePath, log }: DialogOptions): Desktop['dialogs'] & { close(): void } {
   const closing = new AbortController()
 
   /** null when no dialog can be shown. */
@@ -27,12 +30,12 @@ export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['di
     } catch (error) {
       if (closing.signal.aborted) return null
       if (isMissing(error)) {
-        log('[Desktop] zenity is not installed: a dialog was answered as cancelled')
+        log('[Desktop] No dialogs of the desktop: zenity is not installed')
         return null
       }
       const { code, stdout, stderr } = error as { code?: unknown; stdout?: string; stderr?: string }
       if (/cannot open display/i.test(stderr ?? '')) {
-        log('[Desktop] No display: a dialog was answered as cancelled')
+        log('[Desktop] No dialogs of the desktop: there is no display')
         return null
       }
       // 1 is the user's cancel, everything else a fault.
@@ -41,17 +44,23 @@ export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['di
     }
   }
 
-  async function choose(title: string, start: string, args: string[]): Promise<string | null> {
-    const answer = await show(['--file-selection', `--title=${title}`, `--filename=${start}`, ...args])
+  async function choose(question: PathQuestion, args: string[]): Promise<string | null> {
+    const answer = await show(['--file-selection', `--title=${question.title}`, `--filename=${question.start}`, ...args])
+    if (!answer && choosePath && !closing.signal.aborted) return choosePath(question)
     return answer?.accepted && answer.text ? answer.text : null
   }
 
   return {
     // The end "/" opens the folder itself instead of selecting it in the one above.
-    chooseFolder: ({ title, start = homedir() }) => choose(title, join(start, '/'), ['--directory']),
-    chooseFile: ({ title, filters = [], start = homedir() }) => choose(title, join(start, '/'), filters.map(filterArgument)),
+    chooseFolder: ({ title, button, start = homedir() }) =>
+      choose({ kind: 'folder', title, button, start: join(start, '/') }, ['--directory']),
+    chooseFile: ({ title, filters = [], start = homedir() }) =>
+      choose({ kind: 'file', title, start: join(start, '/'), extensions: extensionsOf(filters[0]) }, filters.map(filterArgument)),
     saveFile: ({ title, name, filter }) =>
-      choose(title, join(homedir(), name), ['--save', '--confirm-overwrite', filterArgument(filter)]),
+      choose(
+        { kind: 'save', title, start: join(homedir(), name), extensions: extensionsOf(filter) },
+        ['--save', '--confirm-overwrite', filterArgument(filter)],
+      ),
     async ask({ title, message, detail, buttons, defaultId = 0, cancelId = 0 }) {
       const text = detail ? `${message}\n\n${detail}` : message
       const texts = [`--title=${title}`, `--text=${text}`, '--no-markup']
@@ -76,6 +85,8 @@ export function createDialogs({ parentWindow, log }: DialogOptions): Desktop['di
 
 /** Paths may end in a space, so only the line's own end goes. */
 const withoutNewline = (text: string) => text.replace(/\n$/, '')
+
+const extensionsOf = (filter?: FileFilter) => (filter?.extensions.includes('*') ? undefined : filter?.extensions)
 
 function filterArgument({ name, extensions }: FileFilter): string {
   const patterns = extensions.flatMap((extension) =>

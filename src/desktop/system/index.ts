@@ -1,6 +1,6 @@
 import type { Desktop, Remove } from '../types.ts'
 import { connectBus, type Bus } from './bus.ts'
-import { createDialogs } from './dialogs.ts'
+import { createDialogs, type DialogOptions } from './dialogs.ts'
 import { moveToTrash, openAddress, openPath, showInFolder } from './files.ts'
 import { createKeystore, type SystemKeystore } from './keystore.ts'
 import { registerLinkScheme } from './link-scheme.ts'
@@ -8,7 +8,7 @@ import { createNotifier } from './notifications.ts'
 import { createShortcuts, type Shortcuts } from './shortcuts.ts'
 import { createTrayIcon } from './tray.ts'
 
-export interface SystemOptions {
+export interface SystemOptions extends Pick<DialogOptions, 'choosePath'> {
   /** A PNG file that stands beside notifications and links. */
   icon?: string
   /** The X window in front, which dialogs belong to. */
@@ -24,7 +24,7 @@ export type System = Pick<Desktop,
 const LOGIN = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
 
 /** Returns at once and loads each library with its first use. What the desktop lacks costs one line in the log. */
-export function createSystem({ icon = '', parentWindow, log = console.warn }: SystemOptions = {}): System {
+export function createSystem({ icon = '', parentWindow, choosePath, log = console.warn }: SystemOptions = {}): System {
   const told = new Set<string>()
   const missing = (what: string, error: unknown) => {
     if (told.has(what)) return
@@ -39,7 +39,7 @@ export function createSystem({ icon = '', parentWindow, log = console.warn }: Sy
   const resumeListeners = new Set<() => void>()
   let watchesSleep = false
   let closed = false
-  const dialogs = createDialogs({ parentWindow, log })
+  const dialogs = createDialogs({ parentWindow, choosePath, log })
 
   const connect = async (kind: 'session' | 'system') => {
     const bus = await connectBus(kind)

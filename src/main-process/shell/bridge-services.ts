@@ -1,6 +1,6 @@
 import type { Spelling } from '#desktop/spelling/index.ts'
 import type { BridgeServices, Page } from '../channels/index.ts'
-import { answerQuestion } from './questions.ts'
+import { answerQuestion, listFolderForPicker } from './questions.ts'
 import { pageSaved } from './save-pages.ts'
 import type { createMenuHost } from './menu-host.ts'
 import { menu, separator } from './menu-template.ts'
@@ -62,7 +62,9 @@ export function createBridgeServices({ spelling, menus, windows, translate }: Br
     'bridge:menu-choice': (page, id) => menus.chooseMenuItem(page, id),
     'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
     'bridge:saved': pageSaved,
-    'bridge:question-answer': (page, id, button) => answerQuestion(page, id, button),
+    'bridge:question-answer': answerQuestion,
+    'bridge:path-answer': answerQuestion,
+    'bridge:list-folder': (_page, folder) => listFolderForPicker(folder),
     'bridge:edit-menu': (page, { word, editable, selected }) => showEditMenu(page, word, editable, selected),
   }
 }

@@ -18,6 +18,7 @@ import { createLaunchLog } from '../shell/launch-log.ts'
 import { createMarkdownOpenQueue, resolveFolderArgument, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
 import { createMenuBar } from '../shell/menu-bar.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
+import { choosePathInPage } from '../shell/questions.ts'
 import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
 import { createTelemetryId } from '../shell/usage-ping.ts'
 import { handOverToNewest } from '../shell/updates.ts'
@@ -126,6 +127,7 @@ export async function startProgram(launch: LaunchArguments) {
     firstWindow: MAIN_WINDOW,
     gpu: !launch.argv.includes('--graphics-safe-mode') && settings.getSetting('advanced.hardwareAcceleration', true),
     icon,
+    choosePath: (question) => choosePathInPage(pages.main(), question),
   })
 
   const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))

@@ -27,8 +27,11 @@ export interface BridgeRequests {
   /** A right click that the page itself has no menu for. */
   'bridge:edit-menu': (clicked: ClickedText) => void
   'bridge:menu-choice': (id: string) => void
-  /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
   'bridge:question-answer': (id: number, button: number) => void
+  /** What a path picker shows of a folder; null when it can't be read. */
+  'bridge:list-folder': (folder: string) => PickerEntry[] | null
+  'bridge:path-answer': (id: number, path: string | null) => void
+  /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
   'bridge:edit-command': (command: EditCommand) => void
   /** The answer to `bridge:save`. */
   'bridge:saved': (id: number, saved: boolean) => void
@@ -40,6 +43,7 @@ export interface BridgeEvents {
   'bridge:application-menu': BridgeMenuItem[]
   'bridge:replace-word': string
   'bridge:question': Question
+  'bridge:path-question': PathQuestion & { id: number }
   /** The page is about to go; the number names the answer. */
   'bridge:save': number
 }
@@ -49,6 +53,21 @@ export interface Question {
   title: string
   message: string
   buttons: string[]
+}
+
+export interface PathQuestion {
+  kind: 'folder' | 'file' | 'save'
+  title: string
+  button?: string
+  /** Ends in "/", or in the name proposed for saving. */
+  start: string
+  /** Of the files that are wanted, in lower case; without them all are. */
+  extensions?: string[]
+}
+
+export interface PickerEntry {
+  name: string
+  isFolder: boolean
 }
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
@@ -87,6 +106,14 @@ export const QUESTION_EVENT = 'yorv-question'
 
 export interface QuestionRequest extends Omit<Question, 'id'> {
   answer(button: number): void
+}
+
+/** Sent to the window when a path is to be chosen and the desktop has no dialog for that. */
+export const PATH_EVENT = 'yorv-path'
+
+export interface PathRequest extends PathQuestion {
+  list(folder: string): Promise<PickerEntry[] | null>
+  answer(path: string | null): void
 }
 
 export interface MenuRequest {

@@ -4,6 +4,7 @@ import { QuestionLayer } from './parts/dialog.tsx'
 import { MenuLayer } from './parts/menu.tsx'
 import { MessageLayer } from './parts/toast.tsx'
 import { drawForMainProcess } from './draw-for-main-process.ts'
+import { PathPickerLayer } from './path-picker-layer.tsx'
 import { startTooltips } from './parts/tooltip.ts'
 
 /** Every page stands inside this one: it brings what floats above a page. `pills` stand below the messages. */
@@ -13,6 +14,7 @@ export function UiRoot({ children, pills }: { children: ReactNode; pills?: React
   return (
     <>
       {children}
+      <PathPickerLayer />
       <QuestionLayer />
       {createPortal(
         <div data-floating>

@@ -1,0 +1,123 @@
+import { CornerLeftUp, File, Folder } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import type { PathRequest, PickerEntry } from '#shared/channels/protocol.ts'
+import { Button } from './button.tsx'
+import { ask, Dialog } from './dialog.tsx'
+import { TextField } from './field.tsx'
+import { Row } from './row.tsx'
+import { VirtualList } from './virtual-list.tsx'
+import './path-picker.css'
+
+const UP: PickerEntry = { name: '..', isFolder: true }
+const ACTIONS = { folder: 'Choose', file: 'Open', save: 'Save' }
+
+const names = new Intl.Collator(undefined, { numeric: true })
+const foldersFirst = (one: PickerEntry, other: PickerEntry) =>
+  Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name)
+
+/** Undefined while the folder is being read, null when it can't be. */
+function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | null | undefined {
+  const [read, setRead] = useState<{ folder: string; entries: PickerEntry[] | null }>()
+  useEffect(() => {
+    let wanted = true
+    const take = (entries: PickerEntry[] | null) => wanted && setRead({ folder, entries: entries?.sort(foldersFirst) ?? null })
+    list(folder).then(take, () => take(null))
+    return () => void (wanted = false)
+  }, [folder, list])
+  return read?.folder === folder ? read.entries : undefined
+}
+
+/** Chooses a folder or file where the desktop has no dialog for that. The field holds the path; the list helps to write it. */
+export default function PathPicker({ kind, title, button, start, extensions, list, answer }: PathRequest) {
+  const field = useRef<HTMLInputElement>(null)
+  const [path, setPath] = useState(start)
+  const [reached, setReached] = useState(-1)
+  const folder = path.slice(0, path.lastIndexOf('/') + 1)
+  const name = path.slice(folder.length)
+  const entries = useEntries(folder, list)
+  const named = entries?.find((entry) => entry.name === name)
+  // The name of a file to be saved is no search, and comes along from folder to folder.
+  const [sought, kept] = kind === 'save' ? ['', named?.isFolder ? '' : name] : [name.toLowerCase(), '']
+
+  const isWanted = (file: string) => kind !== 'folder' && (extensions?.some((end) => file.endsWith(`.${end}`)) ?? true)
+  const found = (entries ?? []).filter((entry) => {
+    const lower = entry.name.toLowerCase()
+    return (sought ? lower.startsWith(sought) : !lower.startsWith('.')) && (entry.isFolder || isWanted(lower))
+  })
+  const shown = sought || folder === '/' ? found : [UP, ...found]
+
+  const isChoice = {
+    folder: name ? named?.isFolder : entries,
+    file: named && !named.isFolder,
+    save: entries && name.trim() && !named?.isFolder,
+  }[kind]
+
+  function write(next: string) {
+    setPath(next)
+    setReached(-1)
+    field.current?.focus()
+  }
+
+  function enter(entry: PickerEntry) {
+    if (entry === UP) write(folder.replace(/[^/]*\/$/, '') + kept)
+    else write(entry.isFolder ? `${folder}${entry.name}/${kept}` : folder + entry.name)
+  }
+
+  async function choose() {
+    const question = { title: 'Replace the file?', text: `“${name}” already exists.`, action: 'Replace', danger: true }
+    if (kind !== 'save' || !named || (await ask(question))) answer(path)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'ArrowDown') setReached(Math.min(reached + 1, shown.length - 1))
+    else if (event.key === 'ArrowUp') setReached(Math.max(reached - 1, -1))
+    else if (event.key !== 'Enter') return
+    else if (shown[reached]) enter(shown[reached])
+    else if (isChoice) void choose()
+    else if (named) enter(named)
+    event.preventDefault()
+  }
+
+  const footer = (
+    <>
+      <Button kind="plain" onClick={() => answer(null)}>
+        Cancel
+      </Button>
+      <Button kind="main" disabled={!isChoice} onClick={() => void choose()}>
+        {button ?? ACTIONS[kind]}
+      </Button>
+    </>
+  )
+  return (
+    <Dialog title={title} footer={footer} clickAway={false} onClose={() => answer(null)} style={{ width: 'min(92vw, 540px)' }}>
+      <div className="path-picker">
+        <TextField
+          ref={field}
+          label="Path"
+          dir="ltr"
+          value={path}
+          onChange={write}
+          onKeyDown={onKeyDown}
+          onFocus={({ target }) => target.setSelectionRange(path.length, path.length)}
+        />
+        {entries === null ? (
+          <p className="hint">There is no folder here that can be read.</p>
+        ) : (
+          <VirtualList key={folder} items={shown} keyOf={(entry) => entry.name} reveal={reached}>
+            {(entry, at) => (
+              <Row
+                icon={entry === UP ? CornerLeftUp : entry.isFolder ? Folder : File}
+                chosen={at === reached}
+                tabIndex={-1}
+                onClick={() => enter(entry)}
+              >
+                {entry === UP ? 'Parent folder' : entry.name}
+              </Row>
+            )}
+          </VirtualList>
+        )}
+      </div>
+    </Dialog>
+  )
+}

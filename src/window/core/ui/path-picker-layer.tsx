@@ -1,0 +1,29 @@
+import { lazy, Suspense, useEffect, useState } from 'react'
+import { PATH_EVENT, type PathRequest } from '#shared/channels/protocol.ts'
+
+// Most desktops have dialogs of their own and never need it.
+const PathPicker = lazy(() => import('./parts/path-picker.tsx'))
+
+/** Draws the main process's question for a path. One that comes while another is open counts as cancelled. */
+export function PathPickerLayer() {
+  const [request, setRequest] = useState<PathRequest | null>(null)
+  useEffect(() => {
+    const take = (event: Event) => {
+      const { detail } = event as CustomEvent<PathRequest>
+      if (request) detail.answer(null)
+      else setRequest(detail)
+    }
+    addEventListener(PATH_EVENT, take)
+    return () => removeEventListener(PATH_EVENT, take)
+  }, [request])
+  if (!request) return null
+  const answer = (path: string | null) => {
+    setRequest(null)
+    request.answer(path)
+  }
+  return (
+    <Suspense>
+      <PathPicker {...request} answer={answer} />
+    </Suspense>
+  )
+}
