@@ -41,6 +41,7 @@ export interface WindowEvents {
   closed: []
   fullscreen: [on: boolean]
   'started-loading': []
+  'document-ready': []
   'finished-loading': []
   'stopped-loading': []
   'load-failed': [failure: { code: number; text: string; url: string; mainFrame: boolean }]

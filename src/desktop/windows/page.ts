@@ -94,6 +94,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   session.on('Page.lifecycleEvent', ({ loaderId, frameId, name }) => {
     if (frameId !== mainFrame || loaderId !== document || failed) return
     if (name === 'firstContentfulPaint') emit('ready-to-show')
+    if (name === 'DOMContentLoaded') emit('document-ready')
     if (name !== 'load') return
     loading = false
     emit('finished-loading')

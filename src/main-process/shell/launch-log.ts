@@ -103,6 +103,7 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
     window.on('load-failed', ({ code, text, url, mainFrame }) =>
       note('did-fail-load', { errorCode: code, errorDescription: text, validatedURL: url, isMainFrame: mainFrame }),
     )
+    window.on('document-ready', () => note('dom-ready'))
     window.on('finished-loading', () => {
       note('did-finish-load')
       probeRendererPage(window, label, 1000)
