@@ -7,8 +7,9 @@ import { runOwnedFileWork } from '../vault/files/index.ts'
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
 
+/** A link, which confined access refuses to look at, is passed over, too: it must not cost the others their rows. */
 function nullIfMissing(error: NodeJS.ErrnoException): null {
-  if (error.code === 'ENOENT') return null
+  if (['ENOENT', 'ENOTDIR', 'vault_path_escape'].includes(error.code!)) return null
   throw error
 }
 

@@ -1,0 +1,27 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Statement } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
+import { registerNotesRefresh } from './notes-refresh.ts'
+
+test('what is no note is passed over, and the notes beside it get their rows', async () => {
+  const vault = await mkdtemp(join(tmpdir(), 'yorv-refresh-'))
+  onTestFinished(() => rm(vault, { recursive: true }))
+  await writeFile(join(vault, 'Note.md'), '')
+  await mkdir(join(vault, 'Folder.md'))
+  await symlink('Note.md', join(vault, 'Link.md'))
+
+  let refresh: ((page: object, records: object[]) => Promise<void>) | undefined
+  const stored: Statement[] = []
+  registerNotesRefresh({
+    channels: { handle: (_name: string, handle: typeof refresh) => (refresh = handle) },
+    getVaultPath: () => vault,
+    assertInsideVault() {},
+    getDb: () => ({ runBatch: async (statements: Statement[]) => stored.push(...statements) }),
+  } as unknown as Context)
+  const names = ['Link.md', 'Gone.md', 'Folder.md', 'Note.md/Below.md', 'Note.md']
+  await refresh!({}, names.map((name) => ({ path: join(vault, name) })))
+  expect(stored.map(({ params }) => params![0])).toEqual([join(vault, 'Note.md')])
+})
