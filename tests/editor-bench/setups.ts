@@ -6,6 +6,7 @@ import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/ports/fake-bridge.ts'
 import type { NoteRecord } from '#core/services/index.ts'
+import { defaultSettings } from '#shared/settings/index.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
@@ -18,6 +19,7 @@ import {
   urlClickHandler,
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
+import { noteExtensions } from '#editor/extensions/note-extensions.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/search/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'
@@ -41,6 +43,23 @@ export const liveEditor = (): Extension => [
 ]
 
 const noteNames = new Set(['lorem', 'dolor sit'])
+
+/** All that a note is written with; what a part of it throws fails the test. */
+export const wholeEditor = (): Extension => [
+  noteExtensions({
+    get: (key) => defaultSettings()[key],
+    previewMode: false,
+    rawMode: false,
+    isNarrow: false,
+    vim: [],
+    lock: [],
+    getNotePath: () => null,
+    getNoteNames: () => noteNames,
+    scrollToLine() {},
+    links: { resolve: () => null, open() {} },
+  }),
+  EditorView.exceptionSink.of(reportError),
+]
 
 declare global {
   interface Window {

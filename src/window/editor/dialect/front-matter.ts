@@ -2,13 +2,15 @@ import type { Text } from '@codemirror/state'
 
 const closing = /^(?:---|\.\.\.)[ \t]*$/
 
+/** A "---" that nothing closes is a rule. Looking further for its end would cost every key press. */
+const mostLines = 1000
+
 /** The end of the front matter with its last line break, 0 without one. */
 export function frontMatterEnd(doc: Text): number {
   if (!/^\uFEFF?---[ \t]*$/.test(doc.line(1).text)) return 0
-  let end = doc.line(1).to + 1
-  for (const line of doc.iterLines(2)) {
-    end += line.length + 1
-    if (closing.test(line)) return Math.min(end, doc.length)
+  for (let number = 2; number <= Math.min(doc.lines, mostLines); number++) {
+    const { text, to } = doc.line(number)
+    if (closing.test(text)) return Math.min(to + 1, doc.length)
   }
   return 0
 }

@@ -1,4 +1,4 @@
-import { EditorSelection, EditorState, StateEffect, StateField, type Extension } from '@codemirror/state'
+import { EditorSelection, EditorState, StateEffect, StateField, Transaction, type Extension } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet } from '@codemirror/view'
 import { frontMatterEnd } from '#editor/dialect/index.ts'
 import './folding.css'
@@ -61,7 +61,10 @@ const frontmatterCollapseField = StateField.define<FrontmatterCollapse>({
     if (!docChanged && transaction.selection && isInside) expanded = true
     if (docChanged && startState.doc.length && Math.abs(newDoc.length - startState.doc.length) > largestEdit) expanded = false
     if (!docChanged && expanded === value.expanded) return value
-    return collapse(transaction.state, expanded)
+    const next = collapse(transaction.state, expanded)
+    // Lines that are being written must not vanish under the cursor.
+    const isWritten = transaction.annotation(Transaction.userEvent) !== undefined && newSelection.main.head < next.hiddenTo
+    return isWritten ? collapse(transaction.state, true) : next
   },
   provide: (field) => [
     EditorView.decorations.from(field, ({ decorations }) => decorations),

@@ -1,5 +1,6 @@
 import { RangeSetBuilder } from '@codemirror/state'
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { frontMatterEnd } from '#editor/dialect/index.ts'
 import { linePrefix } from './line-prefix.ts'
 
 export type LineDirection = 'auto' | 'ltr' | 'rtl'
@@ -26,23 +27,9 @@ const decorations: Record<LineDirection, Decoration> = {
   rtl: Decoration.line({ attributes: { dir: 'rtl' } }),
 }
 
-/** A "---" that nothing closes is a rule. Looking further for its end would cost every key press. */
-const longestFrontMatter = 1000
-
-function frontMatterEnd({ state: { doc } }: EditorView): number {
-  if (doc.line(1).text !== '---') return -1
-  const last = Math.min(doc.lines, longestFrontMatter)
-  let position = 4
-  for (const text of doc.iterLines(2, last + 1)) {
-    if (text === '---') return position + 3
-    position += text.length + 1
-  }
-  return -1
-}
-
 function buildDirections(view: EditorView): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>()
-  const metadataEnd = frontMatterEnd(view)
+  const metadataEnd = frontMatterEnd(view.state.doc)
   let direction: LineDirection = 'auto'
   for (const { from } of view.viewportLineBlocks) {
     if (from < metadataEnd) continue

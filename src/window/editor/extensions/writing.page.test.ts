@@ -1,0 +1,26 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startEditorBench, type EditorBench } from '../../../../tests/editor-bench/index.ts'
+
+let bench: EditorBench
+beforeAll(async () => void (bench = await startEditorBench()), 90_000)
+afterAll(() => bench.close())
+
+/** Types into the editor with all its parts; other keys stand in ‹›. */
+async function write(text: string, typed: string) {
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  for (const [index, part] of typed.split(/[‹›]/).entries()) {
+    await (index % 2 ? bench.page.keyboard.press(part) : bench.page.keyboard.type(part))
+  }
+}
+
+const shown = () => bench.run((view) => view.contentDOM.innerText)
+
+test.each([
+  ['front matter in an empty note', '|', '---\nseen', '---\nseen|'],
+  ['front matter above a rule', '|\ntext\n\n---\nmore', '---\nseen', '---\nseen|\ntext\n\n---\nmore'],
+  ['back into front matter', '---\na: seen\n---\n|\ntext', '‹Backspace›‹Backspace›', '---\na: seen\n--|\ntext'],
+])('what is typed is kept and seen: %s', async (_, before, typed, after) => {
+  await write(before, typed)
+  expect(await bench.text()).toBe(after)
+  expect(await shown()).toContain('seen')
+})
