@@ -1,7 +1,7 @@
-import type { EditorView } from '@codemirror/view'
+import { Decoration, type EditorView } from '@codemirror/view'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
-import { decorateSetextHeadingLine } from './headings/headings.ts'
+import { decorateSetextHeadingLine, isListBegun } from './headings/headings.ts'
 import { decorateInlineSyntax } from './inline/decorate-inline-syntax.ts'
 import { analyzeInlineSpans } from './inline/inline-analysis.ts'
 import { lineDecorators } from './line-decorators.ts'
@@ -19,6 +19,8 @@ import { findTablesIn } from './tables/find-tables.ts'
 
 /** Lines beside the visible ones that are decorated, too. */
 const margin = 20
+
+const metadataLine = Decoration.line({ class: 'cm-frontmatter-line' })
 
 interface LineWindow extends TextRange {
   firstLine: number
@@ -104,6 +106,11 @@ export function buildLivePreviewDecorations(
     const scan = stateBefore(window, blocks, view)
     for (let number = window.firstLine; number <= window.lastLine; number++) {
       const { from, to, text } = doc.line(number)
+      // Read as Markdown, it would be a rule and a heading.
+      if (from < spans.findings.metadataEnd) {
+        decorations.push({ from, to: from, decoration: metadataLine, priority: 5 })
+        continue
+      }
       const line: LineContext = {
         lineStart: from,
         lineEnd: to,
@@ -123,7 +130,7 @@ export function buildLivePreviewDecorations(
       }
       if (spans.spansIn(from, to).some((span) => span.from <= from && span.to >= to)) continue
       const heading = blocks.setextHeadingAt(from)
-      if (heading) decorateSetextHeadingLine(line, heading, number)
+      if (heading && !isListBegun(doc.line(heading.underlineLine), line)) decorateSetextHeadingLine(line, heading, number)
       else lineDecorators.some((decorate) => decorate(line, scan, view))
     }
     const part = spans.maskedPart(window.from, window.to)

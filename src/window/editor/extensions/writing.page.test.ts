@@ -24,3 +24,13 @@ test.each([
   expect(await bench.text()).toBe(after)
   expect(await shown()).toContain('seen')
 })
+
+test.each([
+  ['To buy:|', '\n- ', 0],
+  ['> To buy:|', '\n-', 0],
+  ['Title|', '\n--', 1],
+  ['|', '---\na: b\n---', 0],
+])('%j and then %j shows %i headings', async (before, typed, count) => {
+  await write(before, typed)
+  expect(await bench.page.locator('.cm-md-heading').count()).toBe(count)
+})

@@ -1,3 +1,4 @@
+import type { Line } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
 import {
   dimmedSyntax,
@@ -11,6 +12,10 @@ import {
 const headingMarks = [1, 2, 3, 4, 5, 6].map((level) =>
   Decoration.mark({ class: `cm-md-heading cm-md-heading-${level}` }),
 )
+
+/** A single dash under a paragraph underlines it, but whoever has just typed one is about to write a list. */
+export const isListBegun = ({ from, to, text }: Line, { hasFocus, selection }: LineContext): boolean =>
+  hasFocus && from <= selection.head && selection.head <= to && /^[\s>]*-\s*$/.test(text)
 
 export function decorateSetextHeadingLine(line: LineContext, heading: SetextHeading, lineNumber: number): boolean {
   const { lineStart: from, lineEnd: to, decorations } = line
