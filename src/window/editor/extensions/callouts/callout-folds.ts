@@ -1,4 +1,12 @@
-import { StateEffect, StateField, type ChangeDesc, type EditorState, type Text, type Transaction } from '@codemirror/state'
+import {
+  StateEffect,
+  StateField,
+  type ChangeDesc,
+  type EditorSelection,
+  type EditorState,
+  type Text,
+  type Transaction,
+} from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { documentParsed, parsedDocument } from '#editor/dialect/index.ts'
 import { inlineAnalysisField } from '../inline/inline-analysis.ts'
@@ -55,6 +63,21 @@ function isUntouched(folds: CalloutFolds, { state, changes }: Transaction): bool
 const moved = (flags: ReadonlyMap<number, boolean>, changes: ChangeDesc) =>
   new Map(Array.from(flags, ([from, flag]) => [changes.mapPos(from, 1), flag]))
 
+/** Whoever gets into a folded callout, by search or by writing its first line, has to see it. */
+function openedAt(folds: CalloutFolds, doc: Text, { ranges }: EditorSelection): CalloutFolds {
+  const inside = ranges.filter(({ from }) => {
+    let isHidden = false
+    folds.decorations.between(from, from, (start, end) => void (isHidden ||= from > start && from <= end))
+    return isHidden
+  })
+  if (!inside.length) return folds
+  const overrides = new Map(folds.overrides)
+  for (const callout of analyzeBlocks(doc, parsedDocument(doc)).callouts) {
+    if (inside.some(({ from }) => from > callout.headerTo && from <= callout.to)) overrides.set(callout.from, false)
+  }
+  return computeCalloutFolds(doc, overrides)
+}
+
 export const calloutFoldField = StateField.define<CalloutFolds>({
   create: (state) => computeCalloutFolds(state.doc, new Map()),
   update(folds, transaction) {
@@ -63,28 +86,15 @@ export const calloutFoldField = StateField.define<CalloutFolds>({
     const isLonger = transaction.effects.some((effect) => effect.is(documentParsed))
     if (!docChanged && !transaction.selection && !toggles.length && !isLonger) return folds
 
-    const hidden = folds.decorations.map(changes)
     const overrides = moved(folds.overrides, changes)
     for (const { value } of toggles) overrides.set(value.from, value.collapsed)
-    // Whoever gets into a folded callout, by search or otherwise, has to see it.
-    let isOpened = false
-    if (transaction.selection && !toggles.length) {
-      const inside = newSelection.ranges.filter(({ from }) => {
-        let isHidden = false
-        hidden.between(from, from, (start, end) => void (isHidden ||= from > start && from <= end))
-        return isHidden
-      })
-      const callouts = inside.length ? analyzeBlocks(newDoc, parsedDocument(newDoc)).callouts : []
-      for (const callout of callouts) {
-        if (!callout.fold || !inside.some(({ from }) => from > callout.headerTo && from <= callout.to)) continue
-        overrides.set(callout.from, false)
-        isOpened = true
-      }
+    let next = folds
+    if (toggles.length || isLonger || (docChanged && !isUntouched(folds, transaction))) {
+      next = computeCalloutFolds(newDoc, overrides)
+    } else if (docChanged && folds.collapsed.size) {
+      next = { collapsed: moved(folds.collapsed, changes), overrides, decorations: folds.decorations.map(changes) }
     }
-    if (toggles.length || isLonger || isOpened) return computeCalloutFolds(newDoc, overrides)
-    if (!docChanged) return folds
-    if (!isUntouched(folds, transaction)) return computeCalloutFolds(newDoc, overrides)
-    return folds.collapsed.size ? { collapsed: moved(folds.collapsed, changes), overrides, decorations: hidden } : folds
+    return transaction.selection && !toggles.length ? openedAt(next, newDoc, newSelection) : next
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
