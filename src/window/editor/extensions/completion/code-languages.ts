@@ -37,9 +37,11 @@ function scoreLanguageAlias(alias: string, query: string): number {
 }
 
 function chooseLanguage(view: EditorView, { label }: Completion, from: number, to: number): void {
-  // Behind the line break when the fence has its end already: that is where the code begins.
-  const anchor = Math.min(from + label.length + 1, view.state.doc.length - (to - from) + label.length)
-  view.dispatch({ changes: { from, to, insert: label }, selection: { anchor }, userEvent: 'input.complete' })
+  const { state } = view
+  // The code begins on the next line, and an empty block has none yet: it would be typed into the closing fence.
+  const insert = state.sliceDoc(to, to + 4) === '\n```' ? `${label}\n` : label
+  const anchor = from + label.length + (to < state.doc.length ? 1 : 0)
+  view.dispatch({ changes: { from, to, insert }, selection: { anchor }, userEvent: 'input.complete' })
   trackEvent('code_fence_language_selected', { language: label })
 }
 

@@ -77,7 +77,7 @@ test('languages at a fence that opens', async () => {
   await bench.page.keyboard.type('ts')
   await expect.poll(async () => (await options())[0]).toContain('TypeScript')
   await bench.page.keyboard.press('Enter')
-  expect(await bench.text()).toBe('```ts\n|```')
+  expect(await bench.text()).toBe('```ts\n|\n```')
   await type('```js\n|', '```')
   await bench.page.waitForTimeout(150)
   expect(await options()).toEqual([])
