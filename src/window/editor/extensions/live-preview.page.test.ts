@@ -29,6 +29,7 @@ describe('syntax', () => {
     ['|\n[[Note|shown]] ![[pic]] [l](u) \\* `c`', ['', 'shown ![[pic]] l * c'], 'inside a line'],
     ['|\n```js\n**a**\n```\n\n    b', ['', 'JS js Copy', '**a**', '', '', 'b'], 'code'],
     ['|\n$x$ and <b>y</b> $5', ['', 'x and y $5'], 'widgets'],
+    ['|\n$x+y$ is *a*\n\n- <b>x</b> [[b]] **$c$**', ['', 'x+y is a', '', '•x b c'], 'beside widgets'],
   ])('%j', async (text, shown) => {
     await bench.open(text, live)
     await bench.run(() => document.querySelectorAll('.cm-math').forEach((math) => (math.textContent = math.ariaLabel)))

@@ -32,7 +32,7 @@ describe('spans', () => {
 
   test('masked text keeps its lines and positions, and is parsed without what was masked', () => {
     const analysis = analyze('*a $b*$ c*\n\n$$\n# d\n$$\n')
-    expect(analysis.masked).toBe('*a      c*\n\n  \n   \n  \n')
+    expect(analysis.masked).toBe('*a ,,,, c*\n\n  \n   \n  \n')
     expect(analysis.nodes.map((node) => `${node.name} ${node.from}-${node.to}`)).toEqual(['Paragraph 0-10'])
     expect(analysis.nodes[0]!.children.map((node) => node.name)).toEqual(['Emphasis'])
     const part = analysis.maskedPart(0, 3)

@@ -33,9 +33,19 @@ function fragmentsBetween(last: ParsedPart, text: string): readonly TreeFragment
   let start = 0
   while (start < shorter && last.text[start] === text[start]) start++
   let end = 0
-  while (end < shorter - start && last.text[last.text.length - 1 - end] === text[text.length - 1 - end]) end++
+  // The parser takes a first block over even when its indentation has changed.
+  while (end < shorter - Math.max(start, 1) && last.text[last.text.length - 1 - end] === text[text.length - 1 - end]) end++
   const change = { fromA: start, toA: last.text.length - end, fromB: start, toB: text.length - end }
   return TreeFragment.applyChanges(TreeFragment.addTree(last.tree), [change])
+}
+
+/**
+ * What stands within a line is masked by a sign that means nothing. Blanks would turn a paragraph that begins with a
+ * formula into indented code, and part a formula from the stars around it.
+ */
+function maskOf({ kind, display }: InlineSpan, text: string): string {
+  const isBlock = kind === 'definition' || (kind === 'html' && display) || text.includes('\n')
+  return text.replace(/[^\n\r]/g, isBlock ? ' ' : ',')
 }
 
 /** A span without its place: the places of all others move with an edit at hardly any cost. */
@@ -128,7 +138,7 @@ export class InlineAnalysis {
       const start = Math.max(span.from, at)
       const end = Math.min(span.to, to)
       if (end <= start) continue
-      masked += this.doc.sliceString(at, start) + this.doc.sliceString(start, end).replace(/[^\n\r]/g, ' ')
+      masked += this.doc.sliceString(at, start) + maskOf(span, this.doc.sliceString(start, end))
       at = end
     }
     return masked + this.doc.sliceString(at, to)
@@ -178,7 +188,7 @@ export class InlineAnalysis {
     return (this.#references = references)
   }
 
-  /** The whole text with a blank for every character of a span. */
+  /** The whole text with every character of a span masked. */
   get masked(): string {
     return (this.#masked ??= this.spans.length ? this.#mask(0, this.doc.length) : getDocText(this.doc))
   }
