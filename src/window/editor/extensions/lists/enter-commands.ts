@@ -101,6 +101,17 @@ export function newlineKeepingIndent(view: EditorView): boolean {
   return true
 }
 
+/** The way out of an item's own lines, which would otherwise stay indented for ever. */
+export function exitEmptyItemLine(view: EditorView): boolean {
+  const { state } = view
+  const { ranges, main } = state.selection
+  const { from, to, text, number } = state.doc.lineAt(main.head)
+  if (state.readOnly || ranges.length > 1 || !main.empty || number === 1 || !/^[ \t]+$/.test(text)) return false
+  if (!isWithin(['ListItem'], state, from - 1, -1) || isInCodeBlock(view, from)) return false
+  view.dispatch({ changes: { from, to }, scrollIntoView: true, userEvent: 'input' })
+  return true
+}
+
 /**
  * Text right under a list belongs to its last item as far as Markdown goes, which would indent the next line. Whoever
  * wrote it at the edge of the page has left the list.

@@ -4,6 +4,7 @@ import { keymap, type Command, type KeyBinding } from '@codemirror/view'
 import { cycleTaskCheckbox } from './cycle-task-checkbox.ts'
 import {
   continueListOnEnter,
+  exitEmptyItemLine,
   exitEmptyQuoteLine,
   newlineKeepingIndent,
   newlineUnderList,
@@ -22,7 +23,7 @@ const indentLine: Command = (view) => shiftLineIndent(view, 1)
 const outdentLine: Command = (view) => shiftLineIndent(view, -1)
 
 export function listKeymap({ smartIndentList = true } = {}): Extension {
-  const smartEnter = firstOf(completion, exitEmptyQuoteLine, continueListOnEnter, newlineUnderList)
+  const smartEnter = firstOf(completion, exitEmptyQuoteLine, continueListOnEnter, exitEmptyItemLine, newlineUnderList)
   const enter: KeyBinding = smartIndentList
     ? { key: 'Enter', run: smartEnter, shift: softBreakInListItem }
     : { key: 'Enter', run: firstOf(completion, newlineKeepingIndent), shift: newlineKeepingIndent }

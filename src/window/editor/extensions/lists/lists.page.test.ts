@@ -27,6 +27,8 @@ test.each([
   ['> a|', '> a\n> |'],
   ['```\n- a|\n```', '```\n- a\n|\n```'],
   ['  plain|', '  plain\n  |'],
+  ['- a\n  more\n  |', '- a\n  more\n|'],
+  ['- ```\n  a\n  |\n  ```', '- ```\n  a\n\n  |\n  ```'],
   ['- a\nno item|', '- a\nno item\n|'],
 ])('Enter turns %j into %j', async (before, after) => expect(await press(before, 'Enter')).toBe(after))
 
