@@ -23,12 +23,13 @@ export const isFoldKindEnabled = (state: EditorState, position: number, options 
 
 export class FoldGutterMarker extends GutterMarker {
   readonly open: boolean
-  constructor(open: boolean) {
+  constructor(open: boolean, isHeading = false) {
     super()
     this.open = open
+    this.elementClass = isHeading ? 'cm-fold-heading' : ''
   }
   override eq(other: FoldGutterMarker) {
-    return other.open === this.open
+    return other.open === this.open && other.elementClass === this.elementClass
   }
   override toDOM() {
     const marker = document.createElement('span')
@@ -38,9 +39,6 @@ export class FoldGutterMarker extends GutterMarker {
     return marker
   }
 }
-
-const openMarker = new FoldGutterMarker(true)
-const closedMarker = new FoldGutterMarker(false)
 
 /** The folded range that begins on a line. */
 function foldedAt(state: EditorState, line: TextRange): TextRange | null {
@@ -58,10 +56,11 @@ const foldGutter = gutter({
   class: 'cm-foldGutter',
   lineMarker(view, { from }) {
     const line = view.state.doc.lineAt(from)
-    if (foldedAt(view.state, line)) return closedMarker
+    const kind = foldKindAt(view.state.doc, from)
+    if (foldedAt(view.state, line)) return new FoldGutterMarker(false, kind === 'heading')
     if (!isFoldKindEnabled(view.state, from)) return null
-    const isFoldable = foldKindAt(view.state.doc, from) !== null || foldable(view.state, line.from, line.to) !== null
-    return isFoldable ? openMarker : null
+    const isFoldable = kind !== null || foldable(view.state, line.from, line.to) !== null
+    return isFoldable ? new FoldGutterMarker(true, kind === 'heading') : null
   },
   lineMarkerChange: ({ docChanged, transactions }) =>
     docChanged || transactions.some(({ reconfigured, effects }) => reconfigured || effects.some(isFoldEffect)),

@@ -10,6 +10,9 @@ export const decorateBlockquoteLine: LineDecorator = (line, state, view) => {
   const { depth, contentFrom } = parseQuotePrefix(line.text)
   if (!depth || state.inCallout) return false
   hideQuotePrefix(line, contentFrom)
+  const style = `--quote-depth: ${depth}`
+  const indented = Decoration.line({ class: 'cm-md-quote-line', attributes: { style } })
+  line.decorations.push({ from: line.lineStart, to: line.lineStart, decoration: indented, priority: 5 })
   if (contentFrom === line.text.length) return true
   const decoration = Decoration.mark({ class: 'cm-md-blockquote', attributes: { 'data-quote-depth': String(depth) } })
   const content = lineContentFrom(line, contentFrom)

@@ -7,8 +7,8 @@ const hangingLines = new Map<number, Decoration>()
 function hangingLine(width: number): Decoration {
   let line = hangingLines.get(width)
   if (!line) {
-    const style = `padding-inline-start: ${width}ch; text-indent: -${width}ch`
-    hangingLines.set(width, (line = Decoration.line({ attributes: { style } })))
+    line = Decoration.line({ class: 'cm-list-line', attributes: { style: `--hang: ${width}ch` } })
+    hangingLines.set(width, line)
   }
   return line
 }
@@ -19,9 +19,9 @@ const indentation = Decoration.mark({ class: 'cm-list-indent' })
 /** Lets what wraps go on under an item's words, which begin behind its indentation and marker. */
 export function hangWrappedLines(line: LineContext, state: EditorState, indentTo: number, contentFrom: number) {
   const { lineStart: from, text, decorations } = line
-  // What stands in a quote or callout has an edge of its own.
-  if (state.doc.lineAt(from).from !== from) return
+  // An item may stand behind the marks of a quote.
+  const start = state.doc.lineAt(from).from
   const decoration = hangingLine(countColumn(text.slice(0, contentFrom), state.tabSize))
-  decorations.push({ from, to: from, decoration, priority: 5 })
+  decorations.push({ from: start, to: start, decoration, priority: 5 })
   if (indentTo) decorations.push({ from, to: from + indentTo, decoration: indentation, priority: 5 })
 }

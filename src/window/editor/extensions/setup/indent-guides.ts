@@ -107,12 +107,12 @@ const guidePlugin = ViewPlugin.fromClass(
 )
 
 const guideTheme = EditorView.baseTheme({
-  '.cm-indent-guide': { position: 'relative' },
+  // As high as the line, however often that wraps.
+  '.cm-line:has(.cm-indent-guide)': { position: 'relative' },
   '.cm-indent-guide::before': {
     content: '""',
     position: 'absolute',
-    insetBlock: '-.1em',
-    insetInlineStart: '0',
+    insetBlock: '0',
     borderInlineStart: '1px solid var(--line)',
     pointerEvents: 'none',
   },
