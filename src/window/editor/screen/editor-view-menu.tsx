@@ -47,13 +47,17 @@ export function EditorViewMenu({ editor, title }: { editor: MarkdownEditor; titl
         : []),
     ]
   }
+  async function choose(button: HTMLElement) {
+    // Writing goes on where it was.
+    if ((await showMenu(entries(), button)) && document.activeElement === button) editor.view.focus()
+  }
   return (
     <IconButton
       icon={Ellipsis}
       label="View options"
       aria-haspopup="menu"
       className={isReadable || previewMode || rawMode || panels.some(({ checked }) => checked) ? 'in-use' : ''}
-      onClick={(event) => void showMenu(entries(), event.currentTarget)}
+      onClick={(event) => void choose(event.currentTarget)}
     />
   )
 }
