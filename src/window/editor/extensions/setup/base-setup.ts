@@ -59,6 +59,8 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   // The style sheet lets the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
   dropCursor(),
+  // The text fades towards the edges of the page, and the line that is written must not.
+  EditorView.cursorScrollMargin.of({ x: 5, y: 56 }),
   EditorState.allowMultipleSelections.of(true),
   EditorView.clickAddsSelectionRange.of(({ altKey, ctrlKey, metaKey }) => altKey && !ctrlKey && !metaKey),
   EditorView.perLineTextDirection.of(true),
