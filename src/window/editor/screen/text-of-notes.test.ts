@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { countText } from '../session/count-text.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
 import { extractOutlineHeadings } from './outline-headings.ts'
 
@@ -25,3 +26,9 @@ test('the outline counts lines from 1, also inside code', () => {
     { level: 3, text: 'C', line: 9 },
   ])
 })
+
+test.each([
+  ["- it's **1.8** s ❤️", 3],
+  ['تُقلَّب الصفحات', 2],
+  ['पुस्तकालय', 1],
+])('%j has %i words', (text, count) => expect(countText(text).words).toBe(count))

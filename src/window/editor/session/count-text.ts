@@ -1,4 +1,4 @@
-const word = /[\p{L}\p{N}]+(?:['’.,_-][\p{L}\p{N}]+)*/gu
+const word = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]*(?:['’.,_-][\p{L}\p{M}\p{N}]+)*/gu
 
 export function countText(text: string): { words: number; characters: number } {
   let words = 0

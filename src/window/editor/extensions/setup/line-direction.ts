@@ -17,7 +17,9 @@ const firstStrong = new RegExp(`(\\u200f|${letters(rightToLeft)})|\\u200e|\\p{Sc
 /** "auto" when nothing in the text tells. */
 export function detectLineDirection(text: string): LineDirection {
   const { indent, marker } = linePrefix(text)
-  const strong = firstStrong.exec(text.slice(indent.length + marker.length))
+  // The type of a callout is an English word in every language.
+  const words = text.slice(indent.length + marker.length).replace(/^\[![\w-]+\][+-]?\s+(?=\S)/, '')
+  const strong = firstStrong.exec(words)
   return strong ? (strong[1] ? 'rtl' : 'ltr') : 'auto'
 }
 

@@ -65,8 +65,8 @@ describe('typing', () => {
   })
 
   test('each line tells its direction, an empty one that of the line before', async () => {
-    await bench.open('---\na: b\n---\nab\n- مرحبا\n\n', editor)
+    await bench.open('---\na: b\n---\nab\n- مرحبا\n\n> [!tip]\n> [!tip] نص', editor)
     const lines = await bench.run((view) => [...view.contentDOM.children].map((line) => line.getAttribute('dir')))
-    expect(lines).toEqual([null, null, null, 'ltr', 'rtl', 'rtl', 'rtl'])
+    expect(lines).toEqual([null, null, null, 'ltr', 'rtl', 'rtl', 'ltr', 'rtl'])
   })
 })
