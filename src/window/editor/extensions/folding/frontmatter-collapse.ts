@@ -1,6 +1,7 @@
 import { EditorSelection, EditorState, StateEffect, StateField, Transaction, type Extension } from '@codemirror/state'
-import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet } from '@codemirror/view'
+import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view'
 import { frontMatterEnd } from '#editor/dialect/index.ts'
+import { PlainWidget } from '../live-preview/index.ts'
 import './folding.css'
 
 export const expandFrontmatter = StateEffect.define<boolean>()
@@ -8,10 +9,7 @@ export const expandFrontmatter = StateEffect.define<boolean>()
 /** A change of this many characters is another note in the same editor. */
 const largestEdit = 100
 
-export class FrontmatterCollapsedWidget extends WidgetType {
-  override eq() {
-    return true
-  }
+export class FrontmatterCollapsedWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const row = document.createElement('div')
     const pill = document.createElement('span')

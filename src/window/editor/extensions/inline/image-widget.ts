@@ -1,12 +1,13 @@
-import { EditorView, WidgetType } from '@codemirror/view'
+import { EditorView } from '@codemirror/view'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 
 const wholeAddress = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/
 
 /** An image of the note: from the web, or a file of the vault by its path from there. */
-export class ImageWidget extends WidgetType {
+export class ImageWidget extends PlainWidget {
   readonly alt: string
   readonly url: string
   readonly title: string
@@ -18,10 +19,6 @@ export class ImageWidget extends WidgetType {
     this.url = url
     this.title = title
     this.inline = inline
-  }
-
-  override eq(other: ImageWidget) {
-    return other.alt === this.alt && other.url === this.url && other.title === this.title && other.inline === this.inline
   }
 
   override toDOM(view: EditorView) {

@@ -1,11 +1,8 @@
-import { WidgetType } from '@codemirror/view'
+import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 
 /** A line break of the source that counts as a blank. */
-export class SoftBreakWidget extends WidgetType {
-  override eq() {
-    return true
-  }
+export class SoftBreakWidget extends PlainWidget {
   override toDOM() {
     const space = document.createElement('span')
     space.className = 'cm-soft-break'
@@ -14,14 +11,11 @@ export class SoftBreakWidget extends WidgetType {
   }
 }
 
-export class EntityWidget extends WidgetType {
+export class EntityWidget extends PlainWidget {
   readonly source: string
   constructor(source: string) {
     super()
     this.source = source
-  }
-  override eq(other: EntityWidget) {
-    return other.source === this.source
   }
   override toDOM() {
     const element = document.createElement('span')
@@ -31,14 +25,11 @@ export class EntityWidget extends WidgetType {
 }
 
 /** Inline code over several lines of the source, drawn on one. */
-export class InlineCodeWidget extends WidgetType {
+export class InlineCodeWidget extends PlainWidget {
   readonly content: string
   constructor(content: string) {
     super()
     this.content = content
-  }
-  override eq(other: InlineCodeWidget) {
-    return other.content === this.content
   }
   override toDOM() {
     const code = document.createElement('code')

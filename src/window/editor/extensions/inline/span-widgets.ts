@@ -1,17 +1,15 @@
-import { EditorView, WidgetType } from '@codemirror/view'
+import { EditorView } from '@codemirror/view'
+import { PlainWidget } from '../live-preview/index.ts'
 import { renderFragmentInto, showHtml } from '../math/markdown-fragment.ts'
 import { mathFailure, showMath } from '../math/typeset-math.ts'
 
-export class MathWidget extends WidgetType {
+export class MathWidget extends PlainWidget {
   readonly source: string
   readonly display: boolean
   constructor(source: string, display: boolean) {
     super()
     this.source = source
     this.display = display
-  }
-  override eq(other: MathWidget) {
-    return other.source === this.source && other.display === this.display
   }
   override toDOM(view: EditorView) {
     const element = document.createElement(this.display ? 'div' : 'span')
@@ -23,7 +21,7 @@ export class MathWidget extends WidgetType {
   }
 }
 
-export class InlineHtmlWidget extends WidgetType {
+export class InlineHtmlWidget extends PlainWidget {
   readonly source: string
   readonly block: boolean
   /** Markdown and math inside are drawn, too. */
@@ -33,9 +31,6 @@ export class InlineHtmlWidget extends WidgetType {
     this.source = source
     this.block = block
     this.previewMode = previewMode
-  }
-  override eq(other: InlineHtmlWidget) {
-    return other.source === this.source && other.block === this.block && other.previewMode === this.previewMode
   }
   override toDOM(view: EditorView) {
     const element = document.createElement(this.block ? 'div' : 'span')
@@ -47,7 +42,7 @@ export class InlineHtmlWidget extends WidgetType {
   }
 }
 
-export class FootnoteWidget extends WidgetType {
+export class FootnoteWidget extends PlainWidget {
   readonly number: number
   readonly content: string
   readonly definition: boolean
@@ -56,9 +51,6 @@ export class FootnoteWidget extends WidgetType {
     this.number = number
     this.content = content
     this.definition = definition
-  }
-  override eq(other: FootnoteWidget) {
-    return other.number === this.number && other.content === this.content && other.definition === this.definition
   }
   override toDOM(view: EditorView) {
     if (!this.definition) {

@@ -1,12 +1,9 @@
-import { Decoration, WidgetType } from '@codemirror/view'
-import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
+import { Decoration } from '@codemirror/view'
+import { dimmedSyntax, hiddenRange, isLineRangeRevealed, PlainWidget, type LineDecorator } from '../live-preview/index.ts'
 import { hangWrappedLines } from './hanging-lines.ts'
 import './lists.css'
 
-class BulletWidget extends WidgetType {
-  override eq() {
-    return true
-  }
+class BulletWidget extends PlainWidget {
   override toDOM() {
     const bullet = document.createElement('span')
     bullet.className = 'cm-md-bullet'

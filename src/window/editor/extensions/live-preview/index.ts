@@ -27,4 +27,5 @@ export {
   type OpenCallout,
   type PendingDecoration,
 } from './line-context.ts'
+export { PlainWidget } from './plain-widget.ts'
 export { forceLivePreviewRefresh, previewModeFacet, strictLineBreaksFacet } from './preview-state.ts'

@@ -1,7 +1,7 @@
 import { RangeSet, type Range } from '@codemirror/state'
-import { Decoration, ViewPlugin, WidgetType, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
-import { isLivePreviewHeld, releasesLivePreviewHold } from '../live-preview/index.ts'
+import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold } from '../live-preview/index.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
 import { canEditTasks } from './edit-task-line.ts'
 import { openDatePicker } from './open-date-picker.ts'
@@ -40,16 +40,12 @@ const levels: Record<string, Level> = {
 /** A token may follow the badge's place by a little. */
 const TOKEN_REACH = 30
 
-export class DueBadgeWidget extends WidgetType {
+export class DueBadgeWidget extends PlainWidget {
   readonly date: string
 
   constructor(date: string) {
     super()
     this.date = date
-  }
-
-  override eq(other: DueBadgeWidget) {
-    return other.date === this.date
   }
 
   override toDOM(view: EditorView) {
@@ -89,16 +85,12 @@ export class DueBadgeWidget extends WidgetType {
 const openBadgePicker = (input: HTMLInputElement) =>
   openDatePicker(input, (error) => console.warn('[taskMarkerHide] showPicker not supported', error))
 
-export class PriorityBadgeWidget extends WidgetType {
+export class PriorityBadgeWidget extends PlainWidget {
   readonly level: Level
 
   constructor(level: Level) {
     super()
     this.level = level
-  }
-
-  override eq(other: PriorityBadgeWidget) {
-    return other.level === this.level
   }
 
   override toDOM() {
@@ -109,11 +101,7 @@ export class PriorityBadgeWidget extends WidgetType {
   }
 }
 
-export class HiddenTaskMarkerWidget extends WidgetType {
-  override eq() {
-    return true
-  }
-
+export class HiddenTaskMarkerWidget extends PlainWidget {
   override toDOM() {
     const marker = document.createElement('span')
     marker.className = 'cm-task-marker-hidden'

@@ -1,6 +1,6 @@
-import { WidgetType, type EditorView } from '@codemirror/view'
+import type { EditorView } from '@codemirror/view'
 import { toggleTaskLine } from '#core/tasks/index.ts'
-import { setLivePreviewHold } from '../live-preview/index.ts'
+import { PlainWidget, setLivePreviewHold } from '../live-preview/index.ts'
 import { take } from '../links-and-menus/pointer.ts'
 import { canEditTasks, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
 import { isFinishedStatus, isInteractiveTaskStatus, taskMarkerStatuses, type TaskMarkerStatus } from './task-marker-statuses.ts'
@@ -22,16 +22,12 @@ function toggle(view: EditorView, position: number): void {
 }
 
 /** Stands for "- [ ] ". Where it is, the page knows: so it stays while lines above it come and go. */
-export class TaskCheckboxWidget extends WidgetType {
+export class TaskCheckboxWidget extends PlainWidget {
   readonly status: TaskMarkerStatus
 
   constructor(status: TaskMarkerStatus) {
     super()
     this.status = status
-  }
-
-  override eq(other: TaskCheckboxWidget) {
-    return other.status === this.status
   }
 
   override toDOM(view: EditorView) {
