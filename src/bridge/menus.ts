@@ -10,6 +10,7 @@ import {
   QUESTION_EVENT,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { Connection } from './connection.ts'
 import { savePage } from './save-page.ts'
 
@@ -28,7 +29,7 @@ function pressed(accelerator: string, event: KeyboardEvent, mac: boolean): boole
   const command = parts.includes('cmdorctrl')
   const control = parts.includes('ctrl') || (command && !mac)
   return (
-    event.key.toLowerCase() === key &&
+    shortcutKeyOf(event) === key &&
     event.ctrlKey === control &&
     event.metaKey === (command && mac) &&
     event.shiftKey === parts.includes('shift') &&

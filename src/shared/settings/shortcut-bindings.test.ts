@@ -45,6 +45,16 @@ test.each([
 })
 
 test.each([
+  ['mod+p', { key: 'ح', code: 'KeyP', keyCode: 80 }],
+  ['mod+shift+f', { key: ']', code: 'KeyF', keyCode: 70, shiftKey: true }],
+  ['mod+,', { key: 'و', code: 'Comma', keyCode: 188 }],
+  ['mod+z', { key: 'z', code: 'KeyY', keyCode: 90 }],
+  ['mod+ü', { key: 'ü', code: 'BracketLeft', keyCode: 186 }],
+])('%s is pressed on any keyboard', (binding, keys) => {
+  expect(matchesShortcut({ ...press('ctrl '), ...keys }, binding, false)).toBe(true)
+})
+
+test.each([
   ['shift Shift', 'pc', null],
   ['K', 'pc', null],
   ['ctrl shift K', 'pc', 'mod+shift+k'],

@@ -1,3 +1,4 @@
+import { shortcutKeyOf, type PressedKey } from '../shortcut-key.ts'
 import type { ShortcutDefinition } from './shortcut-registry.ts'
 
 export interface ParsedShortcut {
@@ -10,8 +11,7 @@ export interface ParsedShortcut {
 }
 
 /** What a binding is compared with: a keyboard event fits. */
-export interface KeyPress {
-  key: string
+export interface KeyPress extends PressedKey {
   metaKey: boolean
   ctrlKey: boolean
   shiftKey: boolean
@@ -78,7 +78,7 @@ export function matchesShortcut(press: KeyPress, binding: string, mac: boolean):
   if (!mod && !ctrl && modPressed) return false
   if (ctrl && !press.ctrlKey) return false
   if (shift !== press.shiftKey || alt !== press.altKey) return false
-  return key !== '' && press.key.toLowerCase() === (EVENT_KEYS[key] ?? key)
+  return key !== '' && shortcutKeyOf(press) === (EVENT_KEYS[key] ?? key)
 }
 
 /** The bindings that trigger a shortcut now, the user's own first. */
@@ -98,7 +98,7 @@ export function shortcutFromKeyEvent(press: KeyPress, mac: boolean): string | nu
   if (mac && press.ctrlKey) parts.push('ctrl')
   if (press.shiftKey) parts.push('shift')
   if (press.altKey) parts.push('alt')
-  return parts.length ? [...parts, press.key.toLowerCase()].join('+') : null
+  return parts.length ? [...parts, shortcutKeyOf(press)].join('+') : null
 }
 
 /** Bindings that two or more shortcuts share, with their ids in the record's order. */

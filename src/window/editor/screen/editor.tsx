@@ -9,6 +9,7 @@ import { exportController } from '#core/services/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { activeTabIdOf, appStore, editorPanelsStore, findNote, findTab, uiStore, unsavedNotes, type PaneId } from '#core/stores/index.ts'
 import { Button, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
@@ -79,7 +80,7 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
     addEventListener(
       'keydown',
       (event) => {
-        if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return
+        if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || shortcutKeyOf(event) !== 's') return
         event.preventDefault()
         void editor.handleSave()
       },

@@ -1,10 +1,11 @@
 import { Prec, type Extension } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 
 const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
 /** Other commands may be for the window. */
-const isTravel = ({ key }: KeyboardEvent) => /^[yz]$/i.test(key)
+const isTravel = (event: KeyboardEvent) => /^[yz]$/.test(shortcutKeyOf(event))
 
 /** Keys pressed while a note's file is on its way to another name or place: they count once it has arrived. */
 export class HeldKeys {

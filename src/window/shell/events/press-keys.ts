@@ -3,6 +3,7 @@ import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { currentBindings, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 
 const isTextTarget = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, .cm-content'))
@@ -24,7 +25,7 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
   // Outside of a text it would mark the names of all buttons.
-  if ((mac ? event.metaKey : event.ctrlKey) && event.key.toLowerCase() === 'a' && !isTextTarget(event.target)) event.preventDefault()
+  if ((mac ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a' && !isTextTarget(event.target)) event.preventDefault()
   const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     const run = actionOf(shortcut.id)

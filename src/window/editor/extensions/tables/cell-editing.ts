@@ -1,6 +1,7 @@
 import { redo, undo } from '@codemirror/commands'
 import { EditorSelection, EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
@@ -166,7 +167,7 @@ class CellEditor {
   key(cell: HTMLElement, event: KeyboardEvent): boolean {
     const { row, column } = placeOf(cell)
     const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1
-    const key = event.key.toLowerCase()
+    const key = shortcutKeyOf(event)
     if (isModKey(event)) {
       if (key === 'z') this.#travel(cell, event.shiftKey ? redo : undo)
       else {
