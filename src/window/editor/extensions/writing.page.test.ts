@@ -20,6 +20,7 @@ test.each([
   ['front matter above a rule', '|\ntext\n\n---\nmore', '---\nseen', '---\nseen|\ntext\n\n---\nmore'],
   ['back into front matter', '---\na: seen\n---\n|\ntext', '‹Backspace›‹Backspace›', '---\na: seen\n--|\ntext'],
   ['a folded callout', '> [!tip]- Title|', '\nseenn‹Backspace›', '> [!tip]- Title\n> seen|'],
+  ['a block of HTML', '|', '<div title=seen', '<div title=seen|'],
 ])('what is typed is kept and seen: %s', async (_, before, typed, after) => {
   await write(before, typed)
   expect(await bench.text()).toBe(after)

@@ -30,9 +30,11 @@ const commentMark = Decoration.mark({ class: 'cm-md-comment' })
 const footnoteLabel = Decoration.mark({ class: 'cm-footnote-label' })
 const softBreak = Decoration.replace({ widget: new SoftBreakWidget() })
 
-const isRevealed = (state: EditorState, span: TextRange) =>
-  state.field(editorFocusField) &&
-  state.selection.ranges.some((range) => rangeTouchesSelection(span.from, span.to, range))
+function isRevealed(state: EditorState, { from, to, kind, display }: InlineSpan): boolean {
+  // A block of HTML has no closing mark: what is typed at its end becomes a part of it.
+  const end = kind === 'html' && display ? to + 1 : to
+  return state.field(editorFocusField) && state.selection.ranges.some((range) => rangeTouchesSelection(from, end, range))
+}
 
 /** How a span looks while the note is written. */
 function decorateSpan(span: InlineSpan, revealed: boolean): Range<Decoration>[] {
