@@ -1,4 +1,5 @@
 import { bridgePath, type BridgeRequests } from '#shared/channels/protocol.ts'
+import { holdBackBrowserKeys } from './browser-keys.ts'
 import { buildBridge } from './build-bridge.ts'
 import { connect } from './connection.ts'
 import { suggestCorrections } from './corrections.ts'
@@ -32,5 +33,8 @@ if (window === window.top) {
   })
   followMenus(connection, ask, platform === 'darwin')
   followSaving(connection, ask)
-  if (query.has('window')) followWindowFrame(ask, identity.get('mode') === 'main')
+  if (query.has('window')) {
+    followWindowFrame(ask, identity.get('mode') === 'main')
+    holdBackBrowserKeys(platform === 'darwin')
+  }
 }
