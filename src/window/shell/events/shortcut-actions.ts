@@ -10,7 +10,7 @@ import { scratchpadController } from '#core/services/index.ts'
 import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { activePath } from '../active-note.ts'
-import { openDailyNote, openSearch } from '../boot/commands.ts'
+import { newDrawing, openDailyNote, openSearch, openVoiceRecorder } from '../boot/commands.ts'
 import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
 import { splitPanesController } from '../router/split-panes-controller.ts'
 
@@ -87,10 +87,11 @@ export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
     dashboardController.entered('shortcut')
   },
   'shortcuts.askBrain': () => navigationController.setCurrentView(workspace().currentView === 'chat' ? 'files' : 'chat'),
+  'shortcuts.canvas': newDrawing,
   'shortcuts.kanban': toggleKanban,
   'shortcuts.diary': () =>
     workspace().currentView === 'diary' ? navigationController.returnToPrevious() : navigationController.setCurrentView('diary'),
-  'shortcuts.voice': () => uiStore.getState().openVoiceRecorder(),
+  'shortcuts.voice': openVoiceRecorder,
   'shortcuts.tasks': () => openScreen('task-capture', { initialText: '' }),
   'shortcuts.taskQuickCapture': () => openScreen('task-capture', { initialText: '' }),
 }

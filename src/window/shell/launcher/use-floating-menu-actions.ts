@@ -1,14 +1,11 @@
 import { dashboardController, navigationController, uiController } from '#core/controllers/index.ts'
-import { featureService } from '#core/registry/feature-services.ts'
-import { hasScreen } from '#core/registry/screens.ts'
 import { scratchpadController, scratchpadStore, type EventProperties } from '#core/services/index.ts'
-import { appStore, uiStore } from '#core/stores/index.ts'
-import { openDailyNote } from '../boot/commands.ts'
+import { appStore } from '#core/stores/index.ts'
+import { newDrawing, openDailyNote, openVoiceRecorder } from '../boot/commands.ts'
 import { SHORTCUT_ACTIONS } from '../events/shortcut-actions.ts'
 import { useFeaturePulse } from './feature-pulse.ts'
 
 const report = (action: string, extra?: EventProperties) => uiController.floatingMenuAction(action, extra)
-const notThere = (name: string) => uiController.showToast(`${name} can't be opened yet`, 'warning')
 
 function openReflection() {
   const { splitView, toggleSplitView } = appStore.getState()
@@ -23,19 +20,6 @@ function toggleTasks() {
   if (appStore.getState().currentView === 'tasks') navigationController.returnToPrevious()
   else navigationController.setCurrentView('tasks')
   report('tasks')
-}
-
-async function newDrawing() {
-  report('canvas')
-  const items = featureService('new-items')
-  if (items) await items.newDiagram()
-  else notThere('The canvas')
-}
-
-function openVoiceRecorder() {
-  if (hasScreen('voice-recorder')) uiStore.getState().openVoiceRecorder()
-  else notThere('The voice recorder')
-  report('voice')
 }
 
 /** Where the launcher leads, on the desktop and on the phone, and what is open already. */
@@ -67,7 +51,10 @@ export function useFloatingMenuActions() {
       navigationController.setCurrentView(opened ? 'chat' : 'files')
       report('ask_brain', { opened })
     },
-    onCanvas: () => void newDrawing(),
+    onCanvas() {
+      report('canvas')
+      void newDrawing()
+    },
     onScratchpad() {
       scratchpad.dismiss()
       scratchpadController.toggle()
@@ -85,7 +72,10 @@ export function useFloatingMenuActions() {
       SHORTCUT_ACTIONS['shortcuts.diary']?.()
       report('diary')
     },
-    onVoice: openVoiceRecorder,
+    onVoice() {
+      openVoiceRecorder()
+      report('voice')
+    },
   }
 }
 
