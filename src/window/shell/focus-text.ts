@@ -1,13 +1,25 @@
-import { activePath } from './active-note.ts'
+import { useEffect } from 'react'
+import { appStore, focusedPaneOf } from '#core/stores/index.ts'
+import { focusedPath } from './active-note.ts'
 import { openNote } from './note-actions.ts'
 
-/** Puts the cursor back into the note. */
-export const focusText = () => document.querySelector<HTMLElement>('.page [contenteditable="true"]')?.focus()
+/** Puts the cursor back into the note of the pane that has the focus. */
+export const focusText = () =>
+  document
+    .querySelector<HTMLElement>(`[data-pane="${focusedPaneOf(appStore.getState())}"] .cm-content[contenteditable="true"]`)
+    ?.focus({ preventScroll: true })
 
 /** Opens a note to write in it; a view takes the focus only when no field or list holds it. */
 export function openToWrite(path: string, beside = false, source?: string) {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  const isOpen = activePath() === path
+  const isOpen = focusedPath() === path
   openNote(path, beside && !isOpen, source)
   if (isOpen) focusText()
+}
+
+/** For what comes and goes beside the note: when it takes the focus along, the user writes on. */
+export function useTextAfter(isShown: boolean): void {
+  useEffect(() => {
+    if (isShown) return () => void (document.activeElement === document.body && focusText())
+  }, [isShown])
 }

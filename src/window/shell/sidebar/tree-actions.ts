@@ -4,8 +4,7 @@ import { noteRecords } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { activePath } from '../active-note.ts'
-import { focusText } from '../focus-text.ts'
+import { openToWrite } from '../focus-text.ts'
 import { renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded, useShell } from '../shell-store.ts'
@@ -16,20 +15,13 @@ interface Entry {
   isDirectory: boolean
 }
 
-/** Opens a note to write in it: a view takes the focus only when no list holds it. */
-function openToWrite(path: string): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  if (activePath() === path) focusText()
-  else notesController.open(path, false, 'sidebar')
-}
-
 /** What a press on a row does; `look` leaves the keyboard in the tree. */
 export function openEntry({ path, isDirectory }: Entry, look = false): void {
   if (protectionOf(path) === 'locked') return void askForProtection('access', path)
   if (isDirectory) return setExpanded(path, !useShell.getState().expanded.has(path))
   sidebarStore.setState({ anchor: path })
   if (look) notesController.open(path, false, 'sidebar')
-  else openToWrite(path)
+  else openToWrite(path, false, 'sidebar')
 }
 
 export function openInNewTab({ path, isDirectory }: Entry): void {
