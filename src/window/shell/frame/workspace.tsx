@@ -7,6 +7,7 @@ import { uiStore } from '#core/stores/index.ts'
 import { useBreakpoint } from '#core/ui/index.ts'
 import { newNote, openDailyNote, openSearch } from '../boot/commands.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
+import { useTextAfter } from '../focus-text.ts'
 import { FloatingMenu } from '../launcher/floating-menu.tsx'
 import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'
@@ -78,6 +79,7 @@ const ZenExitHint = () => (
 
 function ScratchpadPanel() {
   const isOpen = scratchpadStore((state) => state.scratchpad.isOpen)
+  useTextAfter(isOpen)
   return isOpen && <FeatureScreen name="scratchpad" given={{ openNote }} />
 }
 

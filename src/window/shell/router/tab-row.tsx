@@ -4,6 +4,7 @@ import { notesController, shellController } from '#core/controllers/index.ts'
 import { displayName } from '#core/services/note-titles.ts'
 import { appStore, setTabDragData, unsavedNotes, type PaneId, type WorkspaceTab } from '#core/stores/index.ts'
 import { fileKindStyle, NameField, Tab, TabList } from '#core/ui/index.ts'
+import { focusText, useTextAfter } from '../focus-text.ts'
 import { renameNote } from '../note-actions.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
 import { followTabMenu } from './tab-menu-commands.ts'
@@ -40,6 +41,8 @@ function placeAt({ currentTarget, clientX }: DragEvent): number {
 function chooseTab({ id, path }: WorkspaceTab, isActive: boolean) {
   if (path && !isActive) void notesController.confirmUserOpen(path, 'tab')
   appStore.getState().setActiveTab(id)
+  // Another note takes the focus by itself.
+  if (isActive) focusText()
 }
 
 function endDrag() {
@@ -75,6 +78,7 @@ export function TabRow(props: TabRowProps) {
   const row = useActiveTabInView(activeTabId)
   const from = tabs.findIndex(({ id }) => id === dragged?.tabId)
 
+  useTextAfter(renaming !== null)
   useEffect(() => followTabMenu(pane, setRenaming), [pane])
 
   function clear() {

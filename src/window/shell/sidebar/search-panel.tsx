@@ -5,7 +5,7 @@ import { searchNotes, type SearchHit } from '#core/services/search-notes.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
-import { openToWrite } from '../focus-text.ts'
+import { openToWrite, useTextAfter } from '../focus-text.ts'
 import { openNote } from '../note-actions.ts'
 import { showSection, sidebarStore } from './sidebar-store.ts'
 
@@ -21,6 +21,7 @@ export function SearchPanel() {
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
 
+  useTextAfter(true)
   useEffect(() => field.current?.select(), [asked])
   useEffect(() => {
     let late = false

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'rea
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/services/index.ts'
 import { IconButton, Row, Spinner } from '#core/ui/index.ts'
+import { useTextAfter } from '../focus-text.ts'
 import { Calculator } from './calculator.tsx'
 import { playPomodoroChime } from './chime.ts'
 import { PomodoroLauncher, PomodoroPanel } from './pomodoro-panel.tsx'
@@ -90,6 +91,8 @@ export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
   const [active, setActive] = useState<'pomodoro' | 'calculator' | null>(null)
   const [timer, setTimer] = useTimer()
   const radio = useRadio()
+  useTextAfter(open)
+  useTextAfter(active !== null)
 
   useEffect(
     () =>
