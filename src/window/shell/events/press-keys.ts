@@ -4,6 +4,7 @@ import { settingsStore } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { currentBindings, matchesShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { moveKeyAction } from './move-keys.ts'
 
 const isTextTarget = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, .cm-content'))
@@ -33,4 +34,8 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
     event.preventDefault()
     return void run()
   }
+  const move = moveKeyAction(event)
+  if (!move) return
+  event.preventDefault()
+  move()
 }

@@ -1,0 +1,37 @@
+import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/stores/index.ts'
+
+/** To the tab beside the one on show, and round at the ends. */
+function stepThroughTabs(step: number): void {
+  const state = appStore.getState()
+  const pane = focusedPaneOf(state)
+  const tabs = tabsOfPane(state.tabs, pane)
+  const at = tabs.findIndex(({ id }) => id === activeTabIdOf(state, pane))
+  const next = tabs.at(at < 0 ? Math.min(step, 0) : (at + step) % tabs.length)
+  if (next) state.setActiveTab(next.id)
+}
+
+const AREAS = '.window > .side .sidebar:not(.closed), .pane, .place:not(.notes), .right-bar:not(.closed)'
+/** Where the keyboard lands in an area: on the first of these that is there. */
+const LANDINGS = ['[role="tree"], .cm-content', 'input', '[role="tab"][aria-selected="true"]', 'button:not(:disabled)']
+
+/** The Tab key indents in a note, so it never leads to the tree, the other pane or the right bar. */
+function stepThroughAreas(step: number): void {
+  const areas = [...document.querySelectorAll<HTMLElement>(AREAS)]
+  const at = areas.findIndex((area) => area.contains(document.activeElement))
+  const area = areas.at(at < 0 ? Math.min(step, 0) : (at + step) % areas.length)
+  if (!area) return
+  if (area.dataset.pane) appStore.getState().setSplitFocus(area.dataset.pane as PaneId)
+  LANDINGS.map((landing) => area.querySelector<HTMLElement>(landing))
+    .find(Boolean)
+    ?.focus({ preventScroll: true })
+}
+
+/** The keys by which every program with tabs and panels is walked through. They can't be bound anew, and give way to those that can. */
+export function moveKeyAction({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => void) | undefined {
+  if (altKey || metaKey) return undefined
+  const step = shiftKey ? -1 : 1
+  if (!ctrlKey) return key === 'F6' ? () => stepThroughAreas(step) : undefined
+  if (key === 'Tab') return () => stepThroughTabs(step)
+  if (key === 'PageDown' || key === 'PageUp') return () => stepThroughTabs(key === 'PageUp' ? -1 : 1)
+  return undefined
+}
