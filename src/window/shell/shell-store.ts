@@ -5,14 +5,11 @@ interface ShellState {
   vault: 'starting' | 'known' | 'missing'
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
-  /** The note whose name is being written at the head of the page. */
-  naming: string | null
 }
 
 export const useShell = create<ShellState>(() => ({
   vault: 'starting',
   expanded: new Set(),
-  naming: null,
 }))
 
 export const setExpanded = (path: string, open: boolean) =>

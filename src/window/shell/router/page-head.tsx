@@ -1,22 +1,22 @@
 import { ArrowLeft, ArrowRight, Ellipsis } from 'lucide-react'
+import { useState } from 'react'
 import { displayName } from '#core/services/note-titles.ts'
-import { appStore, findTab, vaultTree } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, findTab, vaultTree, type PaneId } from '#core/stores/index.ts'
 import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { fileActions } from '../file-actions.ts'
 import { focusText } from '../focus-text.ts'
 import { renameNote } from '../note-actions.ts'
-import { useShell } from '../shell-store.ts'
 import './page-head.css'
 
-export function PageHead({ path }: { path: string }) {
-  const tab = appStore((state) => findTab(state, state.activeTabId))
+export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
+  const tab = appStore((state) => findTab(state, activeTabIdOf(state, paneId)))
   const isKnown = vaultTree(({ index }) => index?.find(path) !== undefined)
   const { navigateBack, navigateForward } = appStore.getState()
-  const naming = useShell((state) => state.naming === path)
+  const [naming, setNaming] = useState(false)
   const backKeys = useKeysOf('shortcuts.goBack')
   const forwardKeys = useKeysOf('shortcuts.goForward')
-  const rename = () => useShell.setState({ naming: path })
+  const rename = () => setNaming(true)
 
   return (
     <div className="page-head">
@@ -30,7 +30,7 @@ export function PageHead({ path }: { path: string }) {
             className="running-head"
             name={displayName(path)}
             onDone={(name) => {
-              useShell.setState({ naming: null })
+              setNaming(false)
               focusText()
               if (name) void renameNote(path, name)
             }}

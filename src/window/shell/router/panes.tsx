@@ -15,9 +15,9 @@ import './panes.css'
 
 const STRIP_HEIGHT = 34
 
-const UnknownFile = ({ path }: { path: string }) => (
+const UnknownFile = ({ path, paneId }: { path: string; paneId: PaneId }) => (
   <>
-    <PageHead path={path} />
+    <PageHead key={path} path={path} paneId={paneId} />
     <div className="middle">
       <EmptyState icon={FileQuestion} title={displayName(path)}>
         Files of this kind can't be shown yet
@@ -37,10 +37,10 @@ function PaneContent({ paneId, kind, path, isFocused }: PaneContentProps) {
   if (kind) return <FeatureScreen name="guide" given={{ kind }} />
   if (!path) return <div className="middle"><StartKeys /></div>
   const view = fileViewFor(path)
-  if (!view) return <UnknownFile path={path} />
+  if (!view) return <UnknownFile path={path} paneId={paneId} />
   return (
     <>
-      {!view.hasHead && <PageHead path={path} />}
+      {!view.hasHead && <PageHead key={path} path={path} paneId={paneId} />}
       <Suspense fallback={<div className="surface" />}>
         <view.View path={path} paneId={paneId} isFocused={isFocused} showPanels={isFocused} />
       </Suspense>
