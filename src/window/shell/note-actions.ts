@@ -1,7 +1,8 @@
-import { deletionQuestion, notesController } from '#core/controllers/index.ts'
+import { bookmarksController, copyToClipboard, deletionQuestion, notesController, shellController } from '#core/controllers/index.ts'
+import { fileNameOf } from '#core/models/index.ts'
+import { errorText, exportController, openEditorRegistry, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore, findNote } from '#core/stores/index.ts'
-import { ask, say } from '#core/ui/index.ts'
+import { say } from '#core/ui/index.ts'
 import { displayName } from '#core/services/note-titles.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
@@ -13,11 +14,50 @@ export async function renameNote(path: string, newName: string): Promise<void> {
   if (result.newPath && useShell.getState().expanded.has(path)) setExpanded(result.newPath, true)
 }
 
-export async function deleteNote(path: string): Promise<void> {
-  const name = displayName(path)
-  const { title, message, buttons } = deletionQuestion('item', name)
-  const mustAsk = settingsStore.getState().getSetting('files.confirmDelete')
-  if (mustAsk && !(await ask({ title, text: message, action: buttons[1], danger: true }))) return
-  const deleted = await notesController.delete(path, { closeTabs: true, refresh: findNote(appStore.getState().notes, path)?.isDirectory })
-  if (!deleted) say('error', `Could not delete "${name}"`)
+export async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
+  if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
+  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
 }
+
+export async function removeEntry(path: string, refresh?: boolean): Promise<void> {
+  if (!(await notesController.delete(path, { closeTabs: true, refresh }))) say('error', `Could not delete "${fileNameOf(path)}"`)
+}
+
+export async function deleteNote(path: string): Promise<void> {
+  if (await mayDelete('note', displayName(path))) await removeEntry(path)
+}
+
+/** What was typed a moment ago belongs to the note. A text that can't be saved says so itself. */
+const saveFirst = (path: string) => openEditorRegistry.flush(path).catch(() => {})
+
+export async function readCurrentText(path: string): Promise<string | null> {
+  await saveFirst(path)
+  return notesController.read(path)
+}
+
+export async function exportNoteAt(path: string, format: ExportFormat): Promise<void> {
+  await saveFirst(path)
+  await exportController.exportFromPath(path, format).catch((error: unknown) => say('error', `Export failed: ${errorText(error)}`))
+}
+
+async function copy(text: string, what: 'path' | 'name'): Promise<void> {
+  if (await copyToClipboard(text)) say('success', `File ${what} copied`)
+  else say('error', `Could not copy file ${what}`)
+}
+
+async function showInFolder(path: string): Promise<void> {
+  const shown = await shellController.showInFinder(path).catch(() => false)
+  if (!shown) say('error', 'Could not show the file in its folder')
+}
+
+/** What the menus of the tree and of a tab both offer. */
+export const FILE_COMMANDS = {
+  'show-in-finder': showInFolder,
+  'copy-file-path': (path) => copy(path, 'path'),
+  'copy-file-name': (path) => copy(fileNameOf(path) || path, 'name'),
+  'toggle-bookmark': (path) => bookmarksController.toggle(path),
+  'export-pdf': (path) => exportNoteAt(path, 'pdf'),
+  'export-html': (path) => exportNoteAt(path, 'html'),
+  'export-markdown': (path) => exportNoteAt(path, 'markdown'),
+  print: (path) => exportNoteAt(path, 'print'),
+} satisfies Record<string, (path: string) => unknown>

@@ -1,17 +1,12 @@
-import {
-  dashboardController,
-  navigationController,
-  notesController,
-  uiController,
-} from '#core/controllers/index.ts'
+import { dashboardController, navigationController, uiController } from '#core/controllers/index.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { scratchpadController } from '#core/services/index.ts'
 import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
-import { activePath } from '../active-note.ts'
 import { newDrawing, openDailyNote, openSearch, openVoiceRecorder } from '../boot/commands.ts'
 import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
+import { presentCurrentNote } from '../palette/current-note.ts'
 import { splitPanesController } from '../router/split-panes-controller.ts'
 
 const workspace = () => appStore.getState()
@@ -32,12 +27,6 @@ function searchWords() {
     field.dispatchEvent(new Event('input', { bubbles: true }))
     field.focus()
   }, 100)
-}
-
-async function presentNote() {
-  const path = activePath()
-  const content = path && (await notesController.read(path))
-  if (content) sendWindowEvent('presentation-open', { content, source: 'shortcut' })
 }
 
 const isKanban = () => ['kanban-manager', 'kanban-board'].includes(workspace().currentView)
@@ -63,7 +52,7 @@ export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
   'shortcuts.wordSearch': searchWords,
   'shortcuts.templates': () => openScreen('templates'),
   'shortcuts.insertTemplate': () => openScreen('insert-template'),
-  'shortcuts.presentNote': presentNote,
+  'shortcuts.presentNote': () => presentCurrentNote('shortcut'),
   'shortcuts.settings': () => openScreen('settings'),
   'shortcuts.goBack': () => workspace().navigateBack(),
   'shortcuts.goForward': () => workspace().navigateForward(),

@@ -1,29 +1,29 @@
-import { notesController, uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/controllers/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { errorText, exportController, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore, findNote, findTab } from '#core/stores/index.ts'
+import { appStore, findNote } from '#core/stores/index.ts'
+import { activePath } from '../active-note.ts'
+import { exportNoteAt, readCurrentText } from '../note-actions.ts'
 
 /** The note of the first pane, also while the other one has the focus. */
 function currentNote(): { path: string; title: string } | null {
   const state = appStore.getState()
-  const path = findTab(state, state.activeTabId)?.path
+  const path = activePath(state)
   const note = path && findNote(state.notes, path)
   return note ? { path: note.path, title: note.name.replace(/\.(?:md|markdown)$/i, '') } : null
 }
 
-export async function presentCurrentNote(): Promise<void> {
-  const state = appStore.getState()
-  const path = findTab(state, state.activeTabId)?.path
-  const content = path && (await notesController.read(path))
-  if (content) sendWindowEvent('presentation-open', { content, source: 'palette' })
+export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
+  const path = activePath()
+  const content = path && (await readCurrentText(path))
+  if (content) sendWindowEvent('presentation-open', { content, source })
 }
 
 export async function exportCurrentNote(format: ExportFormat): Promise<void> {
   const note = currentNote()
-  const content = note && (await notesController.read(note.path))
-  if (note && content) await exportController.exportNote(format, note.title, content, note.path)
+  if (note) await exportNoteAt(note.path, format)
 }
 
 export const presentationFileName = (title: string): string => `${title.replace(/[/\\?%*:|"<>]/g, '-')}.pdf`
@@ -31,7 +31,7 @@ export const presentationFileName = (title: string): string => `${title.replace(
 export async function exportPresentation(): Promise<void> {
   const note = currentNote()
   const slides = featureService('slides')
-  const content = note && slides && (await notesController.read(note.path))
+  const content = note && slides && (await readCurrentText(note.path))
   if (!content) return
   try {
     const deck = slides.renderSlideDeck(content, { showEndCard: settingsStore.getState().getSetting('presentation.showEndCard') })

@@ -138,7 +138,7 @@ export function buildPaletteCommands(handlers: PaletteHandlers): PaletteCommand[
     ),
     file(
       'present-note', 'Present Note', 'Open the current note as a slide deck', icons.Presentation,
-      presentCurrentNote, { keys: 'shortcuts.presentNote' },
+      () => presentCurrentNote('palette'), { keys: 'shortcuts.presentNote' },
     ),
     file(
       'export-presentation-pdf', 'Export Presentation as PDF', 'Render the current note as slides and save as PDF', icons.FileDown,

@@ -1,11 +1,11 @@
-import { deletionQuestion, notesController, shellController, uiController } from '#core/controllers/index.ts'
+import { notesController, uiController } from '#core/controllers/index.ts'
 import { getRuntime } from '#core/runtime/index.ts'
 import { noteRecords } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { openToWrite } from '../focus-text.ts'
-import { renameNote } from '../note-actions.ts'
+import { mayDelete, removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { editName, sidebarStore } from './sidebar-store.ts'
@@ -81,26 +81,16 @@ export async function finishNaming(path: string, name: string | null, gaveUp: bo
   else if (gaveUp && isNewFolder) await removeIfEmpty(path)
 }
 
-async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
-  if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
-  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
-}
-
-async function remove(path: string, refresh?: boolean): Promise<void> {
-  if (await notesController.delete(path, { closeTabs: true, refresh })) return
-  uiController.showToast(`Could not delete "${pathBaseName(path)}"`, 'error')
-}
-
 export async function deleteEntry(path: string): Promise<void> {
   // The menu of the free space below the notes offers that, too, and it means the whole vault.
   if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path)))) return
-  await remove(path, findNote(appStore.getState().notes, path)?.isDirectory)
+  await removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory)
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
   if (!(await mayDelete('items', paths.length))) return
-  for (const path of paths) await remove(path)
+  for (const path of paths) await removeEntry(path)
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {

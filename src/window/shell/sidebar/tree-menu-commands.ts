@@ -1,6 +1,5 @@
 import {
   bookmarksController,
-  copyToClipboard,
   localTextStorage,
   notesController,
   protectedFilesService,
@@ -8,9 +7,8 @@ import {
   uiController,
   vaultFileEvents,
 } from '#core/controllers/index.ts'
-import { exportController, type ExportFormat } from '#core/services/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { FILE_COMMANDS } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
 import { renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
@@ -23,11 +21,6 @@ import {
   deleteEntry,
   moveEntries,
 } from './tree-actions.ts'
-
-async function copy(text: string, what: 'path' | 'name'): Promise<void> {
-  if (await copyToClipboard(text)) uiController.showToast(`File ${what} copied`, 'success')
-  else uiController.showToast(`Could not copy file ${what}`, 'error')
-}
 
 function split(path: string, orientation: 'horizontal' | 'vertical'): void {
   appStore.getState().toggleSplitView(orientation)
@@ -43,9 +36,8 @@ export function lockEntry(path: string): void {
   uiController.showToast('Protected item locked', 'success')
 }
 
-const exportAs = (format: ExportFormat) => (path: string) => exportController.exportFromPath(path, format)
-
 const COMMANDS: Record<string, (path: string) => unknown> = {
+  ...FILE_COMMANDS,
   'new-note': whenOpen(createNote),
   'new-folder': whenOpen(createFolder),
   'change-folder-icon': (iconFolder) => sidebarStore.setState({ iconFolder }),
@@ -58,16 +50,8 @@ const COMMANDS: Record<string, (path: string) => unknown> = {
   'split-down': (path) => split(path, 'vertical'),
   'move-to-active': (path) => notesController.moveToBucket(path, 'active'),
   'move-to-idle': (path) => notesController.moveToBucket(path, 'idle'),
-  'toggle-bookmark': bookmarksController.toggle,
-  'export-pdf': exportAs('pdf'),
-  'export-html': exportAs('html'),
-  'export-markdown': exportAs('markdown'),
-  print: exportAs('print'),
   rename: (path) => editName(path),
   delete: deleteEntry,
-  'show-in-finder': shellController.showInFinder,
-  'copy-file-path': (path) => copy(path, 'path'),
-  'copy-file-name': (path) => copy(pathBaseName(path), 'name'),
 }
 
 async function bookmarkEntries(paths: readonly string[]): Promise<void> {
