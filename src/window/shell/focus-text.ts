@@ -13,7 +13,7 @@ export const focusText = () =>
 export function openToWrite(path: string, beside = false, source?: string) {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   const isOpen = focusedPath() === path
-  openNote(path, beside && !isOpen, source)
+  openNote(path, beside, source)
   if (isOpen) focusText()
 }
 

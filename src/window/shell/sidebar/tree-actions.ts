@@ -25,7 +25,7 @@ export function openEntry({ path, isDirectory }: Entry, look = false): void {
 }
 
 export function openInNewTab({ path, isDirectory }: Entry): void {
-  if (!isDirectory && protectionOf(path) !== 'locked') notesController.open(path, true, 'sidebar')
+  if (!isDirectory && protectionOf(path) !== 'locked') openToWrite(path, true, 'sidebar')
 }
 
 let isCreatingNote = false

@@ -83,7 +83,7 @@ export function createTreeKeys() {
     const page = Math.max(1, Math.floor(list.clientHeight / rowHeight(list)) - 1)
     const isTyping = key.length === 1 && !ctrlKey && !metaKey && !altKey && (key !== ' ' || event.timeStamp - typedAt < TYPING_MS)
 
-    if (altKey) return
+    if (altKey || (ctrlKey && key.startsWith('Page'))) return
     else if (key === 'ArrowDown') go(place + 1)
     else if (key === 'ArrowUp') go(place - 1)
     else if (key === 'PageDown') go(place + page)

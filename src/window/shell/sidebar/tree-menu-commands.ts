@@ -8,6 +8,7 @@ import {
   vaultFileEvents,
 } from '#core/controllers/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
+import { openToWrite } from '../focus-text.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
@@ -45,7 +46,7 @@ const COMMANDS: Record<string, (path: string) => unknown> = {
   'lock-protected': lockEntry,
   'remove-protection': (path) => askForProtection('remove', path),
   'protect-path': (path) => askForProtection('protect', path),
-  'open-new-tab': (path) => notesController.open(path, true, 'sidebar'),
+  'open-new-tab': (path) => openToWrite(path, true, 'sidebar'),
   'split-right': (path) => split(path, 'horizontal'),
   'split-down': (path) => split(path, 'vertical'),
   'move-to-active': (path) => notesController.moveToBucket(path, 'active'),
