@@ -1,16 +1,17 @@
-import { bookmarksController, copyToClipboard, deletionQuestion, notesController, shellController } from '#core/controllers/index.ts'
+import { bookmarksController, copyToClipboard, deletionQuestion, notesController, shellController, uiController } from '#core/controllers/index.ts'
 import { fileNameOf } from '#core/models/index.ts'
 import { errorText, exportController, openEditorRegistry, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { say } from '#core/ui/index.ts'
 import { displayName } from '#core/services/note-titles.ts'
 import { setExpanded, useShell } from './shell-store.ts'
+
+const sayFailed = (message: string) => uiController.showToast(message, 'error')
 
 export const openNote = (path: string, beside = false, source?: string) => notesController.open(path, beside, source)
 
 export async function renameNote(path: string, newName: string): Promise<void> {
   const result = await notesController.rename(path, newName)
-  if (!result.success) return void say('error', result.error ?? 'Could not rename the note')
+  if (!result.success) return void sayFailed(result.error ?? 'Could not rename the note')
   if (result.newPath && useShell.getState().expanded.has(path)) setExpanded(result.newPath, true)
 }
 
@@ -20,7 +21,7 @@ export async function mayDelete(...named: Parameters<typeof deletionQuestion>): 
 }
 
 export async function removeEntry(path: string, refresh?: boolean): Promise<void> {
-  if (!(await notesController.delete(path, { closeTabs: true, refresh }))) say('error', `Could not delete "${fileNameOf(path)}"`)
+  if (!(await notesController.delete(path, { closeTabs: true, refresh }))) sayFailed(`Could not delete "${fileNameOf(path)}"`)
 }
 
 export async function deleteNote(path: string): Promise<void> {
@@ -37,17 +38,17 @@ export async function readCurrentText(path: string): Promise<string | null> {
 
 export async function exportNoteAt(path: string, format: ExportFormat): Promise<void> {
   await saveFirst(path)
-  await exportController.exportFromPath(path, format).catch((error: unknown) => say('error', `Export failed: ${errorText(error)}`))
+  await exportController.exportFromPath(path, format).catch((error: unknown) => sayFailed(`Export failed: ${errorText(error)}`))
 }
 
 async function copy(text: string, what: 'path' | 'name'): Promise<void> {
-  if (await copyToClipboard(text)) say('success', `File ${what} copied`)
-  else say('error', `Could not copy file ${what}`)
+  if (await copyToClipboard(text)) uiController.showToast(`File ${what} copied`, 'success')
+  else sayFailed(`Could not copy file ${what}`)
 }
 
 async function showInFolder(path: string): Promise<void> {
   const shown = await shellController.showInFinder(path).catch(() => false)
-  if (!shown) say('error', 'Could not show the file in its folder')
+  if (!shown) sayFailed('Could not show the file in its folder')
 }
 
 /** What the menus of the tree and of a tab both offer. */
