@@ -5,6 +5,7 @@ import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { runMigrations } from './schema-version.ts'
 import { createTable, FULL_TEXT_TABLE, TABLE_NAMES } from './tables.ts'
+import { recordTaskChanges } from './task-changes.ts'
 import type { Connection } from './types.ts'
 
 const CHECKPOINT_INTERVAL_MS = 300_000
@@ -32,6 +33,7 @@ export function openConnection(file: string): Connection {
   for (const index of INDEX_NAMES) connection.exec(createIndex(index))
   // The task rows were gone through above already; only a migration can have changed them since.
   if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
+  recordTaskChanges(connection)
   return connection
 }
 

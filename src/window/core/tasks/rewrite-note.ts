@@ -36,20 +36,15 @@ export function createNoteRewriter(options: NoteRewriteOptions) {
     const { insertedIds, updatedIds } = await reconcileNoteTasks(db, notePath, tasks)
     const rows = await taskRepository.forNote(db, notePath)
 
-    const next = new Map<string, ActionItem>(store.getState().tasks)
-    const current = new Set(rows.map(({ id }) => id))
+    const changes = new Map<string, ActionItem | null>(rows.map((row) => [row.id, row]))
     for (const { id, note_path } of store.getState().tasks.values()) {
-      if (note_path !== notePath || current.has(id)) continue
-      next.delete(id)
+      if (note_path !== notePath || changes.has(id)) continue
+      changes.set(id, null)
       getPort().broadcastRemoved(id)
     }
     const changed = new Set([...insertedIds, ...updatedIds])
-    for (const row of rows) {
-      next.set(row.id, row)
-      if (changed.has(row.id)) getPort().broadcastChanged(row)
-    }
-    // At once: each change copies the whole map.
-    store.getState().setTasks(next)
+    for (const row of rows) if (changed.has(row.id)) getPort().broadcastChanged(row)
+    store.getState().changeTasks(changes)
   }
 
   /** Never overwrites a newer text: when the note has changed meanwhile, the step runs again on what it holds now. */

@@ -183,3 +183,34 @@ Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
   expect([note('Task Inbox.md'), (await tasks.query()).length]).toEqual([text, 2])
   expect(events).toEqual([['tasks_inbox_migrated', { count: 2 }], ['tasks_inbox_migrated', { count: 0 }]])
 })
+
+test('a long list follows the index, and only what has changed is read again', async () => {
+  await openVault({ 'a.md': '- [ ] First\n' })
+  const db = index.getDb()
+  const add = (from: number, to: number) =>
+    db.exec(`WITH RECURSIVE counted(n) AS (SELECT ${from} UNION ALL SELECT n + 1 FROM counted WHERE n < ${to})
+      INSERT INTO action_items (id, note_path, content_hash, text, created_at, updated_at) SELECT n, '/v/a.md', n, n, 0, 0 FROM counted`)
+  const lines = (rows: ActionItem[]) => rows.map(({ id, text, note_path }) => `${id} ${text} ${note_path}`).sort()
+  async function expectSameAfter(change: () => unknown) {
+    await change()
+    await Promise.all([tasks.loadAll(), tasks.loadAll()])
+    const rows = db.prepare("SELECT * FROM action_items WHERE status <> 'orphaned'").all() as ActionItem[]
+    expect(lines(stored())).toEqual(lines(rows))
+    expect(tasksStore.getState()).toMatchObject({ isLoadingTasks: false, tasks: { size: rows.length } })
+  }
+  await expectSameAfter(() => add(1, 3000))
+  await expectSameAfter(tasks.reset)
+  const untouched = tasksStore.getState().tasks.get('9')
+  await expectSameAfter(() =>
+    db.exec(`UPDATE action_items SET text = 'new' WHERE id = '1'; UPDATE action_items SET status = 'orphaned' WHERE id = '2';
+      UPDATE action_items SET id = 'other' WHERE id = '3'; DELETE FROM action_items WHERE id = '4'`))
+  await expectSameAfter(() => add(4, 4))
+  expect(tasksStore.getState().tasks.get('9')).toBe(untouched)
+  // More than the index remembers.
+  await expectSameAfter(() => {
+    db.exec("DELETE FROM action_items WHERE id = '5'")
+    db.exec("DELETE FROM action_items WHERE id = '6'; DELETE FROM task_changes WHERE changed_id = '5'")
+  })
+  await expectSameAfter(() => index.moveNotePaths('/v/a.md', '/v/b.md'))
+  await expectSameAfter(() => db.exec('DELETE FROM notes'))
+})

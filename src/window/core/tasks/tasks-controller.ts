@@ -30,6 +30,7 @@ import {
 } from './note-lines.ts'
 import { createNoteRewriter, type NoteRewriteOptions } from './rewrite-note.ts'
 import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+import { readTasks } from './task-reader.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
 import { plannedDateOf } from './task-views.ts'
@@ -195,23 +196,28 @@ export function createTasksController(options: TasksControllerOptions) {
   /** Once for the window, also when it had no vault then; only a failure is tried again. */
   let migration: Promise<void> | null = null
   let loads = 0
+  /** One load after the other, each from where the one before has ended. */
+  let loaded: { turn: number | null; work: Promise<unknown> } = { turn: null, work: Promise.resolve() }
 
   async function loadAll(): Promise<void> {
     const load = ++loads
+    const vault = loaded
     store.getState().setLoading(true)
     migration ??= migrateInboxTasks().catch((error) => {
       console.error('[tasksController] inbox migration failed:', error)
       migration = null
     })
     await migration
-    try {
-      const rows = await taskRepository.query(db)
-      // What was asked for later is newer, or belongs to another vault.
-      if (load === loads) store.setState({ tasks: new Map(rows.map((row) => [row.id, row])), isLoadingTasks: false })
-    } catch (error) {
+    const read = async () => {
+      const { turn, update } = await readTasks(db, vault.turn)
+      if (vault !== loaded) return
+      vault.turn = turn
+      store.setState(({ tasks }) => ({ tasks: update(tasks), isLoadingTasks: load !== loads }))
+    }
+    await (vault.work = vault.work.then(read).catch((error) => {
       console.error('[tasksController] loadAll failed:', error)
       if (load === loads) store.getState().setLoading(false)
-    }
+    }))
   }
 
   return {
@@ -221,6 +227,7 @@ export function createTasksController(options: TasksControllerOptions) {
     /** For another vault: a load that is still running must not fill the lists again. */
     reset(): void {
       loads++
+      loaded = { turn: null, work: Promise.resolve() }
       store.getState().reset()
     },
 

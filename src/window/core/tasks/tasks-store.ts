@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { ActionItem } from '#shared/tasks/index.ts'
+import { withTaskChanges } from './task-map.ts'
 
 export interface TasksState {
   /** Every task of the vault by its row's id. Replaced with each change, never changed itself. */
@@ -7,6 +8,8 @@ export interface TasksState {
   isLoadingTasks: boolean
   digestBadge: boolean
   setTasks(tasks: ReadonlyMap<string, ActionItem>): void
+  /** Null takes a task out. */
+  changeTasks(changes: Iterable<readonly [id: string, task: ActionItem | null]>): void
   upsertTask(task: ActionItem): void
   removeTaskFromStore(id: string): void
   setLoading(isLoading: boolean): void
@@ -17,17 +20,12 @@ export interface TasksState {
 const EMPTY = { tasks: new Map<string, ActionItem>(), isLoadingTasks: false, digestBadge: false }
 
 export const createTasksStore = () =>
-  create<TasksState>((set) => ({
+  create<TasksState>((set, get) => ({
     ...EMPTY,
     setTasks: (tasks) => set({ tasks }),
-    upsertTask: (task) => set(({ tasks }) => ({ tasks: new Map(tasks).set(task.id, task) })),
-    removeTaskFromStore: (id) =>
-      set((state) => {
-        if (!state.tasks.has(id)) return state
-        const tasks = new Map(state.tasks)
-        tasks.delete(id)
-        return { tasks }
-      }),
+    changeTasks: (changes) => set(({ tasks }) => ({ tasks: withTaskChanges(tasks, changes) })),
+    upsertTask: (task) => get().changeTasks([[task.id, task]]),
+    removeTaskFromStore: (id) => get().changeTasks([[id, null]]),
     setLoading: (isLoadingTasks) => set({ isLoadingTasks }),
     setDigestBadge: (digestBadge) => set({ digestBadge }),
     reset: () => set(EMPTY),
