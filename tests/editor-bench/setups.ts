@@ -5,8 +5,8 @@ import { languages } from '@codemirror/language-data'
 import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/ports/fake-bridge.ts'
-import type { NoteRecord } from '#core/services/index.ts'
 import { defaultSettings } from '#shared/settings/index.ts'
+import { FileIndex, vaultFileOf } from '#core/services/file-index.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
@@ -109,7 +109,8 @@ declare global {
 
 export function completionEditor(): Extension {
   const { completion } = window
-  const notes = completion.notes.map((path) => ({ path, isDirectory: path.endsWith('/') }) as NoteRecord)
+  const entries = completion.notes.map((path) => vaultFileOf({ path: path.replace(/\/$/, ''), isDirectory: path.endsWith('/') }))
+  const { names } = new FileIndex('/v', entries)
   const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes: { 'source.md': '- [ ] pay' } })
   completion.files = files
   window.appBridge = Object.assign(Object.create(bridge), {
@@ -119,7 +120,7 @@ export function completionEditor(): Extension {
   })
   return [
     baseEditorSetup({ autoPairBrackets: true, showLineNumbers: false, useTabs: true, tabSize: 4, rightToLeft: false }),
-    editorAutocomplete(() => notes, () => completion.tags.map(([name, count]) => ({ name, count })), undefined, {
+    editorAutocomplete(() => names, () => completion.tags.map(([name, count]) => ({ name, count })), undefined, {
       getNotePath: () => completion.note,
       save: async () => completion.saves,
     }),

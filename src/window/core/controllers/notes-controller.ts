@@ -177,7 +177,11 @@ export function createNotesController(options: NotesControllerOptions) {
     mergeNotes: (records: NoteRecord[]): void =>
       appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
     reconcileNotes: (records: NoteRecord[]): void =>
-      appStore.setState(({ notes }) => ({ notes: noteRecords.reconcile(notes, records) })),
+      appStore.setState(({ notes }) => {
+        const next = noteRecords.reconcile(notes, records)
+        const added = next.splice(notes.length)
+        return { notes: appendNotes(withSamePlaces(notes, next), added) }
+      }),
     applyFileChanges: (changes: FileChange[]): void =>
       appStore.setState(({ notes }) => ({ notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)) })),
     removePath(path: string): void {

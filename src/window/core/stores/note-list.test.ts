@@ -7,7 +7,7 @@ const note = (path: string, more: Partial<NoteRecord> = {}) => ({ ...noteRecords
 const paths = (notes: readonly NoteRecord[]) => notes.map(({ path }) => path).join(' ')
 
 test('each change is known to whoever follows the list, and old lists stay true', () => {
-  const one = [note('/a'), note('/f'), note('/f/x')]
+  const one = [note('/a'), note('/f', { isDirectory: true }), note('/f/x')]
   const two = appendNotes(one, [note('/b'), note('/a'), note('/b')])
   const three = changeNote(two, '/a', { content: 'words' })
   const four = renameNotes(three, '/f', '/b')
@@ -21,6 +21,18 @@ test('each change is known to whoever follows the list, and old lists stay true'
   ])
   expect([findNote(one, '/b'), findNote(two, '/b')?.path, findNote(five, '/a')?.content]).toEqual([undefined, '/b', 'words'])
   expect([appendNotes(one, [note('/a')]), removeNotes(one, '/x'), renameNotes(one, '/x', '/y')].every((same) => same === one)).toBe(true)
+})
+
+test('every note is found after any row of changes', () => {
+  let notes = Array.from({ length: 1500 }, (_, at) => note(`/${at}`))
+  const isLost = (record: NoteRecord) => findNote(notes, record.path) !== record
+  for (let step = 0; step < 600; step++) {
+    const [gone, moved, replaced] = [7, 11, 13].map((stride) => notes[(step * stride + stride) % notes.length]!.path)
+    notes = removeNotes(notes, gone!)
+    notes = renameNotes(notes, moved!, step % 5 ? `/moved ${step}` : replaced!)
+    if (step % 2) notes = appendNotes(notes, [note(gone!)])
+    if (step % 20 === 0) expect(notes.filter(isLost)).toEqual([])
+  }
 })
 
 test('a new listing in another order is no other list', () => {

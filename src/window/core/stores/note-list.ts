@@ -7,10 +7,19 @@ export type NoteListChange =
   | { removed: string }
   | { renamed: { from: string; to: string } }
 
+/** Where each path stood when it was noted. Entries before it may have gone since: `gone` of them at most. */
+interface Places {
+  byPath: Map<string, number>
+  gone: number
+}
+
+/** Beyond this, looking for an entry costs more than noting all places anew. */
+const MOST_GONE = 500
+
 /** Lists with the same entries in the same order share one. Numbers tell them apart: a reference would keep every old list. */
 interface Layout {
   id: number
-  places?: Map<string, number>
+  places?: Places
   since?: { id: number; change: NoteListChange }
 }
 
@@ -23,19 +32,20 @@ function layoutOf(notes: readonly NoteRecord[]): Layout {
   return layout
 }
 
-function placesOf(notes: readonly NoteRecord[]): Map<string, number> {
+function placesOf(notes: readonly NoteRecord[]): Places {
   const layout = layoutOf(notes)
   if (!layout.places) {
-    layout.places = new Map()
-    for (let at = notes.length - 1; at >= 0; at--) layout.places.set(notes[at]!.path, at)
+    layout.places = { byPath: new Map(), gone: 0 }
+    for (let at = notes.length - 1; at >= 0; at--) layout.places.byPath.set(notes[at]!.path, at)
   }
   return layout.places
 }
 
-/** -1 when the list has no such path. A list that was extended shares its places with the longer one. */
-function placeOf(notes: readonly NoteRecord[], path: string, places = placesOf(notes)): number {
-  const at = places.get(path) ?? -1
-  return notes[at]?.path === path ? at : -1
+/** -1 when the list has no such path. */
+function placeOf(notes: readonly NoteRecord[], path: string, { byPath, gone } = placesOf(notes)): number {
+  const noted = byPath.get(path) ?? -1
+  for (let at = Math.min(noted, notes.length - 1); at >= 0 && at >= noted - gone; at--) if (notes[at]!.path === path) return at
+  return -1
 }
 
 export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined => notes[placeOf(notes, path)]
@@ -53,8 +63,17 @@ export function changeBetween(before: readonly NoteRecord[], after: readonly Not
   return since?.id === old.id ? since.change : undefined
 }
 
-function derive(old: readonly NoteRecord[], next: NoteRecord[], change: NoteListChange, places?: Map<string, number>): NoteRecord[] {
-  layouts.set(next, { id: ++lastId, places, since: { id: layoutOf(old).id, change } })
+/** The new list takes over the places, with those of its `fresh` entries added. The old one is seldom asked again. */
+function derive(old: readonly NoteRecord[], next: NoteRecord[], change: NoteListChange, fresh: readonly number[] = []): NoteRecord[] {
+  const before = layoutOf(old)
+  let { places } = before
+  before.places = undefined
+  if (places) {
+    places.gone += Math.max(0, old.length - next.length)
+    for (const at of fresh) places.byPath.set(next[at]!.path, at)
+    if (places.gone > MOST_GONE) places = undefined
+  }
+  layouts.set(next, { id: ++lastId, places, since: { id: before.id, change } })
   return next
 }
 
@@ -72,38 +91,52 @@ export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[])
     if (placeOf(notes, record.path, places) < 0 && !unknown.has(record.path)) unknown.set(record.path, record)
   }
   const added = [...unknown.values()]
-  added.forEach(({ path }, at) => places.set(path, notes.length + at))
-  return added.length ? derive(notes, [...notes, ...added], { added }, places) : notes
+  return added.length ? derive(notes, notes.concat(added), { added }, added.map((_, at) => notes.length + at)) : notes
+}
+
+/** The places of a path and of everything below it. Only a folder needs a walk through all. */
+function placesFrom(notes: readonly NoteRecord[], path: string): number[] {
+  const own = placeOf(notes, path)
+  if (notes[own]?.isDirectory === false) return [own]
+  const prefix = `${path}/`
+  const found: number[] = []
+  notes.forEach((note, at) => {
+    if (at === own || (note.path[path.length] === '/' && note.path.startsWith(prefix))) found.push(at)
+  })
+  return found
+}
+
+function without(notes: NoteRecord[], places: readonly number[]): NoteRecord[] {
+  if (places.length === 1) return notes.toSpliced(places[0]!, 1)
+  const gone = new Set(places)
+  return gone.size ? notes.filter((_, at) => !gone.has(at)) : notes
 }
 
 /** Takes out a path with everything below it. */
 export function removeNotes(notes: NoteRecord[], path: string): NoteRecord[] {
-  const prefix = `${path}/`
-  const left = notes.filter((note) => note.path !== path && !note.path.startsWith(prefix))
-  return left.length === notes.length ? notes : derive(notes, left, { removed: path })
+  const left = without(notes, placesFrom(notes, path))
+  return left === notes ? notes : derive(notes, left, { removed: path })
 }
 
 const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i
 
 export function renameNotes(notes: NoteRecord[], from: string, to: string): NoteRecord[] {
-  if (from === to) return notes
-  const prefix = `${from}/`
-  const replaced = new Set<number>()
+  const moved = from === to ? [] : placesFrom(notes, from)
+  if (!moved.length) return notes
+  const replaced: number[] = []
   const next = notes.slice()
-  let isTouched = false
-  notes.forEach((note, at) => {
-    if (note.path !== from && !note.path.startsWith(prefix)) return
-    isTouched = true
+  for (const at of moved) {
+    const note = notes[at]!
     const path = to + note.path.slice(from.length)
     const name = fileNameOf(path)
     next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
     // The watcher may have reported the new file before the rename was known.
     const known = placeOf(notes, path)
-    if (known >= 0 && known !== at) replaced.add(known)
-  })
-  if (!isTouched) return notes
-  const left = replaced.size ? next.filter((note, at) => !replaced.has(at) || note !== notes[at]) : next
-  return derive(notes, left, { renamed: { from, to } })
+    if (known >= 0) replaced.push(known)
+  }
+  const gone = replaced.filter((at) => next[at] === notes[at])
+  const fresh = moved.map((at) => at - gone.filter((other) => other < at).length)
+  return derive(notes, without(next, gone), { renamed: { from, to } }, fresh)
 }
 
 /** What a new listing says of a known note, with what only the window knew; the same object when nothing is new. */

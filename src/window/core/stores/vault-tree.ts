@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import { FileIndex, type VaultFile } from '../services/file-index.ts'
-import { inTurns } from '../services/in-turns.ts'
+import { FileIndex, vaultFileOf } from '../services/file-index.ts'
+import { inTurns, SHORT_LIST } from '../services/in-turns.ts'
 import type { NoteRecord } from '../services/note-records.ts'
 import { appStore } from './app-store.ts'
 import { changeBetween, findNote, type NoteListChange } from './note-list.ts'
@@ -9,32 +9,24 @@ interface VaultTreeState {
   index: FileIndex | null
   /** Grows with each change of the index, which itself stays the same object. */
   version: number
+  /** False while the vault is being read: what the index lacks may still be there. */
+  isComplete: boolean
 }
-
-const asFile = ({ path, isDirectory, modified }: NoteRecord): VaultFile => ({
-  name: path.slice(path.lastIndexOf('/') + 1),
-  path,
-  isDirectory,
-  modified: +modified,
-})
 
 /** Most changes concern one entry, and the tree is brought up to date without a look at the others. */
 function update(index: FileIndex, before: readonly NoteRecord[], after: readonly NoteRecord[], change?: NoteListChange): void {
   if (!change) {
     for (const { path } of before) if (!findNote(after, path)) index.remove(path)
-    for (const note of after) if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(asFile(note))
-  } else if ('added' in change) for (const note of change.added) index.add(asFile(note))
+    for (const note of after) if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(vaultFileOf(note))
+  } else if ('added' in change) for (const note of change.added) index.add(vaultFileOf(note))
   else if ('removed' in change) index.remove(change.removed)
   else index.rename(change.renamed.from, change.renamed.to)
 }
 
-/** More than this would be felt as a pause. */
-const AT_ONCE = 4000
-
 /** The folders of the open vault. A saved note leaves them as they are, so that no tree is drawn again for it. */
 export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 'subscribe'>) {
-  const tree = create<VaultTreeState>(() => ({ index: null, version: 0 }))
-  const show = (index: FileIndex | null) => tree.setState(({ version }) => ({ index, version: version + 1 }))
+  const tree = create<VaultTreeState>(() => ({ index: null, version: 0, isComplete: false }))
+  const show = (index: FileIndex | null, isComplete = true) => tree.setState(({ version }) => ({ index, isComplete, version: version + 1 }))
   /** The list that a new index is being made of. */
   let reading: readonly NoteRecord[] | null = null
 
@@ -42,7 +34,7 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
   async function readInTurns(vaultPath: string, notes: readonly NoteRecord[]): Promise<void> {
     reading = notes
     const index = new FileIndex(vaultPath)
-    await inTurns(notes, (note) => index.add(asFile(note)), () => reading === notes)
+    await inTurns(notes, (note) => index.add(vaultFileOf(note)), () => reading === notes)
     if (reading !== notes) return
     reading = null
     const latest = workspace.getState().notes
@@ -53,9 +45,9 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
 
   function build(vaultPath: string | null, notes: readonly NoteRecord[]): void {
     reading = null
-    if (vaultPath === null) return show(null)
-    if (notes.length <= AT_ONCE) return show(new FileIndex(vaultPath, notes.map(asFile)))
-    if (tree.getState().index?.root !== vaultPath) show(new FileIndex(vaultPath))
+    if (vaultPath === null) return show(null, false)
+    if (notes.length <= SHORT_LIST) return show(new FileIndex(vaultPath, notes.map(vaultFileOf)), notes.length > 0)
+    if (tree.getState().index?.root !== vaultPath) show(new FileIndex(vaultPath), false)
     void readInTurns(vaultPath, notes)
   }
 

@@ -1,4 +1,5 @@
 import { Decoration, type EditorView } from '@codemirror/view'
+import type { KnownNames } from '#core/services/note-names.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isListBegun } from './headings/headings.ts'
@@ -86,7 +87,7 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
 /** Those of the visible lines, or of the lines among them that lie in a range of whole blocks. */
 export function buildLivePreviewDecorations(
   view: EditorView,
-  noteNames?: ReadonlySet<string>,
+  noteNames?: KnownNames,
   within?: TextRange,
 ): SortedDecorations {
   const { state } = view

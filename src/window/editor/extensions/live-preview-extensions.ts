@@ -1,4 +1,5 @@
 import type { Extension } from '@codemirror/state'
+import type { KnownNames } from '#core/services/note-names.ts'
 import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
 import { calloutFoldExtension } from './callouts/callout-folds.ts'
 import { renderedLinks } from './inline/rendered-links.ts'
@@ -13,7 +14,7 @@ import './note-text.css'
  * Shows a note formatted in the editor that edits its source. The names of the vault's notes, lower-cased and without
  * their ending, tell which links lead somewhere.
  */
-export const livePreviewExtensions = (noteNames?: () => ReadonlySet<string>): Extension => [
+export const livePreviewExtensions = (noteNames?: () => KnownNames | undefined): Extension => [
   livePreviewHold,
   syntaxTreeField,
   parseAhead,

@@ -1,5 +1,6 @@
 import { EditorSelection, type Range } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view'
+import type { KnownNames } from '#core/services/note-names.ts'
 import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from './callouts/callout-folds.ts'
@@ -40,10 +41,10 @@ interface ShownDecorations {
 
 class LivePreview {
   shown: ShownDecorations
-  readonly #noteNames: (() => ReadonlySet<string>) | undefined
+  readonly #noteNames: (() => KnownNames | undefined) | undefined
   #isDestroyed = false
 
-  constructor(view: EditorView, noteNames?: () => ReadonlySet<string>) {
+  constructor(view: EditorView, noteNames?: () => KnownNames | undefined) {
     this.#noteNames = noteNames
     this.shown = this.#build(view)
   }
@@ -102,7 +103,7 @@ class LivePreview {
 }
 
 /** Hides what the cursor is not near, and gives the rest the look of a finished note. */
-export const livePreviewPlugin = (noteNames?: () => ReadonlySet<string>) =>
+export const livePreviewPlugin = (noteNames?: () => KnownNames | undefined) =>
   ViewPlugin.define((view) => new LivePreview(view, noteNames), {
     decorations: ({ shown }) => shown.decorations,
     provide: (plugin) =>

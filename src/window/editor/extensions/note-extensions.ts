@@ -1,5 +1,6 @@
 import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, placeholder } from '@codemirror/view'
+import type { KnownNames } from '#core/services/note-names.ts'
 import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
@@ -35,7 +36,7 @@ export interface NoteExtensionOptions {
   /** Read-only while the note is renamed, moved or synchronised. */
   lock: Extension
   getNotePath(): string | null
-  getNoteNames(): ReadonlySet<string>
+  getNoteNames(): KnownNames | undefined
   scrollToLine(line: number): void
   links: Pick<WikilinkOptions, 'resolve' | 'open' | 'create'>
 }

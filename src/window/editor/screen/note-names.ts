@@ -1,23 +1,12 @@
 import { appStore, vaultTree } from '#core/stores/index.ts'
 
-let names: ReadonlySet<string> = new Set()
-let version = -1
-
-/** The vault's notes, lower-cased and without their ending: these links lead somewhere. */
-export function getNoteNames(): ReadonlySet<string> {
-  // A saved note changes the list, but not the names in it.
-  const current = vaultTree.getState().version
-  if (current === version) return names
-  version = current
-  names = new Set()
-  const found = names as Set<string>
-  for (const { path, isDirectory } of appStore.getState().notes) {
-    if (!isDirectory) found.add(path.slice(path.lastIndexOf('/') + 1).toLowerCase().replace(/\.(?:md|markdown)$/, ''))
-  }
-  return names
+/** The names of the links that lead somewhere; none as long as nobody can tell. */
+export function getNoteNames() {
+  const { index, isComplete } = vaultTree.getState()
+  return isComplete ? index?.names : undefined
 }
 
-export const findNoteByName = (name: string) => vaultTree.getState().index?.findNamed(name) ?? null
+export const findNoteByName = (name: string) => vaultTree.getState().index?.names.find(name) ?? null
 
 /** The file that a drawing's link names, also one that isn't there yet. */
 export function resolveWikilinkTarget(name: string, currentPath: string | null): { path: string } | undefined {

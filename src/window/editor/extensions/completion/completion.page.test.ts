@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { NoteNames } from '#core/services/note-names.ts'
 import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
 import { emojiForName, searchEmoji } from './emoji-search.ts'
 import { createEmojiUsageStore } from './emoji-usage.ts'
@@ -150,6 +151,7 @@ test('the emoji that were used come first among equals', () => {
 })
 
 test('the best of a hundred thousand names come first', () => {
-  const notes = Array.from({ length: 100_000 }, (_, index) => ({ path: `/v/Note ${index}.md`, isDirectory: false })) as never[]
+  const notes = new NoteNames()
+  for (let number = 0; number < 100_000; number++) notes.add({ path: `/v/Note ${number}.md`, name: `Note ${number}.md` })
   expect(findNoteNames(notes, 'note 99', 3).names).toEqual(['Note 99', 'Note 990', 'Note 9900'])
 })

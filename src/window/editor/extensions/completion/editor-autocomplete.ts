@@ -7,7 +7,7 @@ import {
 } from '@codemirror/autocomplete'
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteNames } from '#core/services/note-names.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
 import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'
@@ -48,7 +48,7 @@ function popupClass(state: EditorState): string {
 
 /** What is offered while a note is written. Ctrl-Space stays with the checkboxes. */
 export function editorAutocomplete(
-  getNotes?: () => readonly NoteRecord[],
+  getNotes?: () => NoteNames,
   getTags?: () => readonly CountedTag[],
   slashSource?: CompletionSource,
   taskEmbedOptions?: TaskEmbedOptions,

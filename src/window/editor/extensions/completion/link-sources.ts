@@ -1,5 +1,5 @@
 import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteNames } from '#core/services/note-names.ts'
 import { isPositionInCode } from '../setup/code-position.ts'
 import { bestOf } from './best-of.ts'
 import { findNoteNames } from './note-name-list.ts'
@@ -8,7 +8,7 @@ import { textBefore } from './text-before.ts'
 const LONGEST_LIST = 15
 
 /** Notes after "[[". */
-export function wikilinkCompletionSource(getNotes: () => readonly NoteRecord[]): CompletionSource {
+export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionSource {
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
     const typed = /\[\[([^\]\n]*)$/.exec(textBefore(state, pos))?.[1]

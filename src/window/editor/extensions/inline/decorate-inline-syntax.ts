@@ -1,6 +1,7 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
 import type { SelectionRange, Text } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
+import type { KnownNames } from '#core/services/note-names.ts'
 import { normalizeLinkLabel, withoutAngleBrackets } from '#editor/dialect/index.ts'
 import {
   dimmedSyntax,
@@ -25,7 +26,7 @@ export interface InlineSyntaxInput {
   hasFocus: boolean
   previewMode: boolean
   /** Lower-cased names of the vault's notes; without them no link is told to lead nowhere. */
-  noteNames?: ReadonlySet<string>
+  noteNames?: KnownNames
   isInSpan(from: number, to: number): boolean
   /** The address that a reference link's normalised label stands for. */
   linkReference(label: string): string | undefined
