@@ -1,0 +1,102 @@
+// What the benches with real windows share. YORV_BENCH_FOLDER names a folder that keeps the indexed vault for the next run.
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import Database from 'better-sqlite3'
+import { chromium } from 'playwright-core'
+import { makeVault } from './make-vault.js'
+import { startProgram } from './program.js'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
+/** Without a display the bench runs again on one of its own, and this call never returns. */
+export function needDisplay() {
+  if (process.env.DISPLAY) return
+  const again = spawnSync('xvfb-run', ['-a', process.execPath, ...process.argv.slice(1)], { stdio: 'inherit' })
+  process.exit(again.status ?? 1)
+}
+
+export const now = () => performance.timeOrigin + performance.now()
+
+export async function until(what, ask, within = 600_000) {
+  for (const end = now() + within; now() < end; await delay(50)) {
+    const answer = await ask()
+    if (answer) return answer
+  }
+  throw new Error(`Waited in vain for ${what}`)
+}
+
+/** Runs a command with a browser in it, hands over its page once `settle` ms have passed, and ends it. */
+export async function withPage({ command, args = [], environment, profile, address }, settle, use) {
+  const portFile = join(profile, 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const started = now()
+  const child = spawn(command, args, { stdio: 'ignore', env: { ...process.env, ...environment } })
+  const ended = once(child, 'exit')
+  let browser
+  try {
+    const port = await until('the browser', () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 60_000)
+    // Nobody looks on while the window fills.
+    await delay(settle)
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = await until('the window', () =>
+      browser.contexts().flatMap((context) => context.pages()).find((page) => page.url().startsWith(address)))
+    return await use(page, started)
+  } finally {
+    child.kill()
+    await ended
+    await browser?.close()
+  }
+}
+
+function benchFolder(count) {
+  process.on('SIGINT', () => process.exit(1))
+  if (process.env.YORV_BENCH_FOLDER) return resolve(process.env.YORV_BENCH_FOLDER, String(count))
+  const folder = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }))
+  return folder
+}
+
+/** The program as its user starts it, on a vault of so many notes that it has indexed before. "Note 0" is open. */
+export async function indexedProgram(count) {
+  const folder = benchFolder(count)
+  const data = join(folder, 'Yorv')
+  const vault = join(folder, 'vault')
+  const program = {
+    folder,
+    vault,
+    command: join(root, 'yorv'),
+    environment: { HOME: folder, XDG_CONFIG_HOME: folder, YORV_TEST_USER_DATA_PATH: data },
+    profile: join(data, 'chromium'),
+    address: 'http://yorv.localhost/?',
+  }
+  const done = join(folder, 'indexed')
+  if (existsSync(done)) return program
+
+  mkdirSync(folder, { recursive: true })
+  makeVault(vault, count)
+  const first = await startProgram(folder)
+  // The migration changes all notes, once in the life of an index.
+  for (const [name, value] of [['vaultPath', vault], ['tasksMigrationV2Done', 'true']]) {
+    await first.request('runtime:db:run', 'INSERT OR REPLACE INTO preferences VALUES (?, ?)', [name, value])
+  }
+  await first.stop()
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ 'advanced.lastSeenWhatsNew': version }))
+  await withPage(program, 1000, async (page) => {
+    await page.locator('[role=treeitem]', { hasText: 'Note 0' }).first().click({ timeout: 120_000 })
+    await page.locator('.cm-content').waitFor({ timeout: 120_000 })
+    const database = new Database(join(data, 'yorv.db'), { readonly: true })
+    const indexed = database.prepare('SELECT count(*) FROM notes WHERE indexed_modified IS NOT NULL').pluck()
+    // Counting takes its time, too.
+    await until('the index', () => delay(1000).then(() => indexed.get() >= count), 3_600_000)
+    database.close()
+    await delay(1000)
+  })
+  writeFileSync(done, '')
+  return program
+}

@@ -1,0 +1,182 @@
+// The frames of the main window while somebody works in a large vault. node scripts/bench/workspace.js [notes]
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { indexedProgram, needDisplay, until, withPage } from './windows.js'
+
+needDisplay()
+
+const [count = 100_000] = process.argv.slice(2).map(Number)
+const limit = 50
+const TABS = 6
+const program = await indexedProgram(count)
+const note = join(program.vault, 'Folder 0', 'Note 0.md')
+
+/** The time from each frame to the next, whatever has held it up: scripts, layout, or drawing that lags behind. */
+async function framesOf(page, work) {
+  const watch = await page.evaluateHandle(() => {
+    const watch = { frames: [], isOver: false }
+    let last
+    requestAnimationFrame(function next() {
+      const now = performance.now()
+      if (last) watch.frames.push(now - last)
+      last = now
+      if (!watch.isOver) requestAnimationFrame(next)
+    })
+    return watch
+  })
+  await delay(100)
+  await work()
+  // What the last key has set off belongs to it.
+  await delay(400)
+  const frames = await watch.evaluate((watch) => {
+    watch.isOver = true
+    return new Promise((resolve) => requestAnimationFrame(() => resolve(watch.frames)))
+  })
+  return frames.toSorted((one, other) => one - other)
+}
+
+/** What a user does, by the browser's own input. Each step fails when it has not had its effect. */
+function stepsIn(page) {
+  const { mouse, keyboard } = page
+  // Playwright's locators run in the page, and would be measured with it.
+  const find = (selector, read) => page.evaluate(`[...document.querySelectorAll(${JSON.stringify(selector)})].map(${read})`)
+  const boxes = (selector) => find(selector, (element) => element.getBoundingClientRect().toJSON())
+  const shows = (selector, text = '') =>
+    until(`${selector} ${text}`, async () => (await find(selector, (element) => element.textContent)).some((found) => found.includes(text)), 20_000)
+  const hides = (selector) => until(`the end of ${selector}`, async () => !(await boxes(selector)).length, 20_000)
+  async function click(selector, { at = 0, button = 'left' } = {}) {
+    const { x, y, width, height } = (await boxes(selector)).at(at)
+    await mouse.click(x + Math.min(width / 2, 50), y + height / 2, { button })
+    await delay(200)
+  }
+  const type = (text) => keyboard.type(text, { delay: 90 })
+  const scrolled = async () => (await find('[role=tree]', (tree) => tree.scrollTop / tree.scrollHeight))[0]
+  async function wheel(turns, distance) {
+    const [{ x, y, width, height }] = await boxes('[role=tree]')
+    const before = await scrolled()
+    await mouse.move(x + width / 2, y + height / 2)
+    for (let turn = 0; turn < turns; turn++) await Promise.all([mouse.wheel(0, distance), delay(16)])
+    if ((await scrolled()) === before) throw new Error('The wheel has not moved the tree')
+  }
+  async function press(keys, selector, text) {
+    await keyboard.press(keys)
+    await shows(selector, text)
+    await delay(200)
+  }
+  async function closePalette() {
+    await keyboard.press('Escape')
+    await hides('.palette')
+    await delay(200)
+  }
+  const row = (number) => `.tree-row[data-path$="/Note ${number}.md"]`
+  const files = (number) => shows('.structure .number', `${number.toLocaleString('en')} files`)
+
+  return {
+    async 'calling the palette for the first time'() {
+      await press('Control+p', '.palette .row')
+      await closePalette()
+    },
+    async 'calling the palette'() {
+      for (let round = 0; round < 8; round++) {
+        await press('Control+p', '.palette .row')
+        await closePalette()
+      }
+    },
+    async 'typing in the palette'() {
+      for (const [words, found] of [[`note ${count - 1}`, `Note ${count - 1}`], ['settings', 'Settings']]) {
+        await press('Control+p', '.palette .row')
+        await type(words)
+        await shows('.palette .row', found)
+        for (let left = words.length; left > 0; left--) await keyboard.press('Backspace', { delay: 60 })
+        await closePalette()
+      }
+    },
+    async 'collapsing and expanding all folders'() {
+      await click('.structure .fold + .number')
+      for (let round = 0; round < 4; round++) {
+        await click('[aria-label="Collapse all folders"]')
+        await hides(row(0))
+        await click('[aria-label="Expand all folders"]')
+        await shows(row(0))
+      }
+    },
+    async 'scrolling the tree with the wheel'() {
+      await wheel(120, 120)
+      await wheel(60, 1200)
+      await wheel(60, -600)
+    },
+    async 'jumping through the tree'() {
+      const [{ right, top, height }] = await boxes('[role=tree]')
+      await mouse.move(right - 4, top + height * (await scrolled()) + 10)
+      await mouse.down()
+      for (let step = 1; step <= 120; step++) await Promise.all([mouse.move(right - 4, top + (height * step) / 120), delay(16)])
+      await mouse.up()
+      if ((await scrolled()) < 0.9) throw new Error('The scroll bar has not moved the tree')
+      await page.evaluate(() => document.querySelector('[role=tree]').focus())
+      for (let round = 0; round < 5; round++) {
+        await press('End', row(count - 1))
+        await press('Home', row(0))
+      }
+    },
+    async 'opening notes in tabs'() {
+      for (let number = 1; number < TABS; number++) {
+        await click(row(number), { button: 'middle' })
+        await shows('.tab.chosen', `Note ${number}`)
+      }
+    },
+    async 'switching tabs'() {
+      for (let round = 0; round <= 4 * TABS; round++) {
+        await click('.tab-row .tab', { at: round % TABS })
+        await shows('.note-head', `Note ${round % TABS}`)
+      }
+    },
+    async 'writing, with saves and links'() {
+      await click('.cm-line', { at: -1 })
+      for (let round = 1; round <= 4; round++) {
+        await type(` see [[note ${round}7`)
+        await shows('.cm-tooltip-autocomplete li', `Note ${round}7`)
+        await delay(200)
+        await keyboard.press('Enter')
+        await until('the save', () => readFileSync(note, 'utf8').includes(`see [[Note ${round}7]]`), 20_000)
+      }
+    },
+    async 'a note that comes and goes outside'() {
+      const path = join(program.vault, 'Folder 0', 'Guest.md')
+      for (let round = 0; round < 3; round++) {
+        writeFileSync(path, 'Only passing through')
+        await files(count + 1).finally(() => rmSync(path))
+        await files(count)
+      }
+    },
+  }
+}
+
+const text = readFileSync(note)
+let isTooSlow = false
+try {
+  await withPage(program, 1000, async (page) => {
+    await page.locator('.cm-content').waitFor()
+    // The start has a bench of its own.
+    await page.waitForFunction(() => document.querySelector('[role=tree]').scrollHeight > 1e4)
+    await until('the end of the start', async () => (await framesOf(page, () => delay(4000))).at(-1) < 4 * limit, 120_000)
+
+    const held = await framesOf(page, () =>
+      page.evaluate((limit) => {
+        for (const end = performance.now() + limit; performance.now() <= end; );
+      }, limit))
+    if (held.at(-1) <= limit) throw new Error('A page that was held up went unnoticed')
+
+    console.log(`${count.toLocaleString('en')} notes, the longest frame (at most ${limit} ms) and the 99th percentile`)
+    for (const [what, work] of Object.entries(stepsIn(page))) {
+      const frames = await framesOf(page, work)
+      const [longest, most] = [frames.at(-1), frames[Math.ceil(frames.length * 0.99) - 1]]
+      const over = frames.filter((frame) => frame > limit).length
+      console.log(`  ${what}: ${longest.toFixed(0)} ms, ${most.toFixed(0)} ms${over ? `; ${over} of ${frames.length} frames too long` : ''}`)
+      isTooSlow ||= over > 0
+    }
+  })
+} finally {
+  writeFileSync(note, text)
+}
+process.exit(isTooSlow ? 1 : 0)
