@@ -18,8 +18,14 @@ if (claimed === 'handed over') {
   process.exit()
 }
 
-const { startProgram } = await import('./program.ts')
-const program = await startProgram(launch).catch((error: unknown) => {
+async function start() {
+  const { openFirstWindow } = await import('./first-window.ts')
+  const firstWindow = await openFirstWindow(launch)
+  const { startProgram } = await import('./program.ts')
+  return startProgram(launch, firstWindow)
+}
+
+const program = await start().catch((error: unknown) => {
   // Left running, it would hold the lock and take the arguments of every later start.
   console.error('[Main] Yorv could not start:', error)
   process.exit(1)

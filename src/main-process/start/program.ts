@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { createDesktop, type Keystore } from '#desktop'
 import { createSpelling, type Spelling } from '#desktop/spelling/index.ts'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import { connectedVaultId, VAULT_CONNECTIONS_KEY } from '../blob-sync/index.ts'
@@ -9,8 +8,8 @@ import { createChannels } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
 import { createEmbeddingClient, createIndexing, forkEmbeddingProcess } from '../indexing/index.ts'
 import { createTaskReader } from '../indexing/task-exclusion.ts'
-import { createAssetHandler, type PageServer, startPageServer } from '../pages/index.ts'
-import { createMainTranslator, createSettingsStore } from '../settings/index.ts'
+import type { PageServer } from '../pages/index.ts'
+import { createMainTranslator } from '../settings/index.ts'
 import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
 import { createCrashReports } from '../shell/crash-reports.ts'
@@ -21,17 +20,16 @@ import { createMenuHost } from '../shell/menu-host.ts'
 import { choosePathInPage } from '../shell/questions.ts'
 import { createProgramTray, type ProgramTray } from '../shell/tray.ts'
 import { createTelemetryId } from '../shell/usage-ping.ts'
-import { handOverToNewest } from '../shell/updates.ts'
-import { createWindows, MAIN_WINDOW } from '../shell/windows.ts'
+import { createWindows } from '../shell/windows.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
 import { createVaultWatcher } from '../vault/watcher/index.ts'
 import { type BackgroundServices, createBackgroundServices } from './background-services.ts'
 import type { Context } from './context.ts'
-import { createDevelopmentPage } from './development-page.ts'
 import { wireDatabase } from './database-observers.ts'
-import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
+import type { FirstWindow } from './first-window.ts'
+import { platformDataFolder } from './folders.ts'
 import { quitSteps } from './quit-steps.ts'
 import { readySteps } from './ready-steps.ts'
 import { registrars } from './registrars.ts'
@@ -46,21 +44,10 @@ export interface Services extends Context, BackgroundServices {
   setLanguage(code: string): void
 }
 
-const isTest = Boolean(process.env.YORV_TEST_USER_DATA_PATH)
-
-/**
- * Starts everything in its order. The browser takes longest, so it comes first and boots while the database opens;
- * nothing on the way to the first window waits for the network or another program.
- */
-export async function startProgram(launch: LaunchArguments) {
-  // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
-  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
-  const root = programFolder()
-  const folder = dataFolder()
-  mkdirSync(folder, { recursive: true })
+/** Starts everything in its order while the first window opens; nothing on the way waits for the network or another program. */
+export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
+  const { root, folder, packaged, settings, server, desktop } = firstWindow
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
-  const packaged = !process.env.YORV_DEV
-  if (packaged && handOverToNewest(platformDataFolder())) process.exit()
   const addresses = serviceAddresses()
   const getTelemetryId = createTelemetryId(join(folder, '.telemetry-id'))
   const crashReports = createCrashReports({
@@ -81,54 +68,13 @@ export async function startProgram(launch: LaunchArguments) {
     console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason)
     crashReports.captureUncaught(reason, 'onunhandledrejection')
   })
-  const icon = join(root, 'assets/icons/icon.png')
 
   let quitting = false
-  let keystore: Keystore | undefined
-  const settings = createSettingsStore({
-    folder,
-    keystore: {
-      available: () => keystore?.available() ?? false,
-      seal: (text) => keystore!.seal(text),
-      unseal: (sealed) => keystore!.unseal(sealed),
-    },
-    announceSynced: () => pages.broadcast('settings-synced'),
-  })
-
   const menus = createMenuHost()
   const spelling = createSpelling({ wordsFile: join(folder, 'dictionary.txt') })
   const { registry: channels, pages, connect } = createChannels(
     createBridgeServices({ spelling, menus, windows: () => windows, translate: () => translate }),
   )
-
-  let opened!: () => void
-  const handlersReady = new Promise<void>((resolve) => {
-    opened = resolve
-  })
-  const page = packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)
-  const server = await startPageServer({
-    ...page,
-    bridgeFile: join(root, 'dist/bridge/bridge.js'),
-    assets: createAssetHandler({ getVaultPath: () => getVaultPath() }),
-    channels: {
-      connect(socket, identity) {
-        const page = connect(socket, identity)
-        void handlersReady.then(() => showMenuBar([page]))
-        return page
-      },
-    },
-    ready: handlersReady,
-  })
-  const starting = createDesktop({
-    port: server.port,
-    entry: ({ id, path }) => server.entrance(withWindow(path, id)).slice(server.origin.length),
-    profile: join(folder, 'chromium'),
-    test: isTest,
-    firstWindow: MAIN_WINDOW,
-    gpu: !launch.argv.includes('--graphics-safe-mode') && settings.getSetting('advanced.hardwareAcceleration', true),
-    icon,
-    choosePath: (question) => choosePathInPage(pages.main(), question),
-  })
 
   const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
   const { getPreference, setPreference } = index
@@ -145,8 +91,6 @@ export async function startProgram(launch: LaunchArguments) {
   const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
   const db = wireDatabase(index.getDb(), pages, getRemoteVaultId)
 
-  const desktop = await starting
-  keystore = desktop.keystore
   const translator = createMainTranslator()
   const { translate } = translator
   const showMenuBar = createMenuBar({ menus, desktop, translate })
@@ -267,7 +211,16 @@ export async function startProgram(launch: LaunchArguments) {
     const target = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
     if (target) setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
   }
-  opened()
+  firstWindow.serve({
+    getVaultPath,
+    connect(socket, identity) {
+      const page = connect(socket, identity)
+      showMenuBar([page])
+      return page
+    },
+    announceSynced: () => pages.broadcast('settings-synced'),
+    choosePath: (question) => choosePathInPage(pages.main(), question),
+  })
 
   async function quit() {
     if (quitting) return
@@ -309,11 +262,3 @@ async function runSteps(steps: [name: string, run: (services: Services) => unkno
 
 const resolveTarget = (argument: string, cwd: string) =>
   resolveMarkdownArgument(argument, cwd) ?? resolveFolderArgument(argument, cwd)
-
-/** The window's id travels in its address, so that its page's requests are known to be its own. */
-function withWindow(path: string, id: string): string {
-  const [at, query] = path.split('?')
-  const search = new URLSearchParams(query)
-  search.set('window', id)
-  return `${at}?${search}`
-}

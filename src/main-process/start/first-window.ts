@@ -1,0 +1,82 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { createDesktop, type DesktopOptions } from '#desktop'
+import type { LaunchArguments } from '#desktop/system/instance.ts'
+import type { Channels } from '../channels/index.ts'
+import { createAssetHandler } from '../pages/assets.ts'
+import { startPageServer } from '../pages/server.ts'
+import { createSettingsStore } from '../settings/settings-store.ts'
+import { handOverToNewest } from '../shell/updates.ts'
+import { MAIN_WINDOW } from '../shell/windows.ts'
+import { createDevelopmentPage } from './development-page.ts'
+import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
+
+/** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
+interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
+  getVaultPath(): string | null
+  announceSynced(): void
+}
+
+export type FirstWindow = Awaited<ReturnType<typeof openFirstWindow>>
+
+/**
+ * The browser takes longest, so it is started with the least that it needs, and boots while the rest of the program
+ * loads. Whatever is imported here delays every start.
+ */
+export async function openFirstWindow(launch: LaunchArguments) {
+  // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+  const root = programFolder()
+  const folder = dataFolder()
+  mkdirSync(folder, { recursive: true })
+  const packaged = !process.env.YORV_DEV
+  if (packaged && handOverToNewest(platformDataFolder())) process.exit()
+
+  let backing: Backing
+  let opened!: () => void
+  const ready = new Promise<void>((resolve) => {
+    opened = resolve
+  })
+
+  const settings = createSettingsStore({
+    folder,
+    keystore: {
+      available: () => desktop.keystore.available(),
+      seal: (text) => desktop.keystore.seal(text),
+      unseal: (sealed) => desktop.keystore.unseal(sealed),
+    },
+    announceSynced: () => backing.announceSynced(),
+  })
+  const assets = createAssetHandler({ getVaultPath: () => backing.getVaultPath() })
+  const server = await startPageServer({
+    ...(packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)),
+    bridgeFile: join(root, 'dist/bridge/bridge.js'),
+    assets: (request) => ready.then(() => assets(request)),
+    channels: { connect: (socket, identity) => backing.connect(socket, identity) },
+    ready,
+  })
+  const desktop = await createDesktop({
+    port: server.port,
+    entry: ({ id, path }) => server.entrance(withWindow(path, id)).slice(server.origin.length),
+    profile: join(folder, 'chromium'),
+    test: Boolean(process.env.YORV_TEST_USER_DATA_PATH),
+    firstWindow: MAIN_WINDOW,
+    gpu: !launch.argv.includes('--graphics-safe-mode') && settings.getSetting('advanced.hardwareAcceleration', true),
+    icon: join(root, 'assets/icons/icon.png'),
+    choosePath: (question) => backing.choosePath(question),
+  })
+
+  function serve(given: Backing): void {
+    backing = given
+    opened()
+  }
+  return { root, folder, packaged, settings, server, desktop, serve }
+}
+
+/** The window's id travels in its address, so that its page's requests are known to be its own. */
+function withWindow(path: string, id: string): string {
+  const [at, query] = path.split('?')
+  const search = new URLSearchParams(query)
+  search.set('window', id)
+  return `${at}?${search}`
+}
