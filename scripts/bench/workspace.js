@@ -8,7 +8,7 @@ needDisplay()
 
 const [count = 100_000] = process.argv.slice(2).map(Number)
 const limit = 50
-const TABS = 6
+const TABS = 4
 const program = await indexedProgram(count)
 const note = join(program.vault, 'Folder 0', 'Note 0.md')
 
@@ -126,7 +126,7 @@ function stepsIn(page) {
       }
     },
     async 'switching tabs'() {
-      for (let round = 0; round <= 4 * TABS; round++) {
+      for (let round = 0; round <= 6 * TABS; round++) {
         await click('.tab-row .tab', { at: round % TABS })
         await shows('.note-head', `Note ${round % TABS}`)
       }
@@ -157,6 +157,9 @@ let isTooSlow = false
 try {
   await withPage(program, 1000, async (page) => {
     await page.locator('.cm-content').waitFor()
+    // A kept folder has the tabs of the last run.
+    const tabs = page.locator('.tab-row .tab')
+    while ((await tabs.count()) > 1) await tabs.last().click({ button: 'middle' })
     // The start has a bench of its own.
     await page.waitForFunction(() => document.querySelector('[role=tree]').scrollHeight > 1e4)
     await until('the end of the start', async () => (await framesOf(page, () => delay(4000))).at(-1) < 4 * limit, 120_000)

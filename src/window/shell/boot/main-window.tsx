@@ -19,6 +19,7 @@ import { VaultSetupScreen } from './gates/vault-setup-screen.tsx'
 import { useAmbientCapture } from './services/ambient-capture.ts'
 import { useExternalMarkdownQueue } from './services/external-markdown.ts'
 import { recentHistoryCleaner } from './services/history-cleaner.ts'
+import { noticeSoftwareDrawing } from './services/software-drawing.ts'
 import { useTextCaptureRequests } from './services/text-capture-requests.ts'
 import { startUp, TERMS_VERSION } from './start-up.ts'
 
@@ -72,8 +73,8 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
   useVaultSteps(isReady)
   useEffect(() => {
     if (!isReady) return
-    const idle = requestIdleCallback(prepareLayers, { timeout: 5000 })
-    return () => cancelIdleCallback(idle)
+    const waiting = [prepareLayers, noticeSoftwareDrawing].map((work) => requestIdleCallback(work, { timeout: 5000 }))
+    return () => waiting.forEach((idle) => cancelIdleCallback(idle))
   }, [isReady])
   useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])
   useEffect(() => (isHydrating ? undefined : startWindowServices()), [isHydrating])

@@ -1,5 +1,6 @@
 import { lazy, Suspense, type ComponentType } from 'react'
 import { isNativeMobile } from '#core/ports/index.ts'
+import { fetched } from '#core/registry/fetched.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
@@ -14,8 +15,9 @@ import { saveMoodToDailyNote } from './save-mood.ts'
 import { VoiceTranscriptionBadge } from './voice-transcription-badge.tsx'
 import { closeWhatsNew } from './whats-new/whats-new.ts'
 
-const loadPalette = async () => ({ default: (await import('../palette/command-palette.tsx')).CommandPalette })
-const CommandPalette = lazy(loadPalette)
+const { Screen: CommandPalette, load: loadPalette } = fetched(async () => ({
+  default: (await import('../palette/command-palette.tsx')).CommandPalette,
+}))
 /** Called once the window has nothing else to do, so that the palette opens at its keys' first press. */
 export const prepareLayers = (): void => void loadPalette()
 
