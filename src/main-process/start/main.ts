@@ -21,8 +21,13 @@ if (claimed === 'handed over') {
 async function start() {
   const { openFirstWindow } = await import('./first-window.ts')
   const firstWindow = await openFirstWindow(launch)
-  const { startProgram } = await import('./program.ts')
-  return startProgram(launch, firstWindow)
+  try {
+    const { startProgram } = await import('./program.ts')
+    return await startProgram(launch, firstWindow)
+  } catch (error) {
+    await firstWindow.desktop.close()
+    throw error
+  }
 }
 
 const program = await start().catch((error: unknown) => {
