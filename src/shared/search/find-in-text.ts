@@ -13,6 +13,14 @@ export const createFindRoom = (): FindRoom => ({ matches: 500, characters: 32_00
 
 export const hasRoom = (room: FindRoom) => room.matches > 0 && room.characters > 0
 
+/** Counts a match against the room; false when none was left for it. */
+export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAfter }: FindMatch): boolean {
+  if (!hasRoom(room)) return false
+  room.matches -= 1
+  room.characters -= contextBefore.length + lineContent.length + contextAfter.length
+  return true
+}
+
 /** Throws a SyntaxError when the query is no valid pattern. */
 export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
   const source = useRegex ? query : query.replace(new RegExp(SPECIAL, 'g'), '\\$&')
@@ -44,8 +52,7 @@ export function findInText(text: string, pattern: RegExp, room: FindRoom): FindM
       const contextAfter = feed === -1 ? '' : text.slice(end + 1, next === -1 ? text.length : next)
       const matchEnd = match.index + match[0].length
       matches.push({ lineNumber, lineContent, matchStart: match.index, matchEnd, contextBefore, contextAfter })
-      room.matches -= 1
-      room.characters -= contextBefore.length + lineContent.length + contextAfter.length
+      takeRoom(room, matches.at(-1)!)
       // An empty match would be found again for ever.
       if (match[0] === '') pattern.lastIndex += 1
     }

@@ -1,1 +1,1 @@
-export { buildFindPattern, createFindRoom, findInText, hasRoom, type FindRoom } from './find-in-text.ts'
+export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom, type FindRoom } from './find-in-text.ts'

@@ -72,6 +72,15 @@ test('stops at the 500th match within a file, and before long lines fill the mem
   expect(long.totalMatches).toBe(4)
 })
 
+test('answers the first matches of a long list in its order, whichever files were searched first', async () => {
+  const slow = note('slow.md', `${'a'.repeat(23)}b\na`)
+  const [none, many, endless] = [note('none.md', 'nothing'), note('many.md', 'a\n'.repeat(300)), note('endless.md', `${'a'.repeat(40)}b`)]
+  const others = Array.from({ length: 600 }, () => none)
+  const filePaths = [slow, ...others, many, ...others, many, ...others, endless]
+  const { results } = await find({ query: '(a+)+$', useRegex: true, filePaths })
+  expect(results.map(({ fileName, matchCount }) => `${fileName} ${matchCount}`)).toEqual(['slow.md 1', 'many.md 300', 'many.md 199'])
+})
+
 test('a cancel ends a pattern that never comes to an end, and keeps what was found', async () => {
   const cancel = new AbortController()
   const filePaths = [note('found.md', 'aaa'), note('endless.md', `${'a'.repeat(40)}b`)]
