@@ -40,6 +40,56 @@ export function decode(text: string, frames: ArrayBuffer[] = []): unknown {
   return text.startsWith(marked) ? withoutMarks(value, frames) : value
 }
 
+function isRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false
+  const prototype: unknown = Object.getPrototypeOf(value)
+  return prototype === Object.prototype || prototype === null
+}
+
+const SHORTEST_TABLE = 200
+
+const mayBeTable = (list: unknown[]) => list.length >= SHORTEST_TABLE && isRecord(list[0])
+
+/** Many records with the same fields go column by column, at a third of the cost. Null for any other list. */
+function markTable(list: unknown[], frames: Uint8Array[]): unknown[] | null {
+  const keys = mayBeTable(list) ? Object.keys(list[0] as object) : []
+  if (keys.length === 0) return null
+  const columns = keys.map((): unknown[] => [])
+  for (const record of list) {
+    if (!isRecord(record)) return null
+    let at = 0
+    for (const key in record) {
+      if (key !== keys[at]) return null
+      columns[at++]!.push(record[key])
+    }
+    if (at !== keys.length) return null
+  }
+  return [`${mark}r`, keys, ...columns.map((column) => markColumn(column, frames))]
+}
+
+type Column = unknown[] | Float64Array | { times: Float64Array }
+
+/** Writing a time as text and reading it again takes longer than all the rest. */
+function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
+  if (column.every((cell) => typeof cell === 'number')) return markObject(new Float64Array(column), frames)
+  if (!column.every((cell) => cell instanceof Date)) return isPlain(column) ? column : markObject(column, frames)
+  return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
+}
+
+function resolveTable(keys: string[], sent: unknown[], frames: ArrayBuffer[]): unknown[] {
+  const columns = sent.map((cells) => {
+    const column = withoutMarks(cells, frames) as Column
+    return 'times' in column ? [...column.times].map((time) => new Date(time)) : [...column]
+  })
+  // Copies of it have all their fields from the start, also one that is called __proto__.
+  const blank: Record<string, unknown> = Object.fromEntries(keys.map((key) => [key, null]))
+  return columns[0]!.map((_, index) => {
+    const record = { ...blank }
+    for (let at = 0; at < keys.length; at++) record[keys[at]!] = columns[at]![index]
+    return record
+  })
+}
+
 /** Whether JSON alone carries the value unchanged. */
 function isPlain(value: unknown): boolean {
   switch (typeof value) {
@@ -52,12 +102,12 @@ function isPlain(value: unknown): boolean {
     case 'object': {
       if (value === null) return true
       if (Array.isArray(value)) {
+        if (mayBeTable(value)) return false
         for (let index = 0; index < value.length; index++) if (!isPlain(value[index])) return false
         return true
       }
-      const prototype: unknown = Object.getPrototypeOf(value)
-      if (prototype !== Object.prototype && prototype !== null) return false
-      for (const key in value) if (!isPlain((value as Record<string, unknown>)[key])) return false
+      if (!isRecord(value)) return false
+      for (const key in value) if (!isPlain(value[key])) return false
       return true
     }
     default:
@@ -85,7 +135,7 @@ function withMarks(value: unknown, frames: Uint8Array[]): unknown {
 }
 
 function markObject(value: object, frames: Uint8Array[]): unknown {
-  if (Array.isArray(value)) return Array.from(value, (item) => withMarks(item, frames))
+  if (Array.isArray(value)) return markTable(value, frames) ?? Array.from(value, (item) => withMarks(item, frames))
   if (value instanceof Date) return `${mark}d${value.getTime()}`
   if (ArrayBuffer.isView(value)) {
     const name = Object.prototype.toString.call(value).slice(8, -1)
@@ -126,6 +176,7 @@ function withoutMarks(value: unknown, frames: ArrayBuffer[]): unknown {
     return record
   }
   const kind: unknown = value[0]
+  if (kind === `${mark}r`) return resolveTable(value[1], value.slice(2), frames)
   const list = kind === `${mark}m` || kind === `${mark}t` || kind === `${mark}e` ? value.slice(1) : value
   for (let index = 0; index < list.length; index++) list[index] = withoutMarks(list[index], frames)
   if (list === value) return value
