@@ -1,68 +1,33 @@
-import { readdirSync, statSync, type Dirent } from 'node:fs'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
-import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths'
 import { keepTurnShort } from '../vault/files/index.ts'
+import { FILE, type listVault, PROTECTED_FOLDER } from './list-vault.ts'
+import { callJobs } from './worker-jobs.ts'
 
-const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code
+/** In a worker: a cold or distant disk may take long over each file, and the window reads its rows meanwhile. */
+const lister = callJobs<{ listVault: typeof listVault }>('list-vault', null, ['listVault'])
 
-/** A link may lead anywhere or nowhere, and a file may go while its folder is read: neither must hide the rest. */
-function statusOf(entry: Dirent, path: string) {
-  try {
-    return statSync(path, { throwIfNoEntry: false })
-  } catch (error) {
-    if (entry.isSymbolicLink()) return undefined
-    throw error
-  }
-}
-
-const isKept = ({ name }: Dirent, excluded: ReadonlySet<string>) =>
-  (name === '.yorv' || !name.startsWith('.')) && !excluded.has(name)
-
-async function scan(
-  folder: string,
-  entries: readonly Dirent[],
-  excluded: ReadonlySet<string>,
-  found: ScannedEntry[],
-): Promise<void> {
-  for (const entry of entries) {
-    const isDirectory = entry.isDirectory()
-    if (!isKept(entry, excluded) || !(isDirectory || isVaultContentFile(entry.name))) continue
-    // Asked for every file, this would take as long as looking at it.
-    if (found.length % 16 === 0) await keepTurnShort()
-    const path = `${folder}/${entry.name}`
-    const status = statusOf(entry, path)
-    // A pipe or a folder under a note's name cannot be read as one.
-    if (!status || (isDirectory ? !status.isDirectory() : !status.isFile())) continue
-    const listed: ScannedEntry = {
-      name: entry.name,
-      path: forwardSlashPath(path),
-      isDirectory,
-      modified: status.mtime,
-      created: status.birthtime,
-      size: status.size,
-    }
-    found.push(listed)
-    if (!isDirectory) continue
-    let inside: Dirent[]
-    try {
-      inside = readdirSync(path, { withFileTypes: true })
-    } catch (error) {
-      if (errorCode(error) !== 'ENOENT') throw error
-      found.pop()
-      continue
-    }
-    if (inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME)) listed.protected = true
-    await scan(path, inside, excluded, found)
-  }
-}
+const ENTRIES_AT_ONCE = 1000
 
 /** Lists the folders and vault files below a folder, each folder right before its contents. */
 export async function recursiveScan(
   folder: string,
   excludedNames: readonly string[] = ['node_modules'],
 ): Promise<ScannedEntry[]> {
+  const { paths, kinds, modified, created, sizes } = await lister.listVault(folder, excludedNames)
   const found: ScannedEntry[] = []
-  const root = folder.replace(/[\\/]+$/, '')
-  await scan(root, readdirSync(folder, { withFileTypes: true }), new Set(excludedNames), found)
+  for (let at = 0; at < paths.length; at++) {
+    if (at % ENTRIES_AT_ONCE === 0) await keepTurnShort()
+    const path = paths[at]!
+    const entry: ScannedEntry = {
+      name: path.slice(path.lastIndexOf('/') + 1),
+      path,
+      isDirectory: kinds[at] !== FILE,
+      modified: new Date(modified[at]!),
+      created: new Date(created[at]!),
+      size: sizes[at]!,
+    }
+    if (kinds[at] === PROTECTED_FOLDER) entry.protected = true
+    found.push(entry)
+  }
   return found
 }

@@ -1,5 +1,6 @@
 import { parentPort, Worker } from 'node:worker_threads'
 import { processFile } from '#desktop/process-file.ts'
+import { describeError, type ErrorDescription, restoreError } from '#shared/channels/codec.ts'
 
 /** Functions that run in a worker; their arguments and results are copied. */
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
@@ -11,7 +12,7 @@ interface Request {
   args: unknown[]
 }
 
-type Answer = { id: number; value: unknown } | { id: number; error: string }
+type Answer = { id: number; value: unknown } | { id: number; error: ErrorDescription }
 
 type Calls<Given extends Jobs> = {
   [Name in keyof Given]: (...args: Parameters<Given[Name]>) => Promise<Awaited<ReturnType<Given[Name]>>>
@@ -29,7 +30,7 @@ export function serveJobs(jobs: Jobs): void {
     try {
       answer = { id, value: await jobs[job]!(...args) }
     } catch (error) {
-      answer = { id, error: error instanceof Error ? error.message : String(error) }
+      answer = { id, error: describeError(error) }
     }
     parentPort?.postMessage(answer)
   })
@@ -56,7 +57,7 @@ export function callJobs<Given extends Jobs>(
     started.on('message', (answer: Answer) => {
       const request = pending.get(answer.id)
       pending.delete(answer.id)
-      if ('error' in answer) request?.reject(new Error(answer.error))
+      if ('error' in answer) request?.reject(restoreError(answer.error))
       else request?.resolve(answer.value as never)
     })
     started.on('error', end)

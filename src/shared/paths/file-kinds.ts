@@ -25,10 +25,17 @@ export const NOTE_FILE_SUFFIXES = [
 
 export const VAULT_MEDIA_SUFFIXES = ['.png', '.jpg', '.jpeg', '.gif', '.svg', '.webp', '.bmp', '.pdf'] as const
 
-const endsWithAny = (path: string, suffixes: readonly string[]) => {
-  const lower = path.toLowerCase()
-  return suffixes.some((suffix) => lower.endsWith(suffix))
+/** Asked of every file of a vault, several times over: a copy of each path in small letters would take longer than listing them. */
+function endsWith(path: string, suffix: string): boolean {
+  const from = path.length - suffix.length
+  for (let at = suffix.length - 1; at >= 0; at--) {
+    const code = path.charCodeAt(from + at)
+    if ((code >= 65 && code <= 90 ? code + 32 : code) !== suffix.charCodeAt(at)) return false
+  }
+  return true
 }
+
+const endsWithAny = (path: string, suffixes: readonly string[]) => suffixes.some((suffix) => endsWith(path, suffix))
 
 export function isDrawingPath(path: string): boolean {
   return endsWithAny(path, ['.excalidraw', '.excalidraw.md'])
@@ -65,8 +72,7 @@ export function isVaultContentFile(path: string): boolean {
 
 /** The suffix that a rename keeps, in the path's own letter case; empty for other files. */
 export function noteFileSuffix(path: string): string {
-  const lower = path.toLowerCase()
-  const suffix = NOTE_FILE_SUFFIXES.find((known) => lower.endsWith(known))
+  const suffix = NOTE_FILE_SUFFIXES.find((known) => endsWith(path, known))
   return suffix ? path.slice(-suffix.length) : ''
 }
 

@@ -1,5 +1,5 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { keepTurnShort } from '../files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
@@ -63,7 +63,8 @@ export class TreeWatcher {
 
   /** Whether the file was there when last heard of it. */
   knowsFile(path: string): boolean {
-    return this.folders.get(dirname(path))?.files.has(basename(path)) ?? false
+    const slash = path.lastIndexOf(sep)
+    return this.folders.get(path.slice(0, slash))?.files.has(path.slice(slash + 1)) ?? false
   }
 
   private async addFolder(path: string, depth: number, report: boolean): Promise<void> {

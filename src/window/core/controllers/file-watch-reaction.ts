@@ -20,6 +20,12 @@ import type { VaultFileEvents } from './vault-file-events.ts'
 type Described = Omit<VaultEntry, 'isSymbolicLink'> & { protected?: boolean }
 type Subscribe<Handler> = { subscribe(handler: Handler): () => void }
 
+/** Files whose row is missing or old, and notes whose text is. */
+interface IndexWork {
+  stale: NoteUpsert[]
+  unread: { record: NoteRecord; size: number }[]
+}
+
 export interface FileWatchDependencies {
   events: VaultFileEvents
   notes: Pick<
@@ -111,40 +117,49 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   const inBackground = (work: Promise<unknown>) =>
     void work.catch((error) => console.warn('[fileWatcher] background work failed:', error))
 
-  function recordOf(entry: Described): NoteRecord {
-    const row = knownRows.get(entry.path)
+  function recordOf(entry: Described, row = knownRows.get(entry.path)): NoteRecord {
     return {
       path: entry.path,
       name: stripKnownNoteSuffix(entry.name),
       content: '',
-      created: new Date(entry.created),
-      modified: new Date(entry.modified),
+      created: entry.created,
+      modified: entry.modified,
       isDirectory: entry.isDirectory,
       protected: entry.protected,
       quick_capture: row?.quick_capture === 1,
       lifecycle_override: (row?.lifecycle_override ?? null) as NoteRecord['lifecycle_override'],
     }
   }
-  const isStale = ({ path, modified }: NoteRecord) => knownRows.get(path)?.modified !== +modified
-  const needsReindex = ({ path, modified }: NoteRecord) =>
-    isMarkdownPath(path) && knownRows.get(path)?.indexed_modified !== +modified
+
+  /** Makes the entry's record, and notes down what the index lacks of it. */
+  function compare(entry: Described, work: IndexWork): NoteRecord {
+    const row = knownRows.get(entry.path)
+    const record = recordOf(entry, row)
+    if (entry.isDirectory) return record
+    const modified = entry.modified.getTime()
+    if (row?.modified !== modified) work.stale.push(upsertOf(record))
+    if (row?.indexed_modified !== modified && isMarkdownPath(entry.path)) work.unread.push({ record, size: entry.size })
+    return record
+  }
 
   async function index(path: string, name: string, size = 0): Promise<void> {
     if (size <= MAX_INDEXED_BYTES) await events.indexNoteContent(path, name, '')
   }
 
-  async function indexAll(files: readonly { record: NoteRecord; size: number }[], isWanted: () => boolean): Promise<void> {
+  /** The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. */
+  async function updateIndex({ stale, unread }: IndexWork, started: number): Promise<void> {
+    await events.bulkUpsertNotes(stale)
     let next = 0
     const work = async () => {
-      for (let file = files[next++]; file && isWanted(); file = files[next++]) {
+      for (let file = unread[next++]; file && isCurrent(started); file = unread[next++]) {
         await index(file.record.path, file.record.name, file.size)
       }
     }
-    await Promise.all(Array.from({ length: Math.min(WORKERS, files.length) }, work))
+    await Promise.all(Array.from({ length: Math.min(WORKERS, unread.length) }, work))
   }
 
-  async function reloadOnce(): Promise<void> {
-    const started = generation
+  /** The list of the last time stands at once; reading the disk takes longer. */
+  async function showRows(started: number): Promise<void> {
     const rows = await events.getAllNotes()
     const known = new Map<string, KnownRow>()
     const listed: NoteRecord[] = []
@@ -154,17 +169,21 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     })
     if (!isCurrent(started)) return
     knownRows = known
-    // The list of the last time stands at once; reading the disk takes longer.
-    if (rows.length) notes.replaceNotes([...folderRecords(vaultPath, knownRows.keys()), ...listed])
+    if (rows.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
+  }
 
-    const entries = await events.scanVault(vaultPath)
-    const files: { record: NoteRecord; size: number }[] = []
-    await inTurns(entries, (entry) => void files.push({ record: recordOf(entry), size: entry.size }))
+  async function reloadOnce(): Promise<void> {
+    const started = generation
+    const both = [events.scanVault(vaultPath), showRows(started)] as const
+    // Neither may outlast this reload: the next one would share a listing that is older than its reason.
+    await Promise.allSettled(both)
+    const [entries] = await Promise.all(both)
+    const work: IndexWork = { stale: [], unread: [] }
+    const records: NoteRecord[] = []
+    await inTurns(entries, (entry) => void records.push(compare(entry, work)), () => isCurrent(started))
     if (!isCurrent(started)) return
-    notes.replaceNotes(files.map(({ record }) => record))
-    const notFolders = files.filter(({ record }) => !record.isDirectory)
-    await events.bulkUpsertNotes(notFolders.filter(({ record }) => isStale(record)).map(({ record }) => upsertOf(record)))
-    await indexAll(notFolders.filter(({ record }) => needsReindex(record)), () => isCurrent(started))
+    notes.replaceNotes(records)
+    await updateIndex(work, started)
   }
 
   /** Whoever asks while one runs joins it; another follows when a path has gone meanwhile. */
@@ -194,7 +213,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       if (row) knownRows.set(path, row)
       else knownRows.delete(path)
       const record = recordOf(entry)
-      if (isStale(record)) await events.bulkUpsertNotes([upsertOf(record)])
+      if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
       if (!isCurrent(started)) break
       if (isMarkdownPath(path)) await index(path, record.name, entry.size)
       records.push(record)
@@ -213,15 +232,6 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     return true
   }
 
-  /** The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. */
-  async function updateIndexOf(entries: readonly Described[]): Promise<void> {
-    const started = generation
-    const files = entries.filter(({ isDirectory }) => !isDirectory)
-    const records = files.map((entry) => ({ record: recordOf(entry), size: entry.size }))
-    await events.bulkUpsertNotes(records.filter(({ record }) => isStale(record)).map(({ record }) => upsertOf(record)))
-    await indexAll(records.filter(({ record }) => needsReindex(record)), () => isCurrent(started))
-  }
-
   async function flushAdded(): Promise<void> {
     const paths = [...added.values()].filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
     try {
@@ -236,8 +246,9 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const entries = [...added.values()]
     added.clear()
     if (!isLive || !entries.length) return
-    notes.mergeNotes(entries.map(recordOf))
-    inBackground(updateIndexOf(entries))
+    const work: IndexWork = { stale: [], unread: [] }
+    notes.mergeNotes(entries.map((entry) => compare(entry, work)))
+    inBackground(updateIndex(work, generation))
   }
 
   function fileAdded(entry: VaultEntry): void {
