@@ -18,6 +18,8 @@ export function openConnection(file: string): Connection {
   connection.pragma('foreign_keys = ON')
   // Each savepoint notes down what it may have to restore: in a file, that takes longer than the writing itself.
   connection.pragma('temp_store = MEMORY')
+  // In kilobytes, and taken only as needed: links and tags of a large vault go to pages all over their indexes.
+  connection.pragma('cache_size = -64000')
   // Deleted text is overwritten, or the file would still hold the words of notes that were encrypted later.
   connection.pragma('secure_delete = ON')
   startCheckpoints(connection)

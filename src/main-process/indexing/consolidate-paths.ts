@@ -4,7 +4,7 @@ import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 
 const DONE = 'migration.consolidateRelativeNotePaths'
 
-const isAbsolutePath = (path: string) => /^(?:[\\/]|[A-Za-z]:[\\/])/.test(path)
+const RELATIVE_PATHS = String.raw`SELECT path FROM notes WHERE path NOT GLOB '[\/]*' AND path NOT GLOB '[A-Za-z]:[\/]*'`
 
 /**
  * Earlier versions stored some notes under paths relative to the vault: their tasks go to the note's one true path.
@@ -23,8 +23,7 @@ export async function consolidateRelativePaths(index: IndexDatabase, vault: stri
   const consolidate = connection.transaction(() => {
     // Tasks may come under their new path before its row does.
     connection.pragma('defer_foreign_keys = ON')
-    for (const { path } of index.listNotePathsAndTitles()) {
-      if (isAbsolutePath(path)) continue
+    for (const path of connection.prepare<[], string>(RELATIVE_PATHS).pluck().all()) {
       const absolute = forwardSlashPath(join(vault, path))
       items += dropTwins.run(path, absolute).changes + moveTasks.run(absolute, path).changes
       if (index.getNote(absolute)) index.deleteNote(path)

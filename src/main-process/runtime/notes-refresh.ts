@@ -2,7 +2,7 @@ import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
 import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { computeNoteBucket } from '../database/note-bucket.ts'
 import type { Context } from '../start/context.ts'
-import { runOwnedFileWork } from '../vault/files/index.ts'
+import { createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
 
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
@@ -32,15 +32,18 @@ export function registerNotesRefresh({
     await runOwnedFileWork(
       vault,
       async (files) => {
+        // Nothing is used before all are looked at, so the root is checked around them and not around each.
+        const unchecked = createRootFileAccess(vault, undefined, 'owned')
         const statements = []
         for (const path of paths) {
-          const file = isVaultContentFile(path) ? await files.stat(path).catch(nullIfMissing) : null
+          const file = isVaultContentFile(path) ? await unchecked.stat(path).catch(nullIfMissing) : null
           if (!file || file.isDirectory || file.isSymbolicLink) continue
           const { created, modified } = file
           const title = pathBaseName(path).replace(NOTE_SUFFIX, '')
           const note = { path, title, created: created.getTime(), modified: modified.getTime() }
           statements.push({ sql: UPSERT_NOTE, params: upsertNoteParams(note, computeNoteBucket(note)) })
         }
+        await files.stat(vault)
         if (statements.length) await getDb().runBatch(statements)
       },
       isStillOpen,

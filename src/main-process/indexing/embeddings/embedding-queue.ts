@@ -71,7 +71,11 @@ export class EmbeddingQueue {
   }
 
   private async runBatch(): Promise<void> {
-    for (let count = 0; count < JOBS_AT_ONCE; count++) {
+    const { client } = this.options
+    for (let count = 0; count < JOBS_AT_ONCE && this.waiting.size > 0; count++) {
+      // Before a note is taken: putting it back in front of a whole vault takes its time.
+      if (!client.isEmbeddingModelReady()) await client.warmUpEmbeddings()
+      if (!client.isEmbeddingModelReady()) return
       const [job] = this.waiting
       if (!job) return
       const [path, content] = job
@@ -88,8 +92,6 @@ export class EmbeddingQueue {
 
   private async runJob(path: string, content?: string): Promise<Outcome> {
     const { client } = this.options
-    if (!client.isEmbeddingModelReady()) await client.warmUpEmbeddings()
-    if (!client.isEmbeddingModelReady()) return 'model missing'
     const text = content ?? (await this.readText(path))
     if (text === null || holdsJson(text)) return 'done'
     try {

@@ -95,24 +95,37 @@ export function createVaultWatcher({
     }
   }
 
+  /** Page by page: an open walk through the table would hold up every write, and a list of all the windows. */
+  async function* indexedPaths(isCurrent: () => boolean): AsyncGenerator<string[]> {
+    const next = index
+      .getDb()
+      .prepare<[after: string], string>(`SELECT path FROM notes WHERE path > ? ORDER BY path LIMIT ${PATHS_AT_ONCE}`)
+      .pluck()
+    for (let after = ''; isCurrent(); await keepTurnShort()) {
+      const paths = next.all(after)
+      if (paths.length === 0) return
+      after = paths.at(-1)!
+      yield paths
+    }
+  }
+
+  async function untilEmbeddingsHaveRoom(isCurrent: () => boolean): Promise<void> {
+    if (indexing.getEmbeddingQueueLength() < EMBEDDINGS_FULL) return
+    const start = Date.now()
+    while (isCurrent() && indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW && Date.now() - start <= BACKFILL_PATIENCE_MS) {
+      await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
+    }
+  }
+
   /** Has the notes embedded that never were, a few at a time behind all that is saved meanwhile. */
   async function backfillEmbeddings(isEligible: (path: string) => boolean, isCurrent: () => boolean): Promise<void> {
-    const embedded = indexing.getEmbeddedNotePaths()
-    // Listed before the first wait: an open walk through the table would hold up every write.
-    const paths = index
-      .listNotePathsAndTitles()
-      .map(({ path }) => path)
-      .filter((path) => isMarkdownNotePath(path) && !embedded.has(path) && isEligible(path))
-    for (const path of paths) {
-      if (indexing.getEmbeddingQueueLength() >= EMBEDDINGS_FULL) {
-        const start = Date.now()
-        while (isCurrent() && indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW) {
-          if (Date.now() - start > BACKFILL_PATIENCE_MS) break
-          await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
-        }
+    const isDue = (path: string) => isMarkdownNotePath(path) && indexing.getChunkHashes(path).size === 0 && isEligible(path)
+    for await (const paths of indexedPaths(isCurrent)) {
+      for (const path of paths.filter(isDue)) {
+        await untilEmbeddingsHaveRoom(isCurrent)
+        if (!isCurrent()) return
+        indexing.queueEmbeddingJob(path)
       }
-      if (!isCurrent()) return
-      indexing.queueEmbeddingJob(path)
     }
   }
 
@@ -190,14 +203,7 @@ export function createVaultWatcher({
       const missing: string[] = []
       const isMissing = (path: string) =>
         !tree.knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path)
-      const nextPaths = index
-        .getDb()
-        .prepare<[after: string], string>(`SELECT path FROM notes WHERE path > ? ORDER BY path LIMIT ${PATHS_AT_ONCE}`)
-        .pluck()
-      for (let paths = nextPaths.all(''); paths.length > 0 && isCurrent(); paths = nextPaths.all(paths.at(-1)!)) {
-        missing.push(...paths.filter(isMissing))
-        await keepTurnShort()
-      }
+      for await (const paths of indexedPaths(isCurrent)) missing.push(...paths.filter(isMissing))
       for (let from = 0; from < missing.length && isCurrent(); from += INSPECTED_AT_ONCE) {
         const entries = missing.slice(from, from + INSPECTED_AT_ONCE).map((path) => [path, 'remove'] as const)
         await queue.inspect(entries, async (observations) => {
