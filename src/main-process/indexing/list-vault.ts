@@ -3,8 +3,9 @@ import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } 
 
 /** A list for each field: between threads, a few long lists are copied many times quicker than their entries one by one. */
 export interface VaultListing {
-  paths: string[]
-  kinds: EntryKind[]
+  /** Each ends with a NUL, which no name holds. */
+  paths: string
+  kinds: Uint8Array
   modified: Float64Array
   created: Float64Array
   sizes: Float64Array
@@ -13,7 +14,6 @@ export interface VaultListing {
 export const FILE = 0
 export const FOLDER = 1
 export const PROTECTED_FOLDER = 2
-type EntryKind = typeof FILE | typeof FOLDER | typeof PROTECTED_FOLDER
 
 /** A link may lead anywhere or nowhere, and a file may go while its folder is read: neither must hide the rest. */
 function statusOf(entry: Dirent, path: string) {
@@ -38,8 +38,8 @@ function entriesOf(folder: string): Dirent[] | undefined {
 export function listVault(root: string, excludedNames: readonly string[]): VaultListing {
   const excluded = new Set(excludedNames)
   const isKept = (name: string) => (name === '.yorv' || !name.startsWith('.')) && !excluded.has(name)
-  const paths: string[] = []
-  const kinds: EntryKind[] = []
+  let paths = ''
+  const kinds: number[] = []
   const modified: number[] = []
   const created: number[] = []
   const sizes: number[] = []
@@ -54,15 +54,21 @@ export function listVault(root: string, excludedNames: readonly string[]): Vault
       if (!status || (isDirectory ? !status.isDirectory() : !status.isFile())) continue
       const inside = isDirectory ? entriesOf(path) : null
       if (inside === undefined) continue
-      paths.push(forwardSlashPath(path))
+      paths += `${path}\0`
       kinds.push(!inside ? FILE : inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME) ? PROTECTED_FOLDER : FOLDER)
-      modified.push(+status.mtime)
-      created.push(+status.birthtime)
+      modified.push(status.mtime.getTime())
+      created.push(status.birthtime.getTime())
       sizes.push(status.size)
       if (inside) list(path, inside)
     }
   }
 
   list(root.replace(/[\\/]+$/, ''), readdirSync(root, { withFileTypes: true }))
-  return { paths, kinds, modified: new Float64Array(modified), created: new Float64Array(created), sizes: new Float64Array(sizes) }
+  return {
+    paths: forwardSlashPath(paths),
+    kinds: new Uint8Array(kinds),
+    modified: new Float64Array(modified),
+    created: new Float64Array(created),
+    sizes: new Float64Array(sizes),
+  }
 }

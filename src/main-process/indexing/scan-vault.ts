@@ -15,9 +15,10 @@ export async function recursiveScan(
 ): Promise<ScannedEntry[]> {
   const { paths, kinds, modified, created, sizes } = await lister.listVault(folder, excludedNames)
   const found: ScannedEntry[] = []
-  for (let at = 0; at < paths.length; at++) {
+  for (let at = 0, from = 0; at < kinds.length; at++) {
     if (at % ENTRIES_AT_ONCE === 0) await keepTurnShort()
-    const path = paths[at]!
+    const path = paths.slice(from, paths.indexOf('\0', from))
+    from += path.length + 1
     const entry: ScannedEntry = {
       name: path.slice(path.lastIndexOf('/') + 1),
       path,

@@ -56,16 +56,24 @@ export interface FileWatcherPort {
 const COLUMNS = 'path, title, created, modified, quick_capture, lifecycle_override, indexed_modified'
 const PATHS_PER_QUERY = 500
 /** Reading the rows of a large vault at once would hold up the main process. */
-const ROWS_PER_QUERY = 10_000
+const ROWS_PER_QUERY = 5000
+
+/** As one text: handing over the rows one by one would take the database four times as long as reading them. */
+const NEXT_ROWS = `
+  SELECT max(id) AS last, json_group_array(json_array(${COLUMNS})) AS rows
+  FROM (SELECT rowid AS id, ${COLUMNS} FROM notes WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_QUERY})`
 
 async function getAll(): Promise<KnownRow[]> {
   const { db } = getRuntime().adapters
-  const next = `SELECT rowid AS id, ${COLUMNS} FROM notes WHERE rowid > ? ORDER BY rowid LIMIT ?`
-  const rows: (KnownRow & { id: number })[] = []
-  for (let count = ROWS_PER_QUERY; count === ROWS_PER_QUERY; ) {
-    const some = await db.query<KnownRow & { id: number }>(next, [rows.at(-1)?.id ?? 0, ROWS_PER_QUERY])
-    for (const row of some) rows.push(row)
-    count = some.length
+  const after = async (id: number) => (await db.query<{ last: number | null; rows: string }>(NEXT_ROWS, [id]))[0]
+  const rows: KnownRow[] = []
+  for (let some = await after(0); some?.last; ) {
+    // The next ones are read while these are taken in.
+    const next = after(some.last)
+    for (const [path, title, created, modified, quick_capture, lifecycle_override, indexed_modified] of JSON.parse(some.rows)) {
+      rows.push({ path, title, created, modified, quick_capture, lifecycle_override, indexed_modified })
+    }
+    some = await next
   }
   return rows
 }
