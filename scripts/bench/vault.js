@@ -1,6 +1,7 @@
 // The program on large vaults, each road beside a plain script that does only the unavoidable work, in the same run,
 // since machines differ. node scripts/bench/vault.js [notes…]
-import { closeSync, fsyncSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeSync } from 'node:fs'
+import assert from 'node:assert/strict'
+import { appendFileSync, closeSync, fsyncSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -30,6 +31,16 @@ async function timed(work) {
   const start = performance.now()
   await work()
   return performance.now() - start
+}
+
+/** Both take turns, so that neither has the quieter moments. The first round also starts workers and compiles. */
+async function reportRounds(road, own, plain, most) {
+  const times = { own: [], plain: [] }
+  for (let round = 0; round < 7; round++) {
+    times.own.push(await timed(own))
+    times.plain.push(await timed(plain))
+  }
+  report(`${road} (the first time ${shown(times.own[0])})`, at(times.own, 0.5), at(times.plain, 0.5), most)
 }
 
 async function reportBlocks(program, during) {
@@ -94,9 +105,10 @@ function plainSave(database, path, content) {
 }
 
 /** What a window does when it opens a vault, until its notes are indexed and its files are watched. */
-async function openVault(program, vault) {
+async function openVault(program, vault, count) {
   const complete = program.next('indexing-complete')
   let stale = 0
+  let listed = []
   const send = (channel) => (...args) => program.request(channel, ...args)
   const watching = new Promise((resolve) => {
     globalThis.window = {
@@ -113,7 +125,7 @@ async function openVault(program, vault) {
   const ignore = () => () => {}
   const stop = startFileWatchReaction(vault, {
     events: vaultFileEvents,
-    notes: { replaceNotes: ignore },
+    notes: { replaceNotes: (records) => (listed = records) },
     getNotes: () => [],
     isAutoActivating: () => false,
     refreshBus: { subscribe: ignore },
@@ -122,7 +134,8 @@ async function openVault(program, vault) {
     refreshTags: ignore,
     showError: (message) => console.error(message),
   })
-  await watching
+  assert.ok(await watching, 'The vault is not watched')
+  assert.equal(listed.length, count + Math.ceil(count / 100), 'Notes or folders are missing')
   if (stale > 0) await complete
   stop()
 }
@@ -155,7 +168,7 @@ async function bench(count) {
   plain.pragma('synchronous = NORMAL')
 
   await program.blocks()
-  const own = await timed(() => openVault(program, vault))
+  const own = await timed(() => openVault(program, vault, count))
   await reportBlocks(program, 'the first index')
   report('first index', own, await timed(() => plainIndex(plain, paths)), 2)
 
@@ -163,13 +176,7 @@ async function bench(count) {
   await program.stop()
   program = await startProgram(home)
   await program.blocks()
-  const listings = []
-  const openings = []
-  for (let round = 0; round < 5; round++) {
-    openings.push(await timed(() => openVault(program, vault)))
-    listings.push(await timed(() => plainListing(vault)))
-  }
-  report('opening it again', at(openings, 0.5), at(listings, 0.5), 3)
+  await reportRounds('opening it again', () => openVault(program, vault, count), () => plainListing(vault), 3)
   await reportBlocks(program, 'opening')
 
   const searches = { own: [], plain: [] }
@@ -187,10 +194,10 @@ async function bench(count) {
 
   const saves = { own: [], plain: [] }
   for (let round = 0; round < 100; round++) {
-    // Nobody saves without a pause.
-    await delay(50)
     const path = paths[(round * 7919) % count]
     const content = `${readFileSync(path, 'utf8')}\nmore ${round}`
+    // Nobody saves without a pause, and after one everything takes longer: so both begin with it.
+    await delay(50)
     saves.own.push(
       await timed(async () => {
         const complete = program.next('indexing-complete')
@@ -199,14 +206,16 @@ async function bench(count) {
         await complete
       }),
     )
+    await delay(50)
     saves.plain.push(await timed(() => plainSave(plain, path, content)))
   }
   report('saving a note, until it can be searched', at(saves.own, 0.5), at(saves.plain, 0.5), 3)
   await reportBlocks(program, 'saves')
 
-  const question = { query: 'no such words', useRegex: false, caseSensitive: false, filePaths: paths }
-  const found = await timed(() => program.request('find-in-files', question))
-  report('find in files', found, await timed(() => paths.forEach((path) => readFileSync(path, 'utf8'))), 1.5)
+  appendFileSync(paths.at(-1), '\nThe very last words')
+  const question = { query: 'very last words', useRegex: false, caseSensitive: false, filePaths: paths }
+  const find = async () => assert.equal((await program.request('find-in-files', question)).totalMatches, 1)
+  await reportRounds('find in files', find, () => paths.forEach((path) => readFileSync(path, 'utf8')), 1.5)
   await reportBlocks(program, 'find in files')
 
   await program.stop()
@@ -215,5 +224,12 @@ async function bench(count) {
 }
 
 const sizes = process.argv.slice(2).map(Number)
-for (const count of sizes.length ? sizes : [10_000, 100_000]) await bench(count)
+const saves = []
+for (const count of sizes.length ? sizes : [10_000, 100_000]) saves.push(await bench(count))
+if (saves.length > 1) {
+  // Minutes lie between the two, and a machine varies by so much.
+  const [growth, most] = [saves.at(-1) / saves[0], 1.3]
+  if (growth > most) failed = true
+  console.log(`Saving in the last vault takes ${growth.toFixed(2)} times as long as in the first (at most ${most})`)
+}
 process.exit(failed ? 1 : 0)
