@@ -13,6 +13,8 @@ interface Options {
 
 /** Notes that are locked and written together; more would hold up the windows, fewer cost more each. */
 const NOTES_AT_ONCE = 25
+/** A large index or a slow machine gets fewer, so that they take about so long. */
+const USUAL_TURN_MS = 22
 
 /** More than anybody saves at once. */
 const FEW_NOTES = 8
@@ -35,6 +37,7 @@ export class NoteIndexQueue {
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
+  private msPerNote = 0
   private onComplete: (() => void) | null = null
 
   constructor(options: Options) {
@@ -61,7 +64,8 @@ export class NoteIndexQueue {
     let count = 0
     do {
       while (this.waiting.size > 0) {
-        const batch = firstOf(this.waiting, NOTES_AT_ONCE)
+        const fitting = Math.max(FEW_NOTES, Math.floor(USUAL_TURN_MS / this.msPerNote))
+        const batch = firstOf(this.waiting, Math.min(fitting, NOTES_AT_ONCE))
         for (const [path] of batch) this.waiting.delete(path)
         count += batch.length
         // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
@@ -133,7 +137,12 @@ export class NoteIndexQueue {
     while (notes.length > 0) {
       let taken = notes.length
       try {
-        const result = await getTransactionScope(connection).step(() => indexer.indexNotes(notes))
+        const result = await getTransactionScope(connection).step(() => {
+          const start = performance.now()
+          const written = indexer.indexNotes(notes)
+          this.msPerNote += ((performance.now() - start) / written.taken - this.msPerNote) / 10
+          return written
+        })
         taken = result.taken
         for (const note of result.indexed) this.indexed.set(note.path, note)
       } catch (error) {

@@ -7,7 +7,8 @@ const findInFilesSchema = z.object({
   query: z.string(),
   useRegex: z.boolean(),
   caseSensitive: z.boolean(),
-  filePaths: z.array(z.string()),
+  // Not entry by entry: that makes a copy, of a whole vault's paths.
+  filePaths: z.custom<string[]>((paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string')),
 })
 
 export function registerFindInFilesHandlers({ channels, getVaultPath }: Pick<Context, 'channels' | 'getVaultPath'>): void {
