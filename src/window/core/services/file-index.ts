@@ -8,6 +8,11 @@ export interface VaultFile {
   isDirectory: boolean
 }
 
+export interface TreeLine {
+  file: VaultFile
+  depth: number
+}
+
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
@@ -19,14 +24,14 @@ const inOrder = (one: VaultFile, other: VaultFile) =>
   Number(other.isDirectory) - Number(one.isDirectory) || collator.compare(one.name, other.name) || Number(one.path > other.path) - Number(one.path < other.path)
 
 /** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
-function placeOf(file: VaultFile, sorted: VaultFile[]): number {
+function placeOf(file: VaultFile, sorted: TreeLine[]): number {
   let low = 0
   let high = sorted.length
   // Most come in their order.
-  if (high && inOrder(sorted[high - 1]!, file) < 0) return high
+  if (high && inOrder(sorted[high - 1]!.file, file) < 0) return high
   while (low < high) {
     const middle = (low + high) >> 1
-    if (inOrder(sorted[middle]!, file) < 0) low = middle + 1
+    if (inOrder(sorted[middle]!.file, file) < 0) low = middle + 1
     else high = middle
   }
   return low
@@ -35,7 +40,7 @@ function placeOf(file: VaultFile, sorted: VaultFile[]): number {
 /** The vault's files by folder and by name. Changes cost as much as the folder that they touch, not as the vault. */
 export class FileIndex {
   /** What each folder holds, always sorted: sorting at the first look would hold up the window. */
-  #folders = new Map<string, VaultFile[]>()
+  #folders = new Map<string, TreeLine[]>()
   #files = new Map<string, VaultFile>()
   readonly root: string
   readonly names = new NoteNames<VaultFile>()
@@ -69,7 +74,8 @@ export class FileIndex {
     const folderPath = folderOf(path)
     if (!this.#folders.has(folderPath)) this.add({ name: nameOf(folderPath), path: folderPath, isDirectory: true })
     const folder = this.#folders.get(folderPath)!
-    folder.splice(placeOf(file, folder), 0, file)
+    const depth = folder[0]?.depth ?? folderPath.slice(this.root.length).split('/').length - 1
+    folder.splice(placeOf(file, folder), 0, { file, depth })
     this.#files.set(path, file)
     if (isDirectory) this.#folders.set(path, [])
     else this.names.add(file)
@@ -95,8 +101,12 @@ export class FileIndex {
   }
 
   /** Folders first, then by name as people count: 2 before 10. */
-  childrenOf(path: string): readonly VaultFile[] {
+  linesOf(path: string): readonly TreeLine[] {
     return this.#folders.get(path) ?? []
+  }
+
+  childrenOf(path: string): VaultFile[] {
+    return this.linesOf(path).map(({ file }) => file)
   }
 
   #forget(file: VaultFile) {
@@ -107,20 +117,15 @@ export class FileIndex {
   }
 }
 
-export interface TreeLine {
-  file: VaultFile
-  depth: number
-}
-
 /** The lines of the tree as they stand below each other. */
 export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): TreeLine[] {
   const lines: TreeLine[] = []
-  const walk = (folder: string, depth: number) => {
-    for (const file of index.childrenOf(folder)) {
-      lines.push({ file, depth })
-      if (file.isDirectory && expanded.has(file.path)) walk(file.path, depth + 1)
+  const walk = (folder: string) => {
+    for (const line of index.linesOf(folder)) {
+      lines.push(line)
+      if (line.file.isDirectory && expanded.has(line.file.path)) walk(line.file.path)
     }
   }
-  walk(index.root, 0)
+  walk(index.root)
   return lines
 }

@@ -1,37 +1,85 @@
 import { isOpenTaskType, toTaskInfo, type ActionItem, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
+import { inTurns, SHORT_LIST } from '../services/in-turns.ts'
+import { changedTaskIds, type TaskMap } from './task-map.ts'
 
 const saysTheSame = (one: ActionItem, other: ActionItem) =>
   one.text === other.text && one.status === other.status && one.note_path === other.note_path
 
+const isLinked = (info?: TaskInfo) => Boolean(info?.fields.id || info?.fields.dependsOn.length)
+
+function markBlocked(infos: TaskInfo[]): void {
+  const openIds = new Set<string | null>()
+  for (const info of infos) if (info.fields.id && isOpenTaskType(info)) openIds.add(info.fields.id)
+  infos.forEach((info, at) => {
+    const blocked = info.fields.dependsOn.some((id) => openIds.has(id))
+    if (blocked !== info.blocked) infos[at] = { ...info, blocked }
+  })
+}
+
+interface Reading {
+  tasks: TaskMap
+  context: TaskInfoContext | null
+  infos: readonly TaskInfo[]
+  /** Where each task stands among the infos. */
+  places: Map<string, number>
+}
+
 /**
- * Reads only the tasks that are new or changed: a vault may have tens of thousands, and any save of a note brings the
- * whole list again.
+ * Reads only the tasks that are new or changed: a vault may have tens of thousands, and any save of a note may change
+ * one. Where very many have to be read, the answer stays the old one until `onRead` is called.
  */
-export function createTaskInfoCache() {
-  let lastContext: TaskInfoContext | null = null
-  let lastTasks: ReadonlyMap<string, ActionItem> | null = null
-  let known = new Map<string, TaskInfo>()
-  let infos: readonly TaskInfo[] = []
+export function createTaskInfoCache(onRead = () => {}) {
+  let known: Reading = { tasks: new Map(), context: null, infos: [], places: new Map() }
+  let coming: Reading | null = null
 
   function infoOf(task: ActionItem, context: TaskInfoContext): TaskInfo {
-    const info = known.get(task.id)
+    const info = context === known.context ? known.infos[known.places.get(task.id) ?? -1] : undefined
     if (!info || !saysTheSame(info.task, task)) return toTaskInfo(task, context)
     return info.task === task ? info : { ...info, task }
   }
 
-  return function taskInfosOf(tasks: ReadonlyMap<string, ActionItem>, context: TaskInfoContext): readonly TaskInfo[] {
-    if (tasks === lastTasks && context === lastContext) return infos
-    if (context !== lastContext) known = new Map()
-    const next = Array.from(tasks.values(), (task) => infoOf(task, context))
-    const openIds = new Set(next.filter(isOpenTaskType).map(({ fields }) => fields.id))
-    for (const [index, info] of next.entries()) {
-      const blocked = info.fields.dependsOn.some((id) => openIds.has(id))
-      if (blocked !== info.blocked) next[index] = { ...info, blocked }
+  function readChanged(tasks: TaskMap, context: TaskInfoContext, ids: readonly string[]): void {
+    const { places } = known
+    const infos = known.infos.slice()
+    const changes = ids.map((id) => [id, tasks.has(id) ? infoOf(tasks.get(id)!, context) : undefined] as const)
+    let isBlockingTouched = false
+    for (const [id, info] of changes) {
+      const at = places.get(id) ?? infos.length
+      isBlockingTouched ||= isLinked(info) || isLinked(infos[at])
+      // The last one takes the place of one that has gone.
+      const next = info ?? infos.pop()!
+      places.delete(id)
+      if (!info && at === infos.length) continue
+      infos[at] = next
+      places.set(next.task.id, at)
     }
-    known = new Map(next.map((info) => [info.task.id, info]))
-    infos = next
-    lastTasks = tasks
-    lastContext = context
-    return infos
+    if (isBlockingTouched) markBlocked(infos)
+    known = { tasks, context, infos, places }
+  }
+
+  function readAll(tasks: TaskMap, context: TaskInfoContext): void {
+    const infos: TaskInfo[] = []
+    const reading: Reading = (coming = { tasks, context, infos, places: new Map() })
+    const take = (task: ActionItem) => reading.places.set(task.id, infos.push(infoOf(task, context)) - 1)
+    const end = () => {
+      markBlocked(infos)
+      known = reading
+      coming = null
+    }
+    const work = inTurns([...tasks.values()], take, () => coming === reading)
+    if (tasks.size <= SHORT_LIST) return end()
+    void work.then(() => {
+      if (coming !== reading) return
+      end()
+      onRead()
+    })
+  }
+
+  return function taskInfosOf(tasks: TaskMap, context: TaskInfoContext): readonly TaskInfo[] {
+    if (tasks === known.tasks && context === known.context) return known.infos
+    const ids = context === known.context && changedTaskIds(known.tasks, tasks)
+    if (ids && ids.length <= SHORT_LIST) readChanged(tasks, context, ids)
+    else if (!coming || tasks.size <= SHORT_LIST) readAll(tasks, context)
+    return known.infos
   }
 }

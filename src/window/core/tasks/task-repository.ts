@@ -58,6 +58,8 @@ export const taskRepository = {
     const [row] = await db.query<ActionItem>('SELECT * FROM action_items WHERE id = ?', [id])
     return row ?? null
   },
+  hasMoreThan: async (db: Db, count: number): Promise<boolean> =>
+    (await db.query('SELECT 1 FROM action_items LIMIT 1 OFFSET ?', [count])).length > 0,
   forNote: (db: Db, notePath: string) =>
     db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [notePath]),
   overdue: (db: Db) =>

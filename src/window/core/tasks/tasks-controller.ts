@@ -72,6 +72,7 @@ export interface MigrateTaskResult {
   error?: string
 }
 
+const MANY_TASKS = 20_000
 const ABSOLUTE = /^(?:\/|[A-Za-z]:[\\/])/
 const CHECKBOX = /^([\s>]*(?:[-*+]|\d+[.)]) +)\[.\]/u
 const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'dashboard_v2_tasks_bulk_action'])
@@ -199,15 +200,18 @@ export function createTasksController(options: TasksControllerOptions) {
   /** One load after the other, each from where the one before has ended. */
   let loaded: { turn: number | null; work: Promise<unknown> } = { turn: null, work: Promise.resolve() }
 
+  const migrateOnce = () =>
+    (migration ??= migrateInboxTasks().catch((error) => {
+      console.error('[tasksController] inbox migration failed:', error)
+      migration = null
+    }))
+  const isHeld = () => loaded.turn !== null || store.getState().isLoadingTasks
+
   async function loadAll(): Promise<void> {
     const load = ++loads
     const vault = loaded
     store.getState().setLoading(true)
-    migration ??= migrateInboxTasks().catch((error) => {
-      console.error('[tasksController] inbox migration failed:', error)
-      migration = null
-    })
-    await migration
+    await migrateOnce()
     const read = async () => {
       const { turn, update } = await readTasks(db, vault.turn)
       if (vault !== loaded) return
@@ -224,6 +228,14 @@ export function createTasksController(options: TasksControllerOptions) {
     mutate,
     migrateInboxTasks,
     loadAll,
+    /** For whoever shows tasks. */
+    loadOnce: async (): Promise<void> => (isHeld() ? undefined : loadAll()),
+    /** After changes. Very many tasks weigh on the whole window, so they wait for the first screen that shows them. */
+    async keepUp(): Promise<void> {
+      if (isHeld() || !(await taskRepository.hasMoreThan(db, MANY_TASKS))) await loadAll()
+      else await migrateOnce()
+    },
+    find: async (id: string): Promise<ActionItem | null> => taskOf(id) ?? taskRepository.find(db, id),
     /** For another vault: a load that is still running must not fill the lists again. */
     reset(): void {
       loads++
@@ -364,4 +376,4 @@ export const tasksController = createTasksController({
   trackEvent,
 })
 
-registerTaskLists(tasksController)
+registerTaskLists({ loadAll: tasksController.keepUp, reset: tasksController.reset })

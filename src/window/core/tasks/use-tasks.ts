@@ -1,8 +1,10 @@
 import { useEffect, useMemo } from 'react'
+import { create } from 'zustand'
 import { dailyNoteDateResolver, todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { navigationController } from '../controllers/navigation-controller.ts'
 import { notesController } from '../controllers/notes-controller.ts'
+import { SHORT_LIST } from '../services/in-turns.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../stores/app-store.ts'
 import { editorPanelsStore } from '../stores/editor-panels-store.ts'
@@ -29,11 +31,13 @@ function taskViewContext(vault: string | null, globalFilter: string, folder: str
   return context
 }
 
-const taskInfosOf = createTaskInfoCache()
+const longReadings = create(() => 0)
+const taskInfosOf = createTaskInfoCache(() => longReadings.setState((count) => count + 1))
 
 export interface Tasks {
   infos: readonly TaskInfo[]
   ctx: TaskViewContext
+  isLoading: boolean
 }
 
 /** Every task of the vault, read once and then kept up to date. */
@@ -44,11 +48,11 @@ export function useTaskInfos(): Tasks {
   const folder = settingsStore((state) => state.getSetting('dailyNotes.folder'))
   const format = settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
   const ctx = taskViewContext(vault, globalFilter, folder, format)
-  useEffect(() => {
-    const { tasks: known, isLoadingTasks } = tasksStore.getState()
-    if (!known.size && !isLoadingTasks) void tasksController.loadAll()
-  }, [])
-  return { infos: taskInfosOf(tasks, ctx), ctx }
+  const isLoading = tasksStore((state) => state.isLoadingTasks)
+  longReadings()
+  useEffect(() => void tasksController.loadOnce(), [vault])
+  const infos = taskInfosOf(tasks, ctx)
+  return { infos, ctx, isLoading: isLoading || (tasks.size > SHORT_LIST && infos.length <= SHORT_LIST) }
 }
 
 export interface TaskGroups {

@@ -24,8 +24,8 @@ function closeActiveTab() {
   else void shellController.close()
 }
 
-function showTask(id: string) {
-  const task = tasksStore.getState().tasks.get(id)
+async function showTask(id: string) {
+  const task = await tasksController.find(id)
   if (task) openTaskSource(task)
 }
 
@@ -36,7 +36,7 @@ async function startFocusMode() {
 }
 
 const followTasks: Subscription = () => {
-  const load = () => tasksController.loadAll().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
+  const load = () => tasksController.keepUp().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
   const reload = throttledReload(load, { pause: 100, every: 1000 })
   const remove = tasksController.onActionItemsChanged(reload.request)
   // The first frames matter more.
@@ -73,7 +73,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => notesController.onOpenNoteRequest((path) => openNote(path)),
   () => tasksController.onTaskChanged((task) => tasksStore.getState().upsertTask(task)),
   () => tasksController.onTaskRemoved((id) => tasksStore.getState().removeTaskFromStore(id)),
-  () => tasksController.onNotificationNavigateToTask(showTask),
+  () => tasksController.onNotificationNavigateToTask((id) => void showTask(id)),
   followTasks,
   followScratchpad,
 ]

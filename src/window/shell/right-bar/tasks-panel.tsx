@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { dashboardController, navigationController } from '#core/controllers/index.ts'
-import { noteTitleFromPath, taskSections, tasksController, tasksStore, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { noteTitleFromPath, taskSections, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
 import { moveAlong } from '#core/ui/index.ts'
 import { AddTask } from './add-task.tsx'
 import { tasksRailViewStore, type TasksRailView } from './stored-views.ts'
@@ -23,11 +23,11 @@ export function RightBarTasks({ path }: { path: string | null }) {
   const [chosen, setChosen] = useState(tasksRailViewStore.load)
   // The choice is kept: it counts again as soon as a note is open.
   const view = chosen === 'note' && !path ? 'today' : chosen
-  const { infos, ctx } = useTaskInfos()
+  const { infos, ctx, isLoading: isReading } = useTaskInfos()
   const today = useTaskGroups('today')
   const note = useTaskGroups('note', path)
   const all = useMemo(() => (view === 'all' ? taskSections('all', infos, ctx) : []), [view, infos, ctx])
-  const isLoading = tasksStore((state) => state.isLoadingTasks) && !today.count
+  const isLoading = isReading && !today.count
   const sections = { today: today.sections, note: note.sections, all }[view]
   const openInNote = note.sections.find(({ key }) => key === 'open')?.items.length ?? 0
 

@@ -57,7 +57,8 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     if (!layer) return
     const before = document.activeElement as HTMLElement | null
     openLayers.push(layer)
-    putToSleep()
+    // Everything that falls asleep is styled anew: that is left to the frame after the one which shows the layer.
+    requestAnimationFrame(() => requestAnimationFrame(putToSleep))
     const wanted = layer.querySelector<HTMLElement>(focusFirst)
     ;(wanted ?? layer.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
     return () => {
