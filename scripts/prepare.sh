@@ -70,6 +70,7 @@ xprop x11-utils
 zenity zenity
 gio libglib2.0-bin
 pdftotext poppler-utils
+pkill procps
 LIST
       [ ${#missing[@]} = 0 ] || {
         may_install || fail "The desktop tests need these packages: ${missing[*]}"

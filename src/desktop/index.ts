@@ -96,6 +96,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     pdf: pdfPrinter?.print ?? noBrowser,
     print: async (html, asset) => (display ? printPage(opened!, html, asset) : { success: false, error: 'There is no display to print from' }),
     onGone: (listener) => opened?.onGone(listener) ?? (() => {}),
+    onGraphicsCrash: (listener) => opened?.onGraphicsCrash(listener) ?? (() => {}),
     async close() {
       await Promise.all([opened?.close(), pdfPrinter?.close(), system.close()])
       display?.close()

@@ -40,9 +40,9 @@ export interface WindowEvents {
   close: [keep: () => void]
   closed: []
   fullscreen: [on: boolean]
-  'started-loading': []
-  'document-ready': []
-  'finished-loading': []
+  'started-loading': [url: string]
+  'document-ready': [url: string]
+  'finished-loading': [url: string]
   'stopped-loading': []
   'load-failed': [failure: { code: number; text: string; url: string; mainFrame: boolean }]
   'page-gone': [reason: string]
@@ -183,6 +183,8 @@ export interface Desktop {
   registerLinkScheme(scheme: string, command: string[]): Promise<void>
   /** The windows' program ended although the main process did not: windows come back by openWindow. */
   onGone(listener: () => void): Remove
+  /** The process that draws for all windows has crashed; another takes its place. */
+  onGraphicsCrash(listener: () => void): Remove
   onResume(listener: () => void): Remove
   close(): Promise<void>
 }

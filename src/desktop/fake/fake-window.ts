@@ -73,7 +73,7 @@ export function createFakeWindow(options: WindowOptions, place: FakeWindowPlace)
   const load = () => {
     state.loading = true
     state.crashed = false
-    emit('started-loading')
+    emit('started-loading', options.path)
   }
 
   const window: FakeWindow = {
@@ -148,7 +148,7 @@ export function createFakeWindow(options: WindowOptions, place: FakeWindowPlace)
     page: () => undefined,
     finishLoad() {
       state.loading = false
-      emit('finished-loading')
+      emit('finished-loading', options.path)
       emit('stopped-loading')
       emit('ready-to-show')
     },

@@ -173,6 +173,7 @@ export function fakeDesktop(): FakeDesktop {
       goneListeners.add(listener)
       return () => goneListeners.delete(listener)
     },
+    onGraphicsCrash: () => () => {},
     onResume(listener) {
       resumeListeners.add(listener)
       return () => resumeListeners.delete(listener)

@@ -31,7 +31,7 @@ export function createAbsentWindow(id: string, options: WindowOptions): DesktopW
   })
   absent.setPage(userPage)
   absent.emit('ready-to-show')
-  absent.emit('finished-loading')
+  absent.emit('finished-loading', options.path)
   setImmediate(absent.claim)
   return absent.window
 }

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevtools, type DevtoolsPipe } from './devtools-pipe.ts'
 
@@ -50,7 +51,10 @@ function prepareProfile(folder: string): void {
   }))
 }
 
-export function startBrowser(executable: string, profile: string, more: string[]): Browser {
+/** Nothing but the browser's own log tells of it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
+const GRAPHICS_CRASH = /^\[\S+\] GPU process exited unexpectedly: exit_code=(?!(?:0|9|15)$)/
+
+export function startBrowser(executable: string, profile: string, more: string[], graphicsCrashed?: () => void): Browser {
   prepareProfile(profile)
   const child = spawn(executable, [
     '--remote-debugging-pipe',
@@ -74,7 +78,8 @@ export function startBrowser(executable: string, profile: string, more: string[]
     // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...more,
-  ], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  ], { stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'] })
+  if (child.stderr) createInterface(child.stderr).on('line', (line) => GRAPHICS_CRASH.test(line) && graphicsCrashed?.())
 
   let ended = () => {}
   const end = new Promise<void>((resolve) => (ended = resolve))

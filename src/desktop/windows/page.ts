@@ -48,6 +48,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   /** Chromium's own error page stands in the window: that it has loaded is no news. */
   let failed = false
   let document = ''
+  let address = ''
   let documentCame = () => {}
   const firstDocument = new Promise<void>((resolve) => (documentCame = resolve))
   let leavingFor: string | null = null
@@ -57,8 +58,9 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   const openFromPage = (url: string) => {
     if (/^https?:/i.test(url)) openAddress(url)
   }
-  const entered = (loader: string, failedUrl?: string) => {
-    document = loader
+  const entered = ({ loaderId, url, unreachableUrl: failedUrl }: { loaderId: string; url: string; unreachableUrl?: string }) => {
+    document = loaderId
+    address = url
     documentCame()
     crashed = false
     // Without a user's act in this document Chromium closes or leaves it unasked.
@@ -78,12 +80,12 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     leavingFor = null
-    entered(frame.loaderId, frame.unreachableUrl)
+    entered(frame)
   })
   session.on('Page.frameStartedLoading', ({ frameId }) => {
     if (frameId !== mainFrame) return
     loading = true
-    emit('started-loading')
+    emit('started-loading', address)
   })
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
     if (frameId !== mainFrame) return
@@ -94,10 +96,10 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   session.on('Page.lifecycleEvent', ({ loaderId, frameId, name }) => {
     if (frameId !== mainFrame || loaderId !== document || failed) return
     if (name === 'firstContentfulPaint') emit('ready-to-show')
-    if (name === 'DOMContentLoaded') emit('document-ready')
+    if (name === 'DOMContentLoaded') emit('document-ready', address)
     if (name !== 'load') return
     loading = false
-    emit('finished-loading')
+    emit('finished-loading', address)
   })
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
@@ -140,7 +142,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   send('Page.addScriptToEvaluateOnNewDocument', { source: noWindowsScript, runImmediately: true })
   send('Page.getFrameTree').then((tree) => {
     const frame = tree?.frameTree.frame
-    if (!document && frame && isOwn(frame.url)) entered(frame.loaderId, frame.unreachableUrl)
+    if (!document && frame && isOwn(frame.url)) entered(frame)
     // Tells again what has already happened in this document.
     send('Page.setLifecycleEventsEnabled', { enabled: true })
   })

@@ -207,3 +207,11 @@ test('windows come back after the browser has crashed', async () => {
   const again = await show(crashing, {})
   expect(await again.evaluate('document.title')).toBe('Page')
 })
+
+test('a crash of the process that draws is told', async () => {
+  const drawing = start('drawing')
+  await show(drawing, {})
+  const told = new Promise<void>((resolve) => drawing.onGraphicsCrash(resolve))
+  execFileSync('pkill', ['-SEGV', '-f', `type=gpu-process.*${join(folder, 'drawing')}`])
+  await told
+})

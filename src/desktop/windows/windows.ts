@@ -37,6 +37,7 @@ export interface Windows {
   /** The X window in front. */
   focused(): number | undefined
   onGone(listener: () => void): Remove
+  onGraphicsCrash(listener: () => void): Remove
   close(): Promise<void>
 }
 
@@ -52,6 +53,7 @@ const emptyPage = Buffer.from('<!doctype html><title>Yorv</title>').toString('ba
 export function createWindows({ display, log, ...options }: WindowsOptions): Windows {
   const open = new Map<OpenWindow, Frame>()
   const goneListeners = new Set<() => void>()
+  const graphicsListeners = new Set<() => void>()
   let browser: Browser | null = null
   let ahead: OpenWindow | null = null
   let service: { window: OpenWindow; page: Promise<Page> } | null = null
@@ -103,7 +105,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
       ...(options.gpu === false ? ['--disable-gpu'] : []),
       // Under Wayland, too, windows are placed and moved through X.
       ...(display ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${address}`] : ['--headless', 'about:blank']),
-    ])
+    ], () => graphicsListeners.forEach((listener) => listener()))
     const { browser: root } = started.pipe
     root.on('Target.attachedToTarget', (event) => attached(started, event))
     root.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -257,6 +259,10 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     onGone(listener) {
       goneListeners.add(listener)
       return () => goneListeners.delete(listener)
+    },
+    onGraphicsCrash(listener) {
+      graphicsListeners.add(listener)
+      return () => graphicsListeners.delete(listener)
     },
     async close() {
       closing = true

@@ -99,13 +99,13 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
     })
     window.on('unresponsive', () => note('unresponsive'))
     window.on('responsive', () => note('responsive'))
-    window.on('started-loading', () => note('did-start-loading'))
+    window.on('started-loading', (url) => note('did-start-loading', { url }))
     window.on('load-failed', ({ code, text, url, mainFrame }) =>
       note('did-fail-load', { errorCode: code, errorDescription: text, validatedURL: url, isMainFrame: mainFrame }),
     )
-    window.on('document-ready', () => note('dom-ready'))
-    window.on('finished-loading', () => {
-      note('did-finish-load')
+    window.on('document-ready', (url) => note('dom-ready', { url }))
+    window.on('finished-loading', (url) => {
+      note('did-finish-load', { url })
       probeRendererPage(window, label, 1000)
       probeRendererPage(window, label, 4000)
     })

@@ -113,7 +113,11 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     reports: crashReports,
     onFocus: () => background.usagePing.onActivity(),
     logLaunch: launchLog.logLaunchEvent,
-    attachLaunchLog: launchLog.attachLaunchEventLog,
+    attachLaunchLog(window, label) {
+      const path = join(root, packaged ? 'dist/page/index.html' : 'index.html')
+      launchLog.attachLaunchEventLog(window, label)
+      launchLog.logLaunchEvent(`${label}:load-file`, { path, exists: existsSync(path) })
+    },
   })
   const background = createBackgroundServices({
     desktop,
@@ -229,6 +233,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     process.exit()
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
+  desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))
   desktop.onGone(() => {
     if (!quitting) windows.showMainWindow('startup')
   })
