@@ -30,6 +30,7 @@ export function PaneDropOverlay({ paneId, topOffset }: PaneDropOverlayProps) {
       ref={overlay}
       className="pane-drop"
       style={{ top: topOffset }}
+      onDragEnter={(event) => event.preventDefault()}
       onDragOver={(event) => {
         event.preventDefault()
         event.dataTransfer.dropEffect = 'move'

@@ -174,6 +174,7 @@ export function TabRow(props: TabRowProps) {
       onWheel={({ deltaX, deltaY, currentTarget }) => {
         if (!deltaX) currentTarget.querySelector('[role="tablist"]')?.scrollBy({ left: isRtl() ? -deltaY : deltaY })
       }}
+      onDragEnter={accept}
       onDragOver={accept}
       onDragLeave={(event) => {
         if (!event.currentTarget.contains(event.relatedTarget as Node | null)) clear()

@@ -110,6 +110,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
       draggable={!isRenaming && !isNativeMobile()}
       onDragStart={(event) => treeDrag.start(event, { path, isDirectory, name })}
       onDragEnd={treeDrag.end}
+      onDragEnter={(event) => treeDrag.overRow(event, file)}
       onDragOver={(event) => treeDrag.overRow(event, file)}
       onDrop={(event) => treeDrag.dropOnRow(event, file)}
     />

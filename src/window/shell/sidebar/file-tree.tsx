@@ -125,6 +125,7 @@ export function FileTree({ height }: { height?: number }) {
     'data-tour-target': 'file-tree',
     style,
     onContextMenu: openMenu,
+    onDragEnter: treeDrag.overTree,
     onDragOver: treeDrag.overTree,
     onDrop: treeDrag.dropOnTree,
     onDragLeave: treeDrag.leave,
