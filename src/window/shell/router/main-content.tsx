@@ -1,11 +1,12 @@
 import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
-import { notesController, vaultController } from '#core/controllers/index.ts'
+import { vaultController } from '#core/controllers/index.ts'
 import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
 import { appStore, type ViewId } from '#core/stores/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import type { MainContentProps } from '../frame/areas.ts'
 import { Mark } from '../frame/mark.tsx'
+import { openToWrite } from '../focus-text.ts'
 import { useShell } from '../shell-store.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
 import { fullPageView, isFullPage, viewPlace } from './main-views.tsx'
@@ -59,7 +60,7 @@ function useDropZone() {
       event.stopPropagation()
       setLit(false)
       const path = droppedNotePath(event.dataTransfer, 'mainContent')
-      if (path) notesController.open(path, true, 'tab')
+      if (path) openToWrite(path, true, 'tab')
       appStore.getState().setDraggingNote(null)
     },
   }

@@ -1,10 +1,10 @@
 import { Plus } from 'lucide-react'
-import { notesController } from '#core/controllers/index.ts'
 import { isMacPlatform } from '#core/ports/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/stores/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
+import { openToWrite } from '../focus-text.ts'
 import { TabRow } from './tab-row.tsx'
 
 function moveTab(tabId: string, index: number) {
@@ -15,7 +15,7 @@ function moveTab(tabId: string, index: number) {
   )
 }
 
-const openNote = (path: string) => notesController.open(path, true, 'tab')
+const openNote = (path: string) => openToWrite(path, true, 'tab')
 
 /** The open notes of a window with one pane, in its title bar. */
 export function TabBar() {
