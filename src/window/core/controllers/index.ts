@@ -60,6 +60,7 @@ export {
   setVaultSwitchGuard,
   vaultController,
   vaultPreferencesAccessor,
+  vaultSwitch,
   type VaultController,
 } from './vault-controller.ts'
 export { createVaultFileEvents, vaultFileEvents, vaultIndexAdapter } from './vault-file-events.ts'

@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { resolvePort, type PortOptions } from '../ports/index.ts'
 import { getRuntime } from '../runtime/runtime-context.ts'
@@ -28,6 +29,9 @@ export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
   get: (keys) => getRuntime().preferences.index(keys),
   set: (key, value) => getRuntime().preferences.update(key, value),
 }
+
+/** The latest switch. The workspace names the old vault until the index has let go of it. */
+export const vaultSwitch = create<{ to: string | null }>(() => ({ to: null }))
 
 let canLeaveVault = () => true
 
@@ -109,7 +113,10 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           keepRecentVaults().catch((error) => console.warn('[VaultController] recentVaults were not kept:', error))
         },
         showMissingVault: () => uiController.showToast('That vault folder no longer exists', 'error'),
-        beginSetup: () => state().setVaultSetupInProgress(true),
+        beginSetup() {
+          vaultSwitch.setState({ to: path })
+          state().setVaultSetupInProgress(true)
+        },
         stopWatching: operations.stopWatching,
         clearEditorStates,
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),

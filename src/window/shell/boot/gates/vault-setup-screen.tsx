@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { vaultSwitch } from '#core/controllers/index.ts'
 import { appStore } from '#core/stores/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'
 import { useIndexingState } from './use-indexing-state.ts'
@@ -12,9 +13,10 @@ const FEW = 10
 const numbers = new Intl.NumberFormat()
 
 export function VaultSetupScreen() {
-  const name = appStore((state) => state.vaultPath?.split(/[\\/]/).findLast(Boolean) ?? 'vault')
-  const notes = appStore((state) => state.notes)
-  const count = notes.reduce((sum, { isDirectory }) => sum + (isDirectory ? 0 : 1), 0)
+  const { to } = vaultSwitch()
+  const name = to?.split(/[\\/]/).findLast(Boolean) ?? 'vault'
+  const notes = appStore((state) => (state.vaultPath === to ? state.notes : null))
+  const count = notes?.reduce((sum, { isDirectory }) => sum + (isDirectory ? 0 : 1), 0)
   const { isIndexing, remaining, total } = useIndexingState()
   const [hasBeenSeen, setSeen] = useState(false)
   const isDone = hasBeenSeen && remaining < FEW
