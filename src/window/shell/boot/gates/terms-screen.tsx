@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { shellController } from '#core/controllers/index.ts'
-import { hapticLight } from '#core/ports/index.ts'
+import { hapticLight, isMacPlatform } from '#core/ports/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
 import { Checkbox, useIsMobile } from '#core/ui/index.ts'
+import { WindowButtons } from '../../frame/title-bar.tsx'
 import { TERMS_VERSION } from '../start-up.ts'
 import './gates.css'
 
@@ -40,6 +41,7 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   return (
     <div className="terms-screen" dir="ltr" lang="en" data-drag-region>
       <OnboardingBackdrop />
+      {!isMacPlatform() && !isNarrow && <WindowButtons />}
       <main>
         <small>Terms and privacy</small>
         <h1>Before you start.</h1>

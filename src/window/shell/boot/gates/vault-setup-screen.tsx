@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { vaultSwitch } from '#core/controllers/index.ts'
+import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
 import { appStore } from '#core/stores/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'
+import { WindowButtons } from '../../frame/title-bar.tsx'
 import { useIndexingState } from './use-indexing-state.ts'
 import './gates.css'
 
@@ -33,6 +35,7 @@ export function VaultSetupScreen() {
 
   return (
     <div className="vault-setup" data-drag-region>
+      {!isMacPlatform() && !isNativeMobile() && <WindowButtons />}
       <AppLogo variant="full" size={64} />
       <h1>Setting up {name}</h1>
       <p className="number">{count ? `Found ${numbers.format(count)} notes` : 'Scanning your vault...'}</p>
