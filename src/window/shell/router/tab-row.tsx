@@ -56,12 +56,19 @@ function useActiveTabInView(activeTabId: string | null) {
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const list = row.current?.querySelector('[role="tablist"]')
-    const tab = list?.querySelector('.tab.chosen')
-    if (!list || !tab) return
-    const [inside, outside] = [tab.getBoundingClientRect(), list.getBoundingClientRect()]
-    const left = Math.min(0, inside.left - outside.left) || Math.max(0, inside.right - outside.right)
-    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
-    if (left) list.scrollBy({ left, behavior })
+    if (!list) return
+    const reveal = () => {
+      const tab = list.querySelector('.tab.chosen')
+      if (!tab) return
+      const [inside, outside] = [tab.getBoundingClientRect(), list.getBoundingClientRect()]
+      const left = Math.min(0, inside.left - outside.left) || Math.max(0, inside.right - outside.right)
+      const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
+      if (left) list.scrollTo({ left: list.scrollLeft + left, behavior })
+    }
+    // It reports once at the start, and again when a bar or the window takes room away.
+    const observer = new ResizeObserver(reveal)
+    observer.observe(list)
+    return () => observer.disconnect()
   }, [activeTabId])
   return row
 }
