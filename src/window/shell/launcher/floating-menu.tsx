@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from
 import { uiController } from '#core/controllers/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { uiStore } from '#core/stores/index.ts'
-import { Icon, moveAlong } from '#core/ui/index.ts'
+import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { CLOSED_COLUMN } from '../frame/title-bar.tsx'
 import { Toolbox } from '../toolbox/toolbox.tsx'
@@ -47,7 +47,8 @@ export function FloatingMenu() {
   const [isOpen, setOpen] = useState(false)
   const [isToolboxOpen, setToolboxOpen] = useState(false)
   const [isHovered, setHovered] = useState(false)
-  const right = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
+  const column = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
+  const right = useBreakpoint().isDesktop ? column : 0
   const keys = useKeysOf('shortcuts.yorvMenu')
   const anchor = useRef<HTMLDivElement>(null)
   const menu = useRef<HTMLDivElement>(null)
