@@ -165,11 +165,11 @@ export function CommandPalette(props: CommandPaletteProps) {
       {!isNativeMobile() && (
         <footer>
           <span>
-            {wording.isPlain ? '↑↓' : <Icon of={ArrowUpDown} />}
+            {wording.isPlain ? '↑↓ ' : <Icon of={ArrowUpDown} />}
             {wording.move}
           </span>
           <span>
-            {wording.isPlain ? '↵' : <Icon of={CornerDownLeft} turns />}
+            {wording.isPlain ? '↵ ' : <Icon of={CornerDownLeft} turns />}
             {wording.run}
           </span>
           <span>
