@@ -223,7 +223,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       )}
       {!zenMode && parts(noteParts.toolbars)}
       <div className="note-area">
-        <div className={`surface ${zenMode ? 'zen' : ''}`} ref={host} hidden={isHidden} {...handlers} />
+        <div className="surface" ref={host} hidden={isHidden} {...handlers} />
         {over && <div className="drop-hint">{dropHints[over]}</div>}
         {state === 'loading' && <div className="note-loading"><Spinner /></div>}
         {state === 'locked' && <Locked />}

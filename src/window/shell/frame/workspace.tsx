@@ -71,7 +71,7 @@ const Drawer = ({ fromEnd, onClose, children }: { fromEnd?: boolean; onClose(): 
 )
 
 const ZenExitHint = () => (
-  <button type="button" className="zen-exit-hint" onClick={() => uiController.setZenMode(false)}>
+  <button type="button" className="zen-exit-hint" dir="ltr" onClick={() => uiController.setZenMode(false)}>
     <b>You got this!</b>
     <span>Esc to exit Zen</span>
   </button>
