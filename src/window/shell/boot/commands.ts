@@ -64,3 +64,11 @@ export const saveAll = () =>
     () => true,
     () => false,
   )
+
+const LONGEST_SAVE = 5000
+
+/** The page goes only when its texts are written, or when that takes too long to wait for. */
+export async function reloadWindow(): Promise<void> {
+  await Promise.race([saveAll(), new Promise((resolve) => setTimeout(resolve, LONGEST_SAVE))])
+  location.reload()
+}

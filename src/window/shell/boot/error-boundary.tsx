@@ -2,6 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { captureCrashException } from '#core/services/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
+import { reloadWindow } from './commands.ts'
 import './error-boundary.css'
 
 interface Props {
@@ -52,7 +53,7 @@ export class ErrorBoundary extends Component<Props, State> {
           )}
           <footer>
             <Button onClick={() => this.setState(whole)}>Try Again</Button>
-            <Button kind="main" onClick={() => location.reload()}>
+            <Button kind="main" onClick={() => void reloadWindow()}>
               Reload App
             </Button>
           </footer>
@@ -65,6 +66,6 @@ export class ErrorBoundary extends Component<Props, State> {
 export const PanelErrorFallback = ({ name }: { name: string }) => (
   <div className="failed-panel" role="alert">
     {name} encountered an error
-    <Button onClick={() => location.reload()}>Reload</Button>
+    <Button onClick={() => void reloadWindow()}>Reload</Button>
   </div>
 )
