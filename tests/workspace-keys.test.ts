@@ -72,3 +72,11 @@ test('an export holds what was typed and not saved yet', async () => {
   await yorv.page.getByRole('menuitem', { name: 'Markdown' }).click()
   expect(await yorv.until('the export', () => yorv.read('../copy.md'))).toBe('a second')
 })
+
+test('Enter answers the question before a deletion with its main button', async () => {
+  await press('F6')
+  await press('Delete')
+  await yorv.page.getByRole('button', { name: 'Move to Trash' }).waitFor()
+  await press('Enter')
+  await row('Beta').waitFor({ state: 'detached' })
+})

@@ -43,7 +43,7 @@ export function Dialog(props: DialogProps) {
   return (
     <ModalLayer
       className={question ? 'veil priority' : 'veil'}
-      focusFirst="[data-first], .body :is(input, select, textarea, button), footer button"
+      focusFirst=".body :is(input, select, textarea, button), footer button"
       onPress={(onLayer) => onLayer && clickAway && onClose()}
       onKeyDown={(event) => {
         event.stopPropagation()

@@ -42,7 +42,7 @@ function fadeOut(layer: HTMLElement) {
 
 export interface ModalLayerProps {
   className: string
-  /** The focus goes to the first of these that is found, or else to the card. */
+  /** Where nothing is marked `data-first`, the focus goes to the first of these, or else to the card. */
   focusFirst?: string
   onPress(onLayer: boolean): void
   onKeyDown(event: KeyboardEvent<HTMLDivElement>): void
@@ -59,7 +59,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     openLayers.push(layer)
     // Everything that falls asleep is styled anew: that is left to the frame after the one which shows the layer.
     requestAnimationFrame(() => requestAnimationFrame(putToSleep))
-    const wanted = layer.querySelector<HTMLElement>(focusFirst)
+    const wanted = layer.querySelector<HTMLElement>('[data-first]') ?? layer.querySelector<HTMLElement>(focusFirst)
     ;(wanted ?? layer.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
     return () => {
       const wasTop = openLayers.at(-1) === layer
