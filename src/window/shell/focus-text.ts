@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { appStore, focusedPaneOf } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf } from '#core/stores/index.ts'
 import { focusedPath } from './active-note.ts'
 import { openNote } from './note-actions.ts'
 
@@ -15,6 +15,13 @@ export function openToWrite(path: string, beside = false, source?: string) {
   const isOpen = focusedPath() === path
   openNote(path, beside, source)
   if (isOpen) focusText()
+}
+
+/** The note that was just opened takes the cursor as soon as it is shown, from whatever field has it. */
+export function writeIn(path: string): void {
+  const state = appStore.getState()
+  const tabId = activeTabIdOf(state, focusedPaneOf(state))
+  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
 }
 
 /** For what comes and goes beside the note: when it takes the focus along, the user writes on. */

@@ -2,9 +2,10 @@ import { dashboardController, navigationController, uiController } from '#core/c
 import { hasScreen } from '#core/registry/screens.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { scratchpadController } from '#core/services/index.ts'
-import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf, uiStore } from '#core/stores/index.ts'
+import { appStore, editorPanelsStore, uiStore } from '#core/stores/index.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { newDrawing, openDailyNote, openSearch, openVoiceRecorder } from '../boot/commands.ts'
+import { writeIn } from '../focus-text.ts'
 import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
 import { presentCurrentNote } from '../palette/current-note.ts'
 import { splitPanesController } from '../router/split-panes-controller.ts'
@@ -13,8 +14,7 @@ const workspace = () => appStore.getState()
 
 async function writeDailyNote() {
   const path = await openDailyNote()
-  const tabId = activeTabIdOf(workspace(), focusedPaneOf(workspace()))
-  if (path && tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
+  if (path) writeIn(path)
 }
 
 function searchWords() {

@@ -10,6 +10,7 @@ import { Icon, IconButton, Modal } from '#core/ui/index.ts'
 import { matchesShortcut, SHORTCUTS } from '#shared/settings/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { openDailyNote } from '../boot/commands.ts'
+import { writeIn } from '../focus-text.ts'
 import type { CommandPaletteProps } from '../frame/areas.ts'
 import { isAvailable } from './available-commands.ts'
 import { buildPaletteCommands, type PaletteCategory, type PaletteCommand, type PaletteHandlers } from './palette-commands.ts'
@@ -87,7 +88,8 @@ export function CommandPalette(props: CommandPaletteProps) {
   function choose(item: Item) {
     if ('path' in item) {
       onClose()
-      return notesController.open(item.path, false, 'search')
+      notesController.open(item.path, false, 'search')
+      return writeIn(item.path)
     }
     commandPaletteTelemetry.commandUsed(item.id)
     item.action()

@@ -20,6 +20,7 @@ import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { prepareSettings } from '#settings/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import type { SidebarProps } from '../frame/areas.ts'
+import { useTextAfter } from '../focus-text.ts'
 import { ThemeToggle } from '../frame/theme-toggle.tsx'
 import { BookmarksPanel } from './bookmarks-panel.tsx'
 import { DrawerFooter, SidebarSectionPicker } from './drawer-parts.tsx'
@@ -161,6 +162,7 @@ export function Sidebar(props: SidebarProps) {
   const vaultPath = appStore((state) => state.vaultPath)
   const section = sidebarStore((state) => state.section)
   useFreshTags()
+  useTextAfter(!isCollapsed)
   useEffect(followTreeMenus, [])
   useEffect(
     () => () => {
