@@ -67,11 +67,13 @@ function markTable(list: unknown[], frames: Uint8Array[]): unknown[] | null {
   return [`${mark}r`, keys, ...columns.map((column) => markColumn(column, frames))]
 }
 
-type Column = unknown[] | Float64Array | { times: Float64Array }
+type Column = unknown[] | Float64Array | { times: Float64Array } | { texts: string }
 
 /** Writing a time as text and reading it again takes longer than all the rest. */
 function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
   if (column.every((cell) => typeof cell === 'number')) return markObject(new Float64Array(column), frames)
+  // The engine files each short text that it parses in a table, and goes through that whenever it collects garbage.
+  if (column.every((cell) => typeof cell === 'string' && !cell.includes('\n'))) return markObject({ texts: column.join('\n') }, frames)
   if (!column.every((cell) => cell instanceof Date)) return isPlain(column) ? column : markObject(column, frames)
   return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
 }
@@ -79,6 +81,7 @@ function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
 function resolveTable(keys: string[], sent: unknown[], frames: ArrayBuffer[]): unknown[] {
   const columns = sent.map((cells) => {
     const column = withoutMarks(cells, frames) as Column
+    if ('texts' in column) return column.texts.split('\n')
     return 'times' in column ? [...column.times].map((time) => new Date(time)) : [...column]
   })
   // Copies of it have all their fields from the start, also one that is called __proto__.
