@@ -1,3 +1,4 @@
+import { LONG_READ } from '#shared/database/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
@@ -27,7 +28,7 @@ const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
   // A search may take seconds, which nobody else should wait for.
   channels.handle('runtime:db:query', (page, sql, params) =>
-    SEARCH.test(sql) ? indexing.reader.query(sql, params) : getDb().ownedBy(page).query(sql, params),
+    SEARCH.test(sql) || sql.startsWith(LONG_READ) ? indexing.reader.query(sql, params) : getDb().ownedBy(page).query(sql, params),
   )
 
   channels.handle('runtime:db:run', async (page, sql, params) => {

@@ -12,3 +12,4 @@ export {
 export type { AutoTagRow, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement } from './types.ts'
+export { LONG_READ } from './long-read.ts'

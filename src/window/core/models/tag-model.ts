@@ -1,4 +1,4 @@
-import type { AutoTagRow, ResurfacingTag, TagSuggestion } from '#shared/database/index.ts'
+import { LONG_READ, type AutoTagRow, type ResurfacingTag, type TagSuggestion } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface ManualTagCount {
@@ -20,6 +20,14 @@ const AUTOMATIC = 'FROM auto_tags a JOIN notes n ON n.path = a.note_path'
 /** A rejected suggestion is hidden for good. */
 const VISIBLE = '(confirmed IS NULL OR confirmed = 1)'
 
+/** All rows less the few that do not count: looking up the note of each row takes ten times as long. */
+const countsOf = (table: string, tag: string, hiddenOr = '') => `
+  SELECT ${tag}, SUM(part) AS count FROM (
+    SELECT ${tag}, COUNT(*) AS part FROM ${table} GROUP BY ${tag}
+    UNION ALL
+    SELECT ${tag}, -1 FROM ${table} WHERE ${hiddenOr} note_path IN (SELECT note_path FROM ${table} EXCEPT SELECT path FROM notes)
+  ) GROUP BY ${tag} HAVING count > 0`
+
 const PERIOD_COUNTS = `
   SUM(n.modified < ?) AS past_count, SUM(n.modified >= ?) AS recent_count`
 const RESURFACING = 'HAVING past_count >= 2 AND recent_count >= 1 ORDER BY past_count DESC, recent_count DESC LIMIT 20'
@@ -33,8 +41,8 @@ function manualFirst<Tag extends { tag: string }>(manual: Tag[], automatic: Tag[
 export const tagModel = {
   allManual: (db: RuntimeDatabase): Promise<ManualTagCount[]> =>
     db.query(
-      `SELECT t.name, t.color, COUNT(nt.note_path) AS count ${MANUAL}
-      GROUP BY t.id HAVING count > 0 ORDER BY count DESC, t.name ASC`,
+      `${LONG_READ} SELECT name, color, count FROM (${countsOf('note_tags', 'tag_id')}) JOIN tags ON id = tag_id
+      ORDER BY count DESC, name`,
     ),
 
   async notePathsForManualTag(db: RuntimeDatabase, tag: string): Promise<string[]> {
@@ -46,7 +54,7 @@ export const tagModel = {
     db.query(`SELECT * FROM auto_tags WHERE note_path = ? AND ${VISIBLE} ORDER BY confidence DESC`, [path]),
 
   allAutoTags: (db: RuntimeDatabase): Promise<AutoTagCount[]> =>
-    db.query(`SELECT a.tag, COUNT(*) AS count ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ORDER BY count DESC, a.tag`),
+    db.query(`${LONG_READ} ${countsOf('auto_tags', 'tag', 'confirmed < 1 OR confirmed > 1 OR')} ORDER BY count DESC, tag`),
 
   async tagsSince(db: RuntimeDatabase, time: number): Promise<AutoTagCount[]> {
     const [manual, automatic] = await Promise.all([

@@ -98,7 +98,7 @@ export const taskRepository = {
   /** Tasks that were captured before tasks lived in notes. */
   legacyInbox: (db: Db) =>
     db.query<ActionItem>(
-      `SELECT * FROM action_items WHERE note_path LIKE '%${LEGACY_INBOX}' AND COALESCE(line_number, 0) = 0
-        AND COALESCE(source_type, 'note') <> 'board' ORDER BY rowid`,
+      `SELECT * FROM action_items WHERE note_path IN (SELECT note_path FROM action_items WHERE note_path LIKE '%${LEGACY_INBOX}')
+        AND COALESCE(line_number, 0) = 0 AND COALESCE(source_type, 'note') <> 'board' ORDER BY rowid`,
     ),
 }
