@@ -53,7 +53,7 @@ for need in "$@"; do
   case $need in
     browser)
       find_browser || {
-        may_install && step "Installing the browser that draws the windows…" install chromium
+        may_install && step "Installing the browser that draws the windows…" install chromium fonts-noto-color-emoji
         find_browser
       } || fail "Yorv draws its windows with a Chromium-based browser: install the package \"chromium\", or name yours in YORV_BROWSER."
       ;;

@@ -16,6 +16,8 @@ process.on('SIGINT', () => process.exit(1))
 const { startFileWatchReaction } = await load('/src/window/core/controllers/file-watch-reaction.ts')
 const { vaultFileEvents } = await load('/src/window/core/controllers/vault-file-events.ts')
 const { searchNotes } = await load('/src/window/core/services/search-notes.ts')
+const { tagModel } = await load('/src/window/core/models/tag-model.ts')
+const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
 let failed = false
 
 const at = (times, share) => times.toSorted((a, b) => a - b)[Math.floor((times.length - 1) * share)]
@@ -191,6 +193,15 @@ async function bench(count) {
   report('search, median', at(searches.own, 0.5), at(searches.plain, 0.5), 2)
   report('search, 99 in 100', at(searches.own, 0.99), at(searches.plain, 0.99), 2)
   await reportBlocks(program, 'searches')
+
+  // A window asks for these after it has opened a vault, and again while notes are saved.
+  for (let round = 0; round < 5; round++) {
+    const [tags] = await Promise.all([tagModel.allManual(page), tagModel.allAutoTags(page)])
+    await tagModel.notePathsForManualTag(page, tags.at(-1).name)
+    await tagModel.notePathsForAutoTag(page, tags.at(-1).name)
+    await taskRepository.query(page, { status: ['open'], limit: 200 })
+  }
+  await reportBlocks(program, 'lists of tags and tasks')
 
   const saves = { own: [], plain: [] }
   for (let round = 0; round < 100; round++) {

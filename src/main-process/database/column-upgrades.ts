@@ -87,9 +87,10 @@ interface TaskRow {
 
 /** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
 function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
+  // Most tasks have no id: by an index, a cold start would jump all over the file for them.
   const rows = connection
     .prepare(
-      `SELECT id, text, clean_text FROM action_items WHERE task_id IS NULL AND status IS NOT 'orphaned'
+      `SELECT id, text, clean_text FROM action_items NOT INDEXED WHERE task_id IS NULL AND status IS NOT 'orphaned'
       ${onlyUnfinished ? "AND (clean_text IS NULL OR instr(text, '@task:'))" : ''} ORDER BY id`,
     )
     .all() as TaskRow[]

@@ -24,6 +24,7 @@ export function createIndexing({ index, getVaultPath, embeddings, tagger = creat
   const connection = index.getDb()
   const store = openVectorStore(connection)
   const reader = createIndexReader(connection.name)
+  const longReader = createIndexReader(connection.name)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
   const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue
   const indexer = createNoteIndexer({ index, getVaultPath, onIndexed: queueEmbeddingJob })
@@ -32,9 +33,11 @@ export function createIndexing({ index, getVaultPath, embeddings, tagger = creat
   return {
     /** Searches of any length, beside the connection that writes. */
     reader,
+    /** Counts and lists over the whole vault, for which no search should wait either. */
+    longRead: longReader.query,
     /** Comes before the index closes: only the last connection can clear its log away. */
     async closeReaders(): Promise<void> {
-      await Promise.all([reader.close(), tagger.close?.()])
+      await Promise.all([reader.close(), longReader.close(), tagger.close?.()])
     },
     ...embeddings,
     ...store,

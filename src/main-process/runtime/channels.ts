@@ -27,9 +27,14 @@ const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 
 function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
   // A search may take seconds, which nobody else should wait for.
-  channels.handle('runtime:db:query', (page, sql, params) =>
-    SEARCH.test(sql) || sql.startsWith(LONG_READ) ? indexing.reader.query(sql, params) : getDb().ownedBy(page).query(sql, params),
-  )
+  channels.handle('runtime:db:query', async (page, sql, params) => {
+    if (SEARCH.test(sql)) return indexing.reader.query(sql, params)
+    const db = getDb().ownedBy(page)
+    if (!sql.startsWith(LONG_READ)) return db.query(sql, params)
+    // In its turn: what was sent before it must be written by then.
+    await db.query('SELECT 1')
+    return indexing.longRead(sql, params)
+  })
 
   channels.handle('runtime:db:run', async (page, sql, params) => {
     try {

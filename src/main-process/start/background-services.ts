@@ -35,7 +35,7 @@ export function createBackgroundServices(given: Given) {
   const { desktop, windows, pages, index, indexing, settings, version, getVaultPath, addresses } = given
   const { getSetting } = settings
   const { getPreference, setPreference } = index
-  const { query } = indexing.reader
+  const query = indexing.longRead
 
   const digest = createDigestService({ query, desktop, windows, getPreference, setPreference: index.storePreference })
   const notices = createNotices({ ...given, query, getSetting, checkWeeklyDigest: digest.checkWeeklyDigest })

@@ -46,7 +46,7 @@ export const tagModel = {
     ),
 
   async notePathsForManualTag(db: RuntimeDatabase, tag: string): Promise<string[]> {
-    const sql = `SELECT nt.note_path AS path ${MANUAL} WHERE LOWER(t.name) = LOWER(?)`
+    const sql = `${LONG_READ} SELECT nt.note_path AS path ${MANUAL} WHERE LOWER(t.name) = LOWER(?)`
     return (await db.query<{ path: string }>(sql, [tag])).map(({ path }) => path)
   },
 
@@ -59,12 +59,12 @@ export const tagModel = {
   async tagsSince(db: RuntimeDatabase, time: number): Promise<AutoTagCount[]> {
     const [manual, automatic] = await Promise.all([
       db.query<AutoTagCount>(
-        `SELECT t.name AS tag, COUNT(DISTINCT nt.note_path) AS count ${MANUAL}
+        `${LONG_READ} SELECT t.name AS tag, COUNT(DISTINCT nt.note_path) AS count ${MANUAL}
         WHERE n.modified >= ? GROUP BY t.name ORDER BY count DESC`,
         [time],
       ),
       db.query<AutoTagCount>(
-        `SELECT a.tag, COUNT(*) AS count ${AUTOMATIC}
+        `${LONG_READ} SELECT a.tag, COUNT(*) AS count ${AUTOMATIC}
         WHERE n.modified >= ? AND ${VISIBLE} GROUP BY a.tag ORDER BY count DESC, a.tag`,
         [time],
       ),
@@ -77,8 +77,8 @@ export const tagModel = {
     type Row = { tag: string; past_count: number; recent_count: number }
     const times = [pastBefore, recentSince]
     const answers = await Promise.all([
-      db.query<Row>(`SELECT t.name AS tag, ${PERIOD_COUNTS} ${MANUAL} GROUP BY t.name ${RESURFACING}`, times),
-      db.query<Row>(`SELECT a.tag, ${PERIOD_COUNTS} ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ${RESURFACING}`, times),
+      db.query<Row>(`${LONG_READ} SELECT t.name AS tag, ${PERIOD_COUNTS} ${MANUAL} GROUP BY t.name ${RESURFACING}`, times),
+      db.query<Row>(`${LONG_READ} SELECT a.tag, ${PERIOD_COUNTS} ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ${RESURFACING}`, times),
     ])
     const [manual, automatic] = answers.map((rows) =>
       rows.map((row) => ({ tag: row.tag, pastCount: row.past_count, recentCount: row.recent_count })),
@@ -88,7 +88,7 @@ export const tagModel = {
   },
 
   async notePathsForAutoTag(db: RuntimeDatabase, tag: string): Promise<string[]> {
-    const sql = `SELECT DISTINCT a.note_path AS path ${AUTOMATIC} WHERE LOWER(a.tag) = LOWER(?) AND ${VISIBLE}`
+    const sql = `${LONG_READ} SELECT DISTINCT a.note_path AS path ${AUTOMATIC} WHERE LOWER(a.tag) = LOWER(?) AND ${VISIBLE}`
     return (await db.query<{ path: string }>(sql, [tag])).map(({ path }) => path)
   },
 
@@ -122,7 +122,7 @@ export const tagModel = {
   /** Also drops every tag that no note carries any more. */
   async removeManualTagsForNote(db: RuntimeDatabase, path: string): Promise<void> {
     await db.run('DELETE FROM note_tags WHERE note_path = ?', [path])
-    await db.run('DELETE FROM tags WHERE id NOT IN (SELECT DISTINCT tag_id FROM note_tags)')
+    await db.run('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
   },
 
   async removeAutoTagsForNote(db: RuntimeDatabase, path: string): Promise<void> {

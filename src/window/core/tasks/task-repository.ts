@@ -1,4 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
+import { LONG_READ } from '#shared/database/index.ts'
 import type { ActionItem, ListedActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
@@ -44,7 +45,7 @@ export const taskRepository = {
     if (checked !== undefined) add('checked = ?', checked)
     if (notePath !== undefined) add('note_path = ?', notePath)
     if (excludeOrphaned) add("status <> 'orphaned'")
-    let sql = LISTED
+    let sql = notePath === undefined ? `${LONG_READ} ${LISTED}` : LISTED
     if (conditions.length) sql += ` WHERE ${conditions.join(' AND ')}`
     sql += ` ORDER BY ${orderOf(options)}`
     if (limit) {
@@ -63,9 +64,9 @@ export const taskRepository = {
   forNote: (db: Db, notePath: string) =>
     db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [notePath]),
   overdue: (db: Db) =>
-    db.query<ListedActionItem>(`${LISTED} WHERE due_date < date('now') AND ${OPEN} ORDER BY due_date`),
+    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date < date('now') AND ${OPEN} ORDER BY due_date`),
   dueToday: (db: Db) =>
-    db.query<ListedActionItem>(`${LISTED} WHERE due_date = date('now') AND ${OPEN} ORDER BY priority`),
+    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date = date('now') AND ${OPEN} ORDER BY priority`),
 
   async updateTags(db: Db, id: string, tags: readonly string[]): Promise<void> {
     await db.run('UPDATE action_items SET tags = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?', [JSON.stringify(tags), id])
@@ -98,7 +99,8 @@ export const taskRepository = {
   /** Tasks that were captured before tasks lived in notes. */
   legacyInbox: (db: Db) =>
     db.query<ActionItem>(
-      `SELECT * FROM action_items WHERE note_path IN (SELECT note_path FROM action_items WHERE note_path LIKE '%${LEGACY_INBOX}')
+      `${LONG_READ} SELECT * FROM action_items
+        WHERE note_path IN (SELECT note_path FROM action_items WHERE note_path LIKE '%${LEGACY_INBOX}')
         AND COALESCE(line_number, 0) = 0 AND COALESCE(source_type, 'note') <> 'board' ORDER BY rowid`,
     ),
 }
