@@ -9,7 +9,8 @@ import { openToWrite, useTextAfter } from '../focus-text.ts'
 import { openNote } from '../note-actions.ts'
 import { showSection, sidebarStore } from './sidebar-store.ts'
 
-const typingPause = 90
+/** One or two letters begin half the words of a large vault: that search takes a second, and is mostly typed over. */
+const typingPause = (words: string) => (/(?:^|\s)\S{1,2}\s*$/.test(words) ? 300 : 90)
 
 /** Finds notes by their words, while they are typed. */
 export function SearchPanel() {
@@ -20,6 +21,7 @@ export function SearchPanel() {
   const root = appStore((state) => state.vaultPath) ?? ''
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
+  const running = useRef<Promise<SearchHit[]>>(null)
 
   useTextAfter(true)
   useEffect(() => field.current?.select(), [asked])
@@ -27,13 +29,17 @@ export function SearchPanel() {
     let late = false
     const timer = setTimeout(
       async () => {
-        const found = words.trim() ? await searchNotes(getRuntime().adapters.db, words).catch(failed) : null
+        if (!words.trim()) return setHits(null)
+        // One at a time: the last words would wait for the searches of all that were typed before.
+        await running.current
+        if (late) return
+        const found = await (running.current = searchNotes(getRuntime().adapters.db, words).catch(failed))
         if (late) return
         // The index may still know notes that are gone.
-        setHits(found?.filter((hit) => findNote(appStore.getState().notes, hit.path)) ?? null)
+        setHits(found.filter((hit) => findNote(appStore.getState().notes, hit.path)))
         setPlace(0)
       },
-      words.trim() ? typingPause : 0,
+      words.trim() ? typingPause(words) : 0,
     )
     return () => {
       late = true
