@@ -85,13 +85,16 @@ interface TaskRow {
   clean_text: string | null
 }
 
+const UNFINISHED = "(clean_text IS NULL OR instr(text, '@task:'))"
+
 /** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
 function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
-  // Most tasks have no id: by an index, a cold start would jump all over the file for them.
+  // Empty as a rule; without it, every start would read all tasks.
+  connection.exec(`CREATE INDEX IF NOT EXISTS unfinished_tasks ON action_items(id) WHERE task_id IS NULL AND ${UNFINISHED}`)
+  const source = onlyUnfinished ? `INDEXED BY unfinished_tasks WHERE ${UNFINISHED} AND` : 'WHERE'
   const rows = connection
     .prepare(
-      `SELECT id, text, clean_text FROM action_items NOT INDEXED WHERE task_id IS NULL AND status IS NOT 'orphaned'
-      ${onlyUnfinished ? "AND (clean_text IS NULL OR instr(text, '@task:'))" : ''} ORDER BY id`,
+      `SELECT id, text, clean_text FROM action_items ${source} task_id IS NULL AND status IS NOT 'orphaned' ORDER BY id`,
     )
     .all() as TaskRow[]
   if (rows.length === 0) return
