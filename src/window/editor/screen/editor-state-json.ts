@@ -2,7 +2,7 @@ import { historyField } from '@codemirror/commands'
 import { foldState } from '@codemirror/language'
 import { EditorState, Transaction, type Extension } from '@codemirror/state'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/stores/index.ts'
-import { changeBetween } from '../session/change-between.ts'
+import { changesBetween } from '../session/change-between.ts'
 
 const fields = { history: historyField, folds: foldState }
 registerEditorStateFields(fields)
@@ -27,7 +27,7 @@ export function createState(tabId: string, path: string, text: string, extension
       const { scrollTop } = kept
       if (kept.doc === text) return { state, scrollTop }
       const annotations = Transaction.addToHistory.of(false)
-      return { state: state.update({ changes: changeBetween(kept.doc, text), annotations }).state, scrollTop }
+      return { state: state.update({ changes: changesBetween(kept.doc, text), annotations }).state, scrollTop }
     } catch (error) {
       console.warn('[Editor] The kept state cannot be read:', error)
     }

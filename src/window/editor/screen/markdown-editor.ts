@@ -9,7 +9,7 @@ import { BREAKPOINTS } from '#core/ui/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { noteExtensions, noteExtensionSettings } from '../extensions/note-extensions.ts'
-import { changeBetween } from '../session/change-between.ts'
+import { changesBetween } from '../session/change-between.ts'
 import type { NoteSession, NoteViewer } from '../session/note-session.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import { getActiveEditorView, setActiveEditorView } from './active-editor-view.ts'
@@ -96,7 +96,7 @@ export class MarkdownEditor {
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
       follow: (changes) => this.#take(changes),
-      replace: (text) => this.#take(changeBetween(this.text, text)),
+      replace: (text) => this.#take(changesBetween(this.text, text)),
       lock: (locked) => this.#hold(locked),
     }
     // What is typed before the next note is there would belong to none.

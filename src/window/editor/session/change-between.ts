@@ -7,3 +7,35 @@ export function changeBetween(old: string, next: string) {
   while (same < shorter - start && old[old.length - 1 - same] === next[next.length - 1 - same]) same++
   return { from: start, to: old.length - same, insert: next.slice(start, next.length - same) }
 }
+
+/** Where each line begins that a text holds only once. */
+function singleLines(text: string): Map<string, number | null> {
+  const starts = new Map<string, number | null>()
+  let start = 0
+  for (const line of text.split('\n')) {
+    starts.set(line, starts.has(line) ? null : start)
+    start += line.length + 1
+  }
+  return starts
+}
+
+/** The same for a text that has changed in several places: the lines between them are left alone. */
+export function changesBetween(old: string, next: string) {
+  const nextStarts = singleLines(next)
+  const changes: ReturnType<typeof changeBetween>[] = []
+  let oldFrom = 0
+  let nextFrom = 0
+  const compareUpTo = (oldTo: number, nextTo: number) => {
+    const { from, to, insert } = changeBetween(old.slice(oldFrom, oldTo), next.slice(nextFrom, nextTo))
+    if (from < to || insert) changes.push({ from: oldFrom + from, to: oldFrom + to, insert })
+  }
+  for (const [line, start] of singleLines(old)) {
+    const nextStart = nextStarts.get(line) ?? -1
+    if (start === null || nextStart < nextFrom || !line.trim()) continue
+    compareUpTo(start, nextStart)
+    oldFrom = start + line.length
+    nextFrom = nextStart + line.length
+  }
+  compareUpTo(old.length, next.length)
+  return changes
+}
