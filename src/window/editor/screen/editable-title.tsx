@@ -61,8 +61,8 @@ export function EditableTitle(props: EditableTitleProps) {
     if (!isEditing) return
     field.current?.focus()
     field.current?.select()
-    // The note's text takes the focus when it arrives.
-    const timer = setTimeout(() => field.current?.select(), 50)
+    // The note's text takes the focus when it arrives. Where it hasn't, a first letter may stand in the field by now.
+    const timer = setTimeout(() => document.activeElement !== field.current && field.current?.select(), 50)
     return () => clearTimeout(timer)
   }, [isEditing])
 
