@@ -1,4 +1,5 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state'
+import { changeBetween } from '#editor/session/change-between.ts'
 import { findTableAt } from './find-tables.ts'
 import {
   formatMarkdownTable,
@@ -46,16 +47,6 @@ export function applyTableEdit(editor: TableEditor, position: number | undefined
   return true
 }
 
-/** The middle in which two texts differ. */
-function difference(before: string, after: string) {
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start++
-  let end = 0
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
-  return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) }
-}
-
 /** Rewrites only the row. */
 export function setTableCell(
   editor: TableEditor,
@@ -88,7 +79,7 @@ export function setTableCell(
   cells[column] = normalizeTableCell(text)
   const written = prefix + formatTableRow(cells)
   if (written === line.text) return true
-  const { from, to, insert } = difference(line.text, written)
+  const { from, to, insert } = changeBetween(line.text, written)
   editor.dispatch({ changes: { from: line.from + from, to: line.from + to, insert }, userEvent })
   return true
 }

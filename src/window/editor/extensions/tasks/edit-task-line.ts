@@ -1,6 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { trackEvent } from '#core/services/index.ts'
 import { setTaskLineStatus } from '#core/tasks/index.ts'
+import { changeBetween } from '#editor/session/change-between.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
 
@@ -28,9 +29,17 @@ export function deleteTaskLine(view: EditorView, position: number): void {
 export function replaceTaskLine(view: EditorView, position: number, lines: readonly string[] | null): void {
   if (!lines) return
   if (!lines.length) return deleteTaskLine(view, position)
-  const { from, to, text } = view.state.doc.lineAt(position)
-  const insert = lines.join('\n')
-  if (insert !== text) view.dispatch({ changes: { from, to, insert } })
+  const { from, text } = view.state.doc.lineAt(position)
+  if (lines.join('\n') === text) return
+  // A new line above, the box and the fields change apart: a cursor in the words between them stays where it is.
+  const last = lines.at(-1)!
+  const box = text.indexOf(']')
+  const within = (start: number, end?: number) => {
+    const change = changeBetween(text.slice(start, end), last.slice(start, end))
+    return { from: from + start + change.from, to: from + start + change.to, insert: change.insert }
+  }
+  const above = lines.slice(0, -1).map((line) => ({ from, insert: `${line}\n` }))
+  view.dispatch({ changes: [above, within(0, box), within(box)] })
 }
 
 function editedLines(text: string, edit: TaskLineEdit): string[] | null {

@@ -39,6 +39,12 @@ test('known markers become icons until the cursor comes to them', async () => {
   expect(await lines()).toEqual(['- [ ] a'])
 })
 
+test('a click leaves the cursor in the words of its task', async () => {
+  await bench.open('- [ ] pa|y 🔁 every day', editor)
+  await boxes().click()
+  expect(await bench.text()).toBe(`- [ ] pay 🔁 every day\n- [x] pa|y 🔁 every day ✅ ${today}`)
+})
+
 test.each([
   ['- [ ] a', `- [x] a ✅ ${today}`],
   ['- [/] a ^b', `- [x] a ✅ ${today} ^b`],
