@@ -21,6 +21,8 @@ test.each([
   ['back into front matter', '---\na: seen\n---\n|\ntext', '‹Backspace›‹Backspace›', '---\na: seen\n--|\ntext'],
   ['a folded callout', '> [!tip]- Title|', '\nseenn‹Backspace›', '> [!tip]- Title\n> seen|'],
   ['a block of HTML', '|', '<div title=seen', '<div title=seen|'],
+  ['behind a timeline', '|', ':::timeline\n:::seen', ':::timeline\n:::\nseen|'],
+  ['before a timeline', ':::timeline\n:::\n|', '‹ArrowLeft›‹ArrowLeft›seen', 'seen|\n:::timeline\n:::\n'],
 ])('what is typed is kept and seen: %s', async (_, before, typed, after) => {
   await write(before, typed)
   expect(await bench.text()).toBe(after)

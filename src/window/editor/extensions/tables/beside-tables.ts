@@ -1,43 +1,23 @@
-import { EditorSelection, EditorState, Prec } from '@codemirror/state'
-import { EditorView, keymap, type Command } from '@codemirror/view'
+import { Prec, type EditorState } from '@codemirror/state'
+import { keymap, type Command } from '@codemirror/view'
+import { findDrawnBlock, stepOver, typeBeside } from '../live-preview/index.ts'
 import { walkIntoCell } from './cell-editing.ts'
-import { findTableAt, type FoundTable } from './find-tables.ts'
+import { findTableAt } from './find-tables.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { parseTableAlignments, splitTableRow } from './table-model.ts'
 
-/** The table that hides a position. */
-function drawnTableAround(state: EditorState, position: number): { from: number; to: number } | null {
-  let found = null
-  state.field(tableDecorationsField).decorations.between(position, position, (from, to) => {
-    if (from < position && position < to) found = { from, to }
-  })
-  return found
-}
-
-/** The cursor steps over a table: nobody could see it between the characters of one. */
-const stepOver = EditorState.transactionFilter.of((transaction) => {
-  if (!transaction.selection || transaction.docChanged || !transaction.isUserEvent('select')) return transaction
-  const { startState, newSelection } = transaction
-  const { anchor, head, empty } = newSelection.main
-  const table = newSelection.ranges.length === 1 && drawnTableAround(startState, head)
-  // What the search has found stays selected.
-  if (!table || (!empty && anchor > table.from && anchor < table.to)) return transaction
-  const edge = head > startState.selection.main.head ? table.to : table.from
-  return [transaction, { selection: EditorSelection.single(empty ? edge : anchor, edge) }]
-})
+const drawnTables = (state: EditorState) => state.field(tableDecorationsField).decorations
 
 /** Whether a row that is written by hand is finished. */
 const isWholeRow = (row: string, columns: number) => row.trimEnd().endsWith('|') && splitTableRow(row).length >= columns
 
-/** What has to stand before and after a text so that it does not become a part of the table that it touches. */
+/** Words typed right before or after a table are text, not cells. */
 function besideTable(state: EditorState, position: number, text: string): [before: string, after: string] | null {
   const { doc } = state
-  let table: FoundTable | null = null
-  state.field(tableDecorationsField).decorations.between(position - 1, position, (from, to) => {
-    if (from === position || to === position || to === position - 1) table = findTableAt(doc, from)
-  })
+  const drawn = findDrawnBlock(drawnTables(state), position - 1, position, ({ from, to }) => from === position || to <= position)
+  const table = drawn && findTableAt(doc, drawn.from)
   if (!table) return null
-  const { from, to, prefixes, startLine, separatorLine, endLine } = table as FoundTable
+  const { from, to, prefixes, startLine, separatorLine, endLine } = table
   if (position === from) return ['', '\n']
   // A "|" begins another row.
   if (position > to) return doc.lineAt(position).length || text === '|' ? null : ['\n', '']
@@ -47,59 +27,47 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   return isWholeRow(rowAt(endLine), columns) ? [`\n${prefix.trimEnd()}\n${prefix}`, ''] : ['', '']
 }
 
-/** Whether a key writes its character; input methods and dead keys write by themselves. */
-const isCharacter = (event: KeyboardEvent) =>
-  [...event.key].length === 1 &&
-  !event.isComposing &&
-  (event.getModifierState('AltGraph') || !(event.ctrlKey || event.metaKey || event.altKey))
-
-/**
- * Words typed right before or after a table are text, not cells. The page has no place for a cursor at the edges of a
- * table, so the browser would lose what is typed there.
- */
-const typeBeside = EditorView.domEventHandlers({
-  keydown(event, view) {
-    const { state } = view
-    const { ranges, main } = state.selection
-    const text = event.key
-    if (!isCharacter(event) || state.readOnly || ranges.length > 1 || !main.empty) return false
-    if (!state.field(tableDecorationsField).decorations.size) return false
-    const parts = besideTable(state, main.head, text)
-    if (!parts) return false
-    const [before, after] = parts
-    view.dispatch({
-      changes: { from: main.head, insert: before + text + after },
-      selection: { anchor: main.head + before.length + text.length },
-      userEvent: 'input.type',
-      scrollIntoView: true,
-    })
-    return true
-  },
-})
-
 /** From the line above a table the cursor goes down into its cells, and from the line below up. */
 const walkInto = (down: boolean): Command => (view) => {
   const { state } = view
   const { ranges, main } = state.selection
   if (state.readOnly || ranges.length > 1 || !main.empty) return false
   const line = state.doc.lineAt(main.head)
-  const edge = down ? line.to + 1 : line.from - 1
-  let start: number | null = null
-  state.field(tableDecorationsField).decorations.between(Math.max(0, line.from - 1), Math.min(line.to + 1, state.doc.length), (from, to) => {
-    if ((down ? from : to) === edge || (down ? from : to) === main.head) start = from
-  })
-  if (start === null) return false
+  const edges = [down ? line.to + 1 : line.from - 1, main.head]
+  const table = findDrawnBlock(drawnTables(state), line.from - 1, line.to + 1, ({ from, to }) => edges.includes(down ? from : to))
+  if (!table) return false
   // A long line has more rows than one.
   const next = view.moveVertically(main, down).head
   if (next >= line.from && next <= line.to && next !== main.head) return false
-  return walkIntoCell(view, start, down ? 0 : Infinity, 0)
+  return walkIntoCell(view, table.from, down ? 0 : Infinity, 0)
+}
+
+/** Deleting stops at a table and goes on in its nearest cell: it would take unseen pipes, or make a row of a paragraph. */
+const deleteInto = (forward: boolean): Command => (view) => {
+  const { state } = view
+  const { doc } = state
+  const { ranges, main } = state.selection
+  if (state.readOnly || ranges.length > 1 || !main.empty) return false
+  const deleted = forward ? main.head : main.head - 1
+  const hasText = (position: number) => position >= 0 && position <= doc.length && doc.lineAt(position).length > 0
+  const table = findDrawnBlock(drawnTables(state), deleted - 1, deleted + 1, ({ from, to }) => {
+    if (deleted < from) return hasText(deleted)
+    if (deleted < to) return true
+    // The empty line under a table is all that keeps the next text out of it.
+    return hasText(to + 1) ? deleted === to : hasText(to + 2)
+  })
+  if (!table) return false
+  const place = main.head <= table.from ? 0 : Infinity
+  return walkIntoCell(view, table.from, place, place)
 }
 
 const walkKeys = Prec.high(
   keymap.of([
     { key: 'ArrowDown', run: walkInto(true) },
     { key: 'ArrowUp', run: walkInto(false) },
+    { key: 'Backspace', run: deleteInto(false) },
+    { key: 'Delete', run: deleteInto(true) },
   ]),
 )
 
-export const besideTables = [stepOver, typeBeside, walkKeys]
+export const besideTables = [stepOver(drawnTables), typeBeside(besideTable), walkKeys]

@@ -182,6 +182,18 @@ test.each([
   expect(await bench.text()).toBe(expected)
 })
 
+test.each([
+  [`${row}\n\nb`, ['Control+End', 'Home', 'Backspace'], '| ax |\n| - |\n\nb'],
+  [`${row}\n\n\nb`, ['Control+End', 'Home', 'Backspace'], `${row}\n\nxb`],
+  [`${row}\n`, ['Control+End', 'Backspace', 'Backspace'], '| ax |\n| - |'],
+  [`b\n\n${row}`, ['End', 'Delete', 'Delete'], 'b\n| ax |\n| - |'],
+])('deleting beside a table leaves it whole: %j %j', async (note, keys, expected) => {
+  await open(note)
+  await press(...keys)
+  await type('x')
+  expect(await text()).toBe(expected)
+})
+
 test('a long table stays where it is while it is written in', async () => {
   const rows = Array.from({ length: 1000 }, (_, index) => `| row ${index} | ${index} |`)
   await open(`top\n\n| a | b |\n| - | - |\n${rows.join('\n')}\n\nend`)

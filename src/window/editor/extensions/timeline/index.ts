@@ -1,6 +1,6 @@
 import { StateField, type EditorState, type Extension, type Range, type Text, type Transaction } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
-import { isLivePreviewHeld, releasesLivePreviewHold } from '../live-preview/index.ts'
+import { findDrawnBlock, isLivePreviewHeld, releasesLivePreviewHold, stepOver, typeBeside } from '../live-preview/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
 import { setTimelineEditing, setTimelineZoom, timelineBlockId, timelineViewStateField, viewOf } from './timeline-state.ts'
 import { TimelineDoneButtonWidget, TimelineWidget } from './timeline-widget.ts'
@@ -43,5 +43,18 @@ const timelineDecorationsField = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 })
 
+const drawnCharts = (state: EditorState) => state.field(timelineDecorationsField)
+
+/** Words typed at the edge of a chart get a line of their own. */
+function besideChart(state: EditorState, position: number): [before: string, after: string] | null {
+  const chart = findDrawnBlock(drawnCharts(state), position, position, ({ from, to }) => from === position || to === position)
+  return chart && (chart.from === position ? ['', '\n'] : ['\n', ''])
+}
+
 /** Draws ":::timeline" blocks as charts whose bars can be pulled. */
-export const timelineExtension = (): Extension => [timelineViewStateField, timelineDecorationsField]
+export const timelineExtension = (): Extension => [
+  timelineViewStateField,
+  timelineDecorationsField,
+  stepOver(drawnCharts),
+  typeBeside(besideChart),
+]
