@@ -35,7 +35,8 @@ const input = new TeX({
   maxBuffer: 10_000,
   maxMacros: 1000,
 })
-const output = new SVG({ fontCache: 'none' })
+// In one piece: between several, the blanks of the note's font would stand.
+const output = new SVG({ fontCache: 'none', linebreaks: { inline: false } })
 output.font.addExtension(MathJaxMhchemFontExtension)
 const page = mathjax.document('', { InputJax: input, OutputJax: output })
 
