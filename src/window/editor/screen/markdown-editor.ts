@@ -219,8 +219,8 @@ export class MarkdownEditor {
   }
 
   async #loadVim() {
-    const { vim } = await import('@replit/codemirror-vim')
-    this.#vim = vim()
+    const { vimLayer } = await import('./vim-layer.ts')
+    this.#vim = vimLayer(this.view, () => void this.handleSave())
     this.#reconfigure()
   }
 

@@ -1,0 +1,13 @@
+import type { Extension } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { Vim, vim } from '@replit/codemirror-vim'
+
+const saves = new WeakMap<EditorView, () => void>()
+
+Vim.defineEx('write', 'w', ({ cm6 }) => saves.get(cm6)?.())
+
+/** The keys of vim for one editor, with ":w". */
+export function vimLayer(view: EditorView, save: () => void): Extension {
+  saves.set(view, save)
+  return vim()
+}
