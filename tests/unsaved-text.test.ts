@@ -87,3 +87,19 @@ test('a note that cannot be read takes no text, and none is written over it', as
   await page.waitForTimeout(1500)
   expect([await yorv.read('First.md'), await readlink(join(yorv.vault, 'Second.md'))]).toEqual(['first\n', '/proc/self/mem'])
 })
+
+test('a long note is where it was left when its tab comes back', async () => {
+  const parts = Array.from({ length: 3000 }, (_, index) => `## Part ${index}\n\n${'some words '.repeat(index % 30)}\n\n`)
+  yorv = await Driver.start({ notes: { 'Book.md': parts.join(''), 'Other.md': 'other\n' } })
+  const { page } = yorv
+  await open('Book', 'Part 0')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('Part 2000')
+  await page.keyboard.press('Escape')
+  const place = async () => Math.round((await page.locator('.cm-line', { hasText: 'Part 2001' }).boundingBox())!.y / 10)
+  const before = await place()
+  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ button: 'middle' })
+  await page.locator('.cm-content', { hasText: 'other' }).waitFor()
+  await page.getByRole('tab', { name: 'Book' }).click()
+  await expect.poll(place, { timeout: 10_000 }).toBeCloseTo(before, -1)
+})

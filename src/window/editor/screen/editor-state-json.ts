@@ -1,36 +1,43 @@
 import { historyField } from '@codemirror/commands'
 import { foldState } from '@codemirror/language'
 import { EditorState, Transaction, type Extension } from '@codemirror/state'
+import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/stores/index.ts'
 import { changesBetween } from '../session/change-between.ts'
 
 const fields = { history: historyField, folds: foldState }
 registerEditorStateFields(fields)
 
-interface KeptState {
+interface ShownState {
+  state: EditorState
+  /** By the line at the top of the page: heights are only guessed for what has not been drawn. */
+  scrollTo?: EditorViewConfig['scrollTo']
+}
+
+interface KeptState extends Pick<ShownState, 'scrollTo'> {
   doc: string
   path: string
-  scrollTop: number
 }
 
 /** Keeps undo history, folds and place of a tab's note until the tab shows it again. */
-export function keepState(tabId: string, state: EditorState, path: string, scrollTop: number): void {
-  saveEditorState(tabId, { toJSON: () => ({ ...(state.toJSON(fields) as object), path, scrollTop }) })
+export function keepState(tabId: string, view: EditorView, path: string): void {
+  const scrollTo = view.scrollDOM.scrollTop ? view.scrollSnapshot() : undefined
+  saveEditorState(tabId, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), path, scrollTo }) })
 }
 
-export function createState(tabId: string, path: string, text: string, extensions: Extension) {
+export function createState(tabId: string, path: string, text: string, extensions: Extension): ShownState {
   const kept = restoreEditorState(tabId)?.json as KeptState | undefined
   // The history of another note would bring that one's text back.
   if (kept && (kept.path === path || (text && kept.doc === text))) {
     try {
       const state = EditorState.fromJSON(kept, { extensions }, fields)
-      const { scrollTop } = kept
-      if (kept.doc === text) return { state, scrollTop }
-      const annotations = Transaction.addToHistory.of(false)
-      return { state: state.update({ changes: changesBetween(kept.doc, text), annotations }).state, scrollTop }
+      const { scrollTo } = kept
+      if (kept.doc === text) return { state, scrollTo }
+      const since = state.update({ changes: changesBetween(kept.doc, text), annotations: Transaction.addToHistory.of(false) })
+      return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
     } catch (error) {
       console.warn('[Editor] The kept state cannot be read:', error)
     }
   }
-  return { state: EditorState.create({ doc: text, extensions }), scrollTop: 0 }
+  return { state: EditorState.create({ doc: text, extensions }) }
 }

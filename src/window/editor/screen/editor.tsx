@@ -1,7 +1,7 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
 import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState, type ComponentProps, type ComponentType } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps, type ComponentType } from 'react'
 import { createStore, useStore } from 'zustand'
 import { bookmarksController, notesController, onboardingExperiment, shellController, tagsController, uiController } from '#core/controllers/index.ts'
 import { fileNameOf, stripKnownNoteSuffix } from '#core/models/index.ts'
@@ -47,7 +47,8 @@ function useMarkdownEditor(tabId: string, path: string) {
   const host = useRef<HTMLDivElement>(null)
   const [editor, setEditor] = useState<MarkdownEditor | null>(null)
   const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
-  useEffect(() => {
+  // It has to end while it is still in the page, where it can tell how far it is scrolled.
+  useLayoutEffect(() => {
     const made = new MarkdownEditor(host.current!)
     setEditor(made)
     return () => made.destroy()

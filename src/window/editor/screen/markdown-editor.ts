@@ -111,10 +111,11 @@ export class MarkdownEditor {
     if (!session) return this.#showNothing('unreadable')
     this.#session = session
     this.#viewer = viewer
-    const { state, scrollTop } = createState(tabId, path, session.text, this.#extensions)
+    const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
     this.view.setState(state)
     if (session.locked) this.#hold(true)
-    if (scrollTop) this.view.scrollDOM.scrollTop = scrollTop
+    if (scrollTo) this.view.dispatch({ effects: scrollTo })
+    else this.view.scrollDOM.scrollTop = 0
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
     this.shown.setState({ state: 'loaded', path, text: isShort ? session.text : '' })
@@ -132,9 +133,7 @@ export class MarkdownEditor {
     clearTimeout(this.#resting)
     const { tabId } = this
     const isOpen = tabId !== null && tabId !== nextTabId && findTab(appStore.getState(), tabId) !== undefined
-    if (isOpen && !isProtectedFilePath(session.path)) {
-      keepState(tabId, this.view.state, session.path, this.view.scrollDOM.scrollTop)
-    }
+    if (isOpen && !isProtectedFilePath(session.path)) keepState(tabId, this.view, session.path)
     this.#session = this.#viewer = null
     this.#heldKeys.drop()
     leaveNote(session, viewer)
