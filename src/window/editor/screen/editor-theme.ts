@@ -6,7 +6,11 @@ const themeOf = (highlightActiveLine: boolean) => {
   const background = highlightActiveLine ? 'var(--fill)' : 'transparent'
   return EditorView.theme({
     '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
-    '&.cm-focused .cm-activeLine, &.cm-focused .cm-activeLineGutter': { background, borderRadius: 'var(--radius-1)' },
+    // Callouts and code keep their own ground.
+    '&.cm-focused .cm-activeLine:not(.cm-callout-line):not(.cm-md-codeblock), &.cm-focused .cm-activeLineGutter': {
+      background,
+      borderRadius: 'var(--radius-1)',
+    },
   })
 }
 

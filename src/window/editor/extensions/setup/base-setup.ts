@@ -26,6 +26,7 @@ import {
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
+import { selectionWithinText } from './selection-width.ts'
 
 export interface BaseEditorOptions {
   autoPairBrackets: boolean
@@ -58,6 +59,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   history(),
   // The style sheet lets the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
+  selectionWithinText,
   dropCursor(),
   // The text fades towards the edges of the page, and the line that is written must not.
   EditorView.cursorScrollMargin.of({ x: 5, y: 56 }),
