@@ -1,9 +1,23 @@
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { deleteMarkupBackward, insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { Language } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
+import { Prec } from '@codemirror/state'
+import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
 
 const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'markdown')
 
+/** As they come, except that an empty item ends a list in a quote as it ends any other. */
+const markdownKeys = Prec.high(
+  keymap.of([
+    { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
+    { key: 'Backspace', run: deleteMarkupBackward },
+  ]),
+)
+
 /** Grammars of code blocks are fetched when one appears. */
-export const markdownLanguageSupport = () => [syntaxTreeField, markdown({ base, codeLanguages: languages })]
+export const markdownLanguageSupport = () => [
+  syntaxTreeField,
+  markdown({ base, codeLanguages: languages, addKeymap: false }),
+  markdownKeys,
+]
