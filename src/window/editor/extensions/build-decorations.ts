@@ -9,6 +9,7 @@ import { lineDecorators } from './line-decorators.ts'
 import {
   analyzeBlocksIn,
   findCodeBlockForRange,
+  keepLeftToRight,
   previewModeFacet,
   type BlockAnalysis,
   type BlockScanState,
@@ -133,6 +134,9 @@ export function buildLivePreviewDecorations(
       const heading = blocks.setextHeadingAt(from)
       if (heading && !isListBegun(doc.line(heading.underlineLine), line)) decorateSetextHeadingLine(line, heading, number)
       else lineDecorators.some((decorate) => decorate(line, scan, view))
+    }
+    for (const { kind, from, to } of spans.spansIn(window.from, window.to)) {
+      if (kind === 'math' && from >= window.from && to <= window.to) keepLeftToRight(doc, from, to, decorations)
     }
     const part = spans.maskedPart(window.from, window.to)
     decorateInlineSyntax({

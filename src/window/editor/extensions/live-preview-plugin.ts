@@ -5,7 +5,7 @@ import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from './callouts/callout-folds.ts'
 import { analyzeInlineSpans } from './inline/inline-analysis.ts'
-import { forceLivePreviewRefresh, isLivePreviewHeld, releasesLivePreviewHold } from './live-preview/index.ts'
+import { forceLivePreviewRefresh, isLivePreviewHeld, leftToRight, releasesLivePreviewHold } from './live-preview/index.ts'
 import { snapSelectionToRevealSides } from './live-preview/snap-selection.ts'
 
 const isRefreshed = ({ transactions }: ViewUpdate) =>
@@ -102,10 +102,21 @@ class LivePreview {
   }
 }
 
+const isolates = new WeakMap<DecorationSet, DecorationSet>()
+
+/** The cursor has to know what runs against the direction of its line. */
+function isolatesOf(decorations: DecorationSet): DecorationSet {
+  let found = isolates.get(decorations)
+  if (!found) isolates.set(decorations, (found = decorations.update({ filter: (_from, _to, one) => one === leftToRight })))
+  return found
+}
+
 /** Hides what the cursor is not near, and gives the rest the look of a finished note. */
 export const livePreviewPlugin = (noteNames?: () => KnownNames | undefined) =>
   ViewPlugin.define((view) => new LivePreview(view, noteNames), {
     decorations: ({ shown }) => shown.decorations,
-    provide: (plugin) =>
+    provide: (plugin) => [
       EditorView.atomicRanges.of((view) => view.plugin(plugin)?.shown.atomic ?? Decoration.none),
+      EditorView.bidiIsolatedRanges.of((view) => isolatesOf(view.plugin(plugin)?.shown.decorations ?? Decoration.none)),
+    ],
   })

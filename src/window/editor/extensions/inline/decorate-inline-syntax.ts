@@ -7,6 +7,7 @@ import {
   dimmedSyntax,
   hiddenAfter,
   hiddenBefore,
+  keepLeftToRight,
   rangeTouchesSelection,
   type PendingDecoration,
 } from '../live-preview/index.ts'
@@ -186,7 +187,8 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
     hide(node.from, from, node)
     hide(to, node.to, node)
     mark(from, to, decoration)
-    if (node.name !== 'InlineCode') walk(node, from, to)
+    if (node.name === 'InlineCode') keepLeftToRight(doc, offset + node.from, offset + node.to, decorations)
+    else walk(node, from, to)
   }
 
   function decorateWikiLink(node: SyntaxNode) {

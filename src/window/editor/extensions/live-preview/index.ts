@@ -18,6 +18,7 @@ export {
   type RevealSide,
 } from './hidden-syntax.ts'
 export { isLivePreviewHeld, livePreviewHold, releasesLivePreviewHold, setLivePreviewHold } from './hold.ts'
+export { keepLeftToRight, leftToRight } from './left-to-right.ts'
 export {
   isLineRangeRevealed,
   lineContentFrom,
