@@ -1,3 +1,4 @@
+import type { EditorState, Extension } from '@codemirror/state'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startEditorBench, type EditorBench } from '../../../../tests/editor-bench/index.ts'
 
@@ -37,4 +38,19 @@ test.each([
 ])('%j and then %j shows %i headings', async (before, typed, count) => {
   await write(before, typed)
   expect(await bench.page.locator('.cm-md-heading').count()).toBe(count)
+})
+
+test('a formula shows its source in a note that opens while the editor has the focus', async () => {
+  await write('|', '')
+  await bench.run(async (view) => {
+    const { wholeEditor } = await window.bench.load('/tests/editor-bench/setups.ts')
+    const extensions = (wholeEditor as () => Extension)()
+    view.setState((view.state.constructor as typeof EditorState).create({ doc: '$x^2$', extensions }))
+  })
+  await expect.poll(shown).toBe('$x^2$')
+})
+
+test('from right to left, code keeps its direction', async () => {
+  await write('نص `f()` |', '')
+  expect(await bench.page.locator('[dir="rtl"] [dir="ltr"]').innerText()).toBe('f()')
 })

@@ -1,5 +1,5 @@
 import { StateEffect, StateField, type EditorState, type Range, type SelectionRange } from '@codemirror/state'
-import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
+import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view'
 import { documentParsed, findBlockNodes, parsedDocument, readAlong, type TextRange } from '#editor/dialect/index.ts'
 import {
   hiddenRange,
@@ -146,7 +146,15 @@ export const spanDecorationsField = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 })
 
-const followFocus = EditorView.focusChangeEffect.of((_state, focused) => setEditorFocus.of(focused))
+/** The editor tells only of changes, and so never that a note was opened in it while it had the focus. */
+const followFocus = ViewPlugin.define((view) => {
+  const isBehind = () => view.state.field(editorFocusField, false) === !view.hasFocus
+  const catchUp = () => {
+    if (isBehind()) queueMicrotask(() => isBehind() && view.dispatch({ effects: setEditorFocus.of(view.hasFocus) }))
+  }
+  catchUp()
+  return { update: catchUp }
+})
 
 export const spanDecorations = [
   editorFocusField,
