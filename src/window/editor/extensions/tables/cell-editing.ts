@@ -4,6 +4,7 @@ import { EditorView } from '@codemirror/view'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
+import { setLivePreviewHold } from '../live-preview/index.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
 import { gridOf } from './table-grid.ts'
@@ -113,6 +114,8 @@ class CellEditor {
   #travel(cell: HTMLElement, command: typeof undo) {
     const { row, column } = placeOf(cell)
     const start = this.#start
+    // Right after a click the grid has not yet heard of what was typed, and would find nothing to take back.
+    this.#view.dispatch({ effects: setLivePreviewHold.of(false) })
     // The editor would scroll to its own cursor.
     const place = this.#view.scrollSnapshot()
     command(this.#view)
