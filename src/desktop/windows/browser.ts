@@ -74,7 +74,8 @@ export function startBrowser(executable: string, profile: string, more: string[]
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+    // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
+    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
     // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...more,
