@@ -1,8 +1,8 @@
-import { createElement, lazy, useState, type ComponentType, type ReactNode } from 'react'
+import { createElement, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
 
 /**
- * As `lazy`, but what was fetched before is drawn at once. React lets every fallback stand for a while, even when
- * nothing has to be waited for.
+ * As `lazy`, but drawn as soon as it is there, and nothing until then. React lets every fallback stand for a while,
+ * even when nothing has to be waited for.
  */
 export function fetched<Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>) {
   let ready: ComponentType<Props> | undefined
@@ -11,11 +11,20 @@ export function fetched<Props extends object>(load: () => Promise<{ default: Com
     ready = module.default
     return module
   }
-  const Later: ComponentType<Props> = lazy(fetch)
   function Screen(props: Props): ReactNode {
-    // The same for as long as it is shown, so that it keeps its state.
-    const [Shown] = useState<ComponentType<Props>>(() => ready ?? Later)
-    return createElement(Shown, props)
+    const [Shown, setShown] = useState(() => ready)
+    useLayoutEffect(() => {
+      if (Shown) return
+      fetch().then(
+        () => setShown(() => ready),
+        // Thrown while drawing, it reaches the error boundary.
+        (error: unknown) =>
+          setShown(() => {
+            throw error
+          }),
+      )
+    }, [Shown])
+    return Shown ? createElement(Shown, props) : null
   }
   return { Screen, load: fetch }
 }

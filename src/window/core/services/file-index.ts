@@ -1,5 +1,6 @@
 import { isVaultContentFile } from '#shared/paths/index.ts'
 import { NoteNames } from './note-names.ts'
+import { once } from './once.ts'
 
 /** What the tree knows of a file or folder. */
 export interface VaultFile {
@@ -18,10 +19,10 @@ const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
 export const vaultFileOf = ({ path, isDirectory }: Omit<VaultFile, 'name'>): VaultFile => ({ name: nameOf(path), path, isDirectory })
 
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const collator = once(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }))
 
 const inOrder = (one: VaultFile, other: VaultFile) =>
-  Number(other.isDirectory) - Number(one.isDirectory) || collator.compare(one.name, other.name) || Number(one.path > other.path) - Number(one.path < other.path)
+  Number(other.isDirectory) - Number(one.isDirectory) || collator().compare(one.name, other.name) || Number(one.path > other.path) - Number(one.path < other.path)
 
 /** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
 function placeOf(file: VaultFile, sorted: TreeLine[]): number {
@@ -64,7 +65,8 @@ export class FileIndex {
     return [...this.#folders.keys()].slice(1)
   }
 
-  add(file: VaultFile) {
+  /** `isLast`: it is known to follow all that its folder holds. */
+  add(file: VaultFile, isLast = false) {
     const { path, isDirectory } = file
     if (!path.startsWith(this.root) || path[this.root.length] !== '/' || path.includes('/.', this.root.length)) return
     if (!isDirectory && !isVaultContentFile(path)) return
@@ -75,7 +77,7 @@ export class FileIndex {
     if (!this.#folders.has(folderPath)) this.add({ name: nameOf(folderPath), path: folderPath, isDirectory: true })
     const folder = this.#folders.get(folderPath)!
     const depth = folder[0]?.depth ?? folderPath.slice(this.root.length).split('/').length - 1
-    folder.splice(placeOf(file, folder), 0, { file, depth })
+    folder.splice(isLast ? folder.length : placeOf(file, folder), 0, { file, depth })
     this.#files.set(path, file)
     if (isDirectory) this.#folders.set(path, [])
     else this.names.add(file)

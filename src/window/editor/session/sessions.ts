@@ -123,6 +123,7 @@ async function restore(session: NoteSession) {
 }
 
 async function readSession(path: string): Promise<NoteSession | null> {
+  unsavedCopies.prepare()
   const stored = await read(path)
   const known = find(path)
   if (known || stored === null) return known ?? null

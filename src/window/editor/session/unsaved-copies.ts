@@ -50,6 +50,8 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
  * only this second safety, so nobody has to care.
  */
 export const unsavedCopies = {
+  /** Opening the store takes longer than reading a note. */
+  prepare: (): void => void paths().catch(warn),
   async keep(path: string, typedOn: string, change: TypedChange): Promise<void> {
     try {
       const copy: UnsavedCopy = { ...change, typedOn: fingerprint(typedOn) }

@@ -22,7 +22,8 @@ const KEPT_LINES = 200
 class KeptFileIndex extends FileIndex {
   readonly #count: number
   constructor(root: string, { files, count }: NonNullable<Kept['tree']>) {
-    super(root, files)
+    super(root)
+    for (const file of files) this.add(file, true)
     this.#count = count
   }
   override get fileCount() {

@@ -1,13 +1,14 @@
 import { CalendarDays } from 'lucide-react'
 import { useTaskGroups, useTaskInfos, type TaskInfo, type TaskSection } from '#core/tasks/index.ts'
 import { Button } from '#core/ui/index.ts'
+import { once } from '#core/services/once.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
 import { openDailyNote } from '../boot/commands.ts'
 import { AddTask } from './add-task.tsx'
 import { TaskRail } from './task-rail.tsx'
 
-const weekday = new Intl.DateTimeFormat(undefined, { weekday: 'long' })
-const day = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'long' })
+const weekday = once(() => new Intl.DateTimeFormat(undefined, { weekday: 'long' }))
+const day = once(() => new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'long' }))
 
 /** What has an hour comes first and in its order, the rest whenever there is time. */
 function plannedSections(infos: readonly TaskInfo[]): TaskSection[] {
@@ -29,8 +30,8 @@ export function DayGlance() {
     <>
       <div className="content">
         <header className="day">
-          <b>{weekday.format(date)}</b>
-          <span className="number">{day.format(date)}</span>
+          <b>{weekday().format(date)}</b>
+          <span className="number">{day().format(date)}</span>
         </header>
         {planned.length > 0 ? (
           <TaskRail view="today" sections={planned} today={ctx.today} />

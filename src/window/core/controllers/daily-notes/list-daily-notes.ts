@@ -1,5 +1,6 @@
 import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
 import type { FsDriver } from '../../runtime/files.ts'
+import { once } from '../../services/once.ts'
 import { errorText } from '../../services/error-text.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../../services/open-daily-note-service.ts'
 import { readMoodFrontMatter, type NoteMood } from './moods.ts'
@@ -29,9 +30,9 @@ const PREVIEW_LENGTH = 200
 /** Read at once: one after another would take its time after years of notes, and all would fill the way to the files. */
 const READ_AT_ONCE = 32
 
-const longDate = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' })
+const longDate = once(() => new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' }))
 
-export const dailyNoteDateLabel = (date: string): string => longDate.format(parseLocalDate(date))
+export const dailyNoteDateLabel = (date: string): string => longDate().format(parseLocalDate(date))
 
 /** The first words of a note, without front matter and titles. */
 export function diaryPreviewText(text: string): string {

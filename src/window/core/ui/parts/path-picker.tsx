@@ -6,14 +6,15 @@ import { ask, Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
 import { Row } from './row.tsx'
 import { VirtualList } from './virtual-list.tsx'
+import { once } from '../../services/once.ts'
 import './path-picker.css'
 
 const UP: PickerEntry = { name: '..', isFolder: true }
 const ACTIONS = { folder: 'Choose', file: 'Open', save: 'Save' }
 
-const names = new Intl.Collator(undefined, { numeric: true })
+const names = once(() => new Intl.Collator(undefined, { numeric: true }))
 const foldersFirst = (one: PickerEntry, other: PickerEntry) =>
-  Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name)
+  Number(other.isFolder) - Number(one.isFolder) || names().compare(one.name, other.name)
 
 /** Undefined while the folder is being read, null when it can't be. */
 function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | null | undefined {

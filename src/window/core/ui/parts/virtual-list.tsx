@@ -18,7 +18,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const list = useRef<HTMLDivElement>(null)
   const measure = useRef<HTMLDivElement>(null)
   const [row, setRow] = useState(29)
-  const [range, setRange] = useState({ first: 0, last: 60 })
+  const [range, setRange] = useState({ first: 0, last: Math.ceil(innerHeight / row) })
 
   const look = useCallback(() => {
     const box = list.current

@@ -3,6 +3,7 @@ import { useEffect, useState, type MouseEvent } from 'react'
 import { shellController } from '#core/controllers/index.ts'
 import { loadHtmlConverter } from '#core/markdown/index.ts'
 import { Button, Icon, IconButton, Modal } from '#core/ui/index.ts'
+import { once } from '#core/services/once.ts'
 import type { Announcement } from './announcements.ts'
 import '../message-card.css'
 
@@ -11,7 +12,7 @@ interface AnnouncementModalProps {
   onDismiss(): void
 }
 
-const day = new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' })
+const day = once(() => new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }))
 
 /** The page itself goes nowhere. */
 function followLink(event: MouseEvent) {
@@ -28,7 +29,7 @@ export function AnnouncementModal({ announcement, onDismiss }: AnnouncementModal
   useEffect(() => {
     void loadHtmlConverter().then(({ markdownToHtml, sanitizeHtml }) => setHtml(sanitizeHtml(markdownToHtml(body ?? ''))))
   }, [body])
-  const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day.format(new Date(publishedAt))
+  const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day().format(new Date(publishedAt))
   return (
     <Modal priority="priority" label={title} className={`message-card announcement ${urgent ? 'urgent' : ''}`} onClose={onDismiss}>
       {image && <img src={image} alt="" />}
