@@ -2,7 +2,7 @@ import { Decoration, type EditorView } from '@codemirror/view'
 import type { KnownNames } from '#core/services/note-names.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
-import { decorateSetextHeadingLine, isListBegun } from './headings/headings.ts'
+import { decorateSetextHeadingLine, isUnderlineBegun } from './headings/headings.ts'
 import { decorateInlineSyntax } from './inline/decorate-inline-syntax.ts'
 import { analyzeInlineSpans } from './inline/inline-analysis.ts'
 import { lineDecorators } from './line-decorators.ts'
@@ -132,7 +132,7 @@ export function buildLivePreviewDecorations(
       }
       if (spans.spansIn(from, to).some((span) => span.from <= from && span.to >= to)) continue
       const heading = blocks.setextHeadingAt(from)
-      if (heading && !isListBegun(doc.line(heading.underlineLine), line)) decorateSetextHeadingLine(line, heading, number)
+      if (heading && !isUnderlineBegun(doc.line(heading.underlineLine), line)) decorateSetextHeadingLine(line, heading, number)
       else lineDecorators.some((decorate) => decorate(line, scan, view))
     }
     for (const { kind, from, to } of spans.spansIn(window.from, window.to)) {

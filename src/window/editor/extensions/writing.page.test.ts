@@ -33,7 +33,7 @@ test.each([
 test.each([
   ['To buy:|', '\n- ', 0],
   ['> To buy:|', '\n-', 0],
-  ['Title|', '\n--', 1],
+  ['Title|', '\n---', 1],
   ['|', '---\na: b\n---', 0],
 ])('%j and then %j shows %i headings', async (before, typed, count) => {
   await write(before, typed)

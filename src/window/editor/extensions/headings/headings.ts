@@ -13,9 +13,9 @@ const headingMarks = [1, 2, 3, 4, 5, 6].map((level) =>
   Decoration.mark({ class: `cm-md-heading cm-md-heading-${level}` }),
 )
 
-/** A single dash under a paragraph underlines it, but whoever has just typed one is about to write a list. */
-export const isListBegun = ({ from, to, text }: Line, { hasFocus, selection }: LineContext): boolean =>
-  hasFocus && from <= selection.head && selection.head <= to && /^[\s>]*-\s*$/.test(text)
+/** A dash or two under a paragraph underline it, but whoever has just typed them is on the way to a list or a rule. */
+export const isUnderlineBegun = ({ from, to, text }: Line, { hasFocus, selection }: LineContext): boolean =>
+  hasFocus && from <= selection.head && selection.head <= to && /^[\s>]*--?\s*$/.test(text)
 
 export function decorateSetextHeadingLine(line: LineContext, heading: SetextHeading, lineNumber: number): boolean {
   const { lineStart: from, lineEnd: to, decorations } = line
