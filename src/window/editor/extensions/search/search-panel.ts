@@ -145,6 +145,7 @@ class FindPanel implements Panel {
     if (event.isComposing) return
     if (event.key === 'Escape') this.#close()
     else if (event.key === 'Enter' && event.target === this.#find) (event.shiftKey ? findPrevious : findNext)(this.#view)
+    else if (event.key === 'Enter' && event.target === this.#replace) this.#run(replaceNext)
     else if (!runScopeHandlers(this.#view, event, 'search-panel')) return
     event.preventDefault()
   }
