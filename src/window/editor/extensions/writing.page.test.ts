@@ -54,3 +54,13 @@ test('from right to left, code keeps its direction', async () => {
   await write('نص `f()` |', '')
   expect(await bench.page.locator('[dir="rtl"] [dir="ltr"]').innerText()).toBe('f()')
 })
+
+const table = '|\n\n| a | b |\n| - | - |\n| one | a brass foot |\n'
+
+test.each([
+  ['‹ArrowDown›‹ArrowDown›‹ArrowDown›s‹Control+a›two', '| two | a brass foot |'],
+  ['‹ArrowDown›‹ArrowDown›‹ArrowDown›s‹Control+z›‹Control+y›', '| ones | a brass foot |'],
+])('in a table, %j writes %j', async (typed, row) => {
+  await write(table, typed)
+  expect(await bench.run((view) => view.state.doc.line(5).text)).toBe(row)
+})

@@ -1,6 +1,6 @@
 import { redo, undo } from '@codemirror/commands'
 import { EditorSelection, EditorState } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
@@ -172,7 +172,10 @@ class CellEditor {
     const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1
     const key = shortcutKeyOf(event)
     if (isModKey(event)) {
-      if (key === 'z') this.#travel(cell, event.shiftKey ? redo : undo)
+      if (key === 'z' || key === 'y') this.#travel(cell, event.shiftKey || key === 'y' ? redo : undo)
+      // The browser would take the whole note, and leave the cell.
+      else if (key === 'a' && !event.shiftKey) selectInCell(cell, 0, cell.textContent.length)
+      else if (key === 'f' || (key === 'h' && !event.shiftKey)) return runScopeHandlers(this.#view, event, 'search-panel')
       else {
         const marker = markers.get(event.shiftKey ? `shift-${key}` : key)
         if (!marker) return false
