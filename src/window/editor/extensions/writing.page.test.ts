@@ -24,6 +24,7 @@ test.each([
   ['a block of HTML', '|', '<div title=seen', '<div title=seen|'],
   ['behind a timeline', '|', ':::timeline\n:::seen', ':::timeline\n:::\nseen|'],
   ['before a timeline', ':::timeline\n:::\n|', '‹ArrowLeft›‹ArrowLeft›seen', 'seen|\n:::timeline\n:::\n'],
+  ['found in a timeline', '|\n:::timeline\nold\n:::', '‹Control+f›old‹Escape›seen', '\n:::timeline\nseen|\n:::'],
 ])('what is typed is kept and seen: %s', async (_, before, typed, after) => {
   await write(before, typed)
   expect(await bench.text()).toBe(after)
@@ -60,6 +61,7 @@ const table = '|\n\n| a | b |\n| - | - |\n| one | a brass foot |\n'
 test.each([
   ['‹ArrowDown›‹ArrowDown›‹ArrowDown›s‹Control+a›two', '| two | a brass foot |'],
   ['‹ArrowDown›‹ArrowDown›‹ArrowDown›s‹Control+z›‹Control+y›', '| ones | a brass foot |'],
+  ['‹ArrowDown›‹ArrowDown›‹Control+f›brass‹Escape›steel', '| one | a steel foot |'],
 ])('in a table, %j writes %j', async (typed, row) => {
   await write(table, typed)
   expect(await bench.run((view) => view.state.doc.line(5).text)).toBe(row)

@@ -37,7 +37,7 @@ export const stepOver = (blocks: DrawnBlocks): Extension =>
   })
 
 /** Whether a key writes its character; input methods and dead keys write by themselves. */
-const isCharacter = (event: KeyboardEvent) =>
+export const isCharacter = (event: KeyboardEvent) =>
   [...event.key].length === 1 &&
   !event.isComposing &&
   (event.getModifierState('AltGraph') || !(event.ctrlKey || event.metaKey || event.altKey))

@@ -8,7 +8,7 @@ export {
   type CalloutRange,
   type SetextHeading,
 } from './analyze-blocks.ts'
-export { findDrawnBlock, stepOver, typeBeside } from './drawn-blocks.ts'
+export { findDrawnBlock, isCharacter, stepOver, typeBeside } from './drawn-blocks.ts'
 export {
   dimmedSyntax,
   hiddenAfter,

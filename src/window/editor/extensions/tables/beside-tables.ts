@@ -3,6 +3,7 @@ import { keymap, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, typeBeside } from '../live-preview/index.ts'
 import { walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
+import { foundInCell } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { parseTableAlignments, splitTableRow } from './table-model.ts'
 
@@ -70,4 +71,4 @@ const walkKeys = Prec.high(
   ]),
 )
 
-export const besideTables = [stepOver(drawnTables), typeBeside(besideTable), walkKeys]
+export const besideTables = [stepOver(drawnTables), typeBeside(besideTable), walkKeys, foundInCell]

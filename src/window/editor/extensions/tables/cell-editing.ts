@@ -40,18 +40,19 @@ function isAtLastLine(cell: HTMLElement, down: boolean): boolean {
   return (down ? whole.bottom - selected.bottom : selected.top - whole.top) < selected.height / 2
 }
 
-/** The nearest cell that there is; without the table the editor itself. */
-export function focusCell(view: EditorView, start: number, row: number, column: number) {
-  if (view.state.readOnly) return
+/** The nearest cell that there is, if the table is in the page. */
+export function cellAt(view: EditorView, start: number, row: number, column: number): HTMLElement | null {
   const containers = view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')
   const container = [...containers].find((one) => tableStart(view, one) === start)
-  if (!container) {
-    view.focus()
-    return
-  }
+  if (!container) return null
   const grid = gridOf(container)
   const { cells } = grid.row(Math.min(row, grid.rowCount - 1))
-  cells[Math.min(column, cells.length - 1)]!.focus()
+  return cells[Math.min(column, cells.length - 1)]!
+}
+
+/** Without the table, the editor itself takes the focus. */
+export function focusCell(view: EditorView, start: number, row: number, column: number) {
+  if (!view.state.readOnly) (cellAt(view, start, row, column) ?? view).focus()
 }
 
 const markers = new Map<string, InlineMarker>([

@@ -28,10 +28,14 @@ export function splitTableRow(line: string): string[] {
   return cells.map((cell) => cell.trim())
 }
 
-export function tableColumnAtOffset(line: string, offset: number): number {
-  const before = line.slice(0, offset).split(separator).length - 1
-  return Math.max(0, before - (line.trimStart().startsWith('|') ? 1 : 0))
+/** The column at an offset in a row, and the offset in its cell. */
+export function tableCellAtOffset(line: string, offset: number): { column: number; offset: number } {
+  const cells = line.slice(0, offset).split(separator)
+  const column = Math.max(0, cells.length - (line.trimStart().startsWith('|') ? 2 : 1))
+  return { column, offset: cells.at(-1)!.trimStart().length }
 }
+
+export const tableColumnAtOffset = (line: string, offset: number): number => tableCellAtOffset(line, offset).column
 
 export const parseTableAlignments = (separatorLine: string): TableAlignment[] =>
   splitTableRow(separatorLine).map((cell) => {

@@ -1,4 +1,4 @@
-import { StateField, type EditorState, type Extension, type Range, type Text, type Transaction } from '@codemirror/state'
+import { EditorState, StateField, type Extension, type Range, type Text, type Transaction } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { findDrawnBlock, isLivePreviewHeld, releasesLivePreviewHold, stepOver, typeBeside } from '../live-preview/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
@@ -51,10 +51,22 @@ function besideChart(state: EditorState, position: number): [before: string, aft
   return chart && (chart.from === position ? ['', '\n'] : ['\n', ''])
 }
 
+/** What the search finds in a chart has to be seen: it shows its text. */
+const editWhereFound = EditorState.transactionExtender.of((transaction) => {
+  if (!transaction.isUserEvent('select.search')) return null
+  const { startState, newSelection } = transaction
+  const { from, to } = newSelection.main
+  const chart = findDrawnBlock(drawnCharts(startState), from, to, (block) => block.from < to && from < block.to)
+  if (!chart) return null
+  const blockId = timelineBlockId({ lineNumber: startState.doc.lineAt(chart.from).number })
+  return { effects: setTimelineEditing.of({ blockId, editing: true }) }
+})
+
 /** Draws ":::timeline" blocks as charts whose bars can be pulled. */
 export const timelineExtension = (): Extension => [
   timelineViewStateField,
   timelineDecorationsField,
   stepOver(drawnCharts),
   typeBeside(besideChart),
+  editWhereFound,
 ]

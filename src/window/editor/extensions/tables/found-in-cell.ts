@@ -1,0 +1,51 @@
+import { EditorView, ViewPlugin } from '@codemirror/view'
+import { findDrawnBlock, isCharacter } from '../live-preview/index.ts'
+import { cellAt } from './cell-editing.ts'
+import { selectInCell } from './cell-text.ts'
+import { findTableAt } from './find-tables.ts'
+import { tableDecorationsField } from './table-decorations.ts'
+import { tableCellAtOffset } from './table-model.ts'
+
+/** The cell whose source holds the editor's selection, as after a search, and the selection's place in it. */
+function selectedCell(view: EditorView) {
+  const { doc, selection } = view.state
+  const { from, to } = selection.main
+  const layer = view.state.field(tableDecorationsField, false)
+  const drawn = layer && findDrawnBlock(layer.decorations, from, to, (block) => block.from < from && to < block.to)
+  const table = drawn && findTableAt(doc, from)
+  if (!table) return null
+  const line = doc.lineAt(from)
+  const index = line.number - table.startLine
+  const rowFrom = line.from + table.prefixes[index]!.length
+  const { column, offset } = tableCellAtOffset(doc.sliceString(rowFrom, line.to), Math.max(0, from - rowFrom))
+  const cell = cellAt(view, table.from, Math.max(0, index - 1), column)
+  return cell && { cell, from: offset, to: offset + to - from }
+}
+
+const markCell = ViewPlugin.define((view) => {
+  let marked: HTMLElement | undefined
+  const mark = () => {
+    marked?.classList.remove('cm-table-found')
+    marked = view.state.selection.main.empty ? undefined : selectedCell(view)?.cell
+    marked?.classList.add('cm-table-found')
+  }
+  return {
+    update({ state, selectionSet, viewportChanged }) {
+      if ((selectionSet || viewportChanged) && (marked || !state.selection.main.empty)) queueMicrotask(mark)
+    },
+  }
+})
+
+const typeInCell = EditorView.domEventHandlers({
+  keydown(event, view) {
+    const found = !view.state.readOnly && isCharacter(event) && selectedCell(view)
+    if (!found) return
+    view.dispatch({ selection: { anchor: view.state.selection.main.from } })
+    // The browser writes the character where the focus is by then.
+    found.cell.focus()
+    selectInCell(found.cell, found.from, found.to)
+  },
+})
+
+/** Marks the cell in which the search has found something; what is typed then is typed there. */
+export const foundInCell = [markCell, typeInCell]
