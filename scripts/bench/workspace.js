@@ -42,14 +42,15 @@ function stepsIn(page) {
   // Playwright's locators run in the page, and would be measured with it.
   const find = (selector, read) => page.evaluate(`[...document.querySelectorAll(${JSON.stringify(selector)})].map(${read})`)
   const boxes = (selector) => find(selector, (element) => element.getBoundingClientRect().toJSON())
-  const shows = (selector, text = '') =>
-    until(`${selector} ${text}`, async () => (await find(selector, (element) => element.textContent)).some((found) => found.includes(text)), 20_000)
+  const shows = (selector, text = '', within = 20_000) =>
+    until(`${selector} ${text}`, async () => (await find(selector, (element) => element.textContent)).some((found) => found.includes(text)), within)
   const hides = (selector) => until(`the end of ${selector}`, async () => !(await boxes(selector)).length, 20_000)
   async function click(selector, { at = 0, button = 'left' } = {}) {
     const { x, y, width, height } = (await boxes(selector)).at(at)
     await mouse.click(x + Math.min(width / 2, 50), y + height / 2, { button })
     await delay(200)
   }
+  const focus = (selector) => find(selector, (element) => element.focus())
   const type = (text) => keyboard.type(text, { delay: 90 })
   const scrolled = async () => (await find('[role=tree]', (tree) => tree.scrollTop / tree.scrollHeight))[0]
   async function wheel(turns, distance) {
@@ -71,6 +72,27 @@ function stepsIn(page) {
   }
   const row = (number) => `.tree-row[data-path$="/Note ${number}.md"]`
   const files = (number) => shows('.structure .number', `${number.toLocaleString('en')} files`)
+  async function switchTabs() {
+    for (let round = 0; round <= 6 * TABS; round++) {
+      await click('.tab-row .tab', { at: round % TABS })
+      await shows('.note-head', `Note ${round % TABS}`)
+    }
+  }
+  let links = 0
+  /** Each new line moves the note's tasks, which the index then tells the window. */
+  async function write() {
+    await focus('.cm-content')
+    await keyboard.press('Control+End')
+    for (let up = 0; up < 4; up++) await keyboard.press('ArrowUp', { delay: 60 })
+    for (let round = 0; round < 4; round++) {
+      const name = `Note ${++links}7`
+      await type(`\nsee [[${name.toLowerCase()}`)
+      await shows('.cm-tooltip-autocomplete li', name)
+      await delay(200)
+      await keyboard.press('Enter')
+      await until('the save', () => readFileSync(note, 'utf8').includes(`see [[${name}]]`), 20_000)
+    }
+  }
 
   return {
     async 'calling the palette for the first time'() {
@@ -113,7 +135,7 @@ function stepsIn(page) {
       for (let step = 1; step <= 120; step++) await Promise.all([mouse.move(right - 4, top + (height * step) / 120), delay(16)])
       await mouse.up()
       if ((await scrolled()) < 0.9) throw new Error('The scroll bar has not moved the tree')
-      await page.evaluate(() => document.querySelector('[role=tree]').focus())
+      await focus('[role=tree]')
       for (let round = 0; round < 5; round++) {
         await press('End', row(count - 1))
         await press('Home', row(0))
@@ -125,22 +147,8 @@ function stepsIn(page) {
         await shows('.tab.chosen', `Note ${number}`)
       }
     },
-    async 'switching tabs'() {
-      for (let round = 0; round <= 6 * TABS; round++) {
-        await click('.tab-row .tab', { at: round % TABS })
-        await shows('.note-head', `Note ${round % TABS}`)
-      }
-    },
-    async 'writing, with saves and links'() {
-      await click('.cm-line', { at: -1 })
-      for (let round = 1; round <= 4; round++) {
-        await type(` see [[note ${round}7`)
-        await shows('.cm-tooltip-autocomplete li', `Note ${round}7`)
-        await delay(200)
-        await keyboard.press('Enter')
-        await until('the save', () => readFileSync(note, 'utf8').includes(`see [[Note ${round}7]]`), 20_000)
-      }
-    },
+    'switching tabs': switchTabs,
+    'writing, with saves and links': write,
     async 'a note that comes and goes outside'() {
       const path = join(program.vault, 'Folder 0', 'Guest.md')
       for (let round = 0; round < 3; round++) {
@@ -149,6 +157,13 @@ function stepsIn(page) {
         await files(count)
       }
     },
+    async 'showing the tasks beside the note'() {
+      await click('[aria-label="Open Tasks"]')
+      await click('.right-bar .views [role=tab]', { at: 1 })
+      await shows('.right-bar .task', '', 120_000)
+    },
+    'switching tabs beside the tasks': switchTabs,
+    'writing beside the tasks': write,
   }
 }
 
@@ -160,6 +175,7 @@ try {
     // A kept folder has the tabs of the last run.
     const tabs = page.locator('.tab-row .tab')
     while ((await tabs.count()) > 1) await tabs.last().click({ button: 'middle' })
+    if (await page.locator('.right-bar:not(.closed)').count()) await page.keyboard.press('Control+r')
     // The start has a bench of its own.
     await page.waitForFunction(() => document.querySelector('[role=tree]').scrollHeight > 1e4)
     await until('the end of the start', async () => (await framesOf(page, () => delay(4000))).at(-1) < 4 * limit, 120_000)

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import { dashboardController, navigationController } from '#core/controllers/index.ts'
 import { noteTitleFromPath, taskSections, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
 import { moveAlong } from '#core/ui/index.ts'
@@ -25,7 +25,8 @@ export function RightBarTasks({ path }: { path: string | null }) {
   const view = chosen === 'note' && !path ? 'today' : chosen
   const { infos, ctx, isLoading: isReading } = useTaskInfos()
   const today = useTaskGroups('today')
-  const note = useTaskGroups('note', path)
+  // Another tab shows its note first.
+  const note = useTaskGroups('note', useDeferredValue(path))
   const all = useMemo(() => (view === 'all' ? taskSections('all', infos, ctx) : []), [view, infos, ctx])
   const isLoading = isReading && !today.count
   const sections = { today: today.sections, note: note.sections, all }[view]
