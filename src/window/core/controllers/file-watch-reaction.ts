@@ -11,6 +11,7 @@ import {
 import { inTurns } from '../services/in-turns.ts'
 import type { FileChange, NoteRecord } from '../services/note-records.ts'
 import type { RefreshHandler } from '../services/refresh-bus.ts'
+import { TextMap } from '../services/text-map.ts'
 import { findNote } from '../stores/note-list.ts'
 import type { KnownRow, NoteUpsert } from './file-watcher-port.ts'
 import type { NoteMove } from './note-move-events.ts'
@@ -101,7 +102,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   let isLive = true
   /** Grows whenever a path has gone: what was read before may bring it back. */
   let generation = 0
-  let knownRows = new Map<string, KnownRow>()
+  let knownRows = new TextMap<KnownRow>()
   let reload: Promise<void> | null = null
   const added = new Map<string, Described>()
   const changed = new Map<string, { entry: Described; activate: boolean }>()
@@ -161,7 +162,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   /** The list of the last time stands at once; reading the disk takes longer. */
   async function showRows(started: number): Promise<void> {
     const rows = await events.getAllNotes()
-    const known = new Map<string, KnownRow>()
+    const known = new TextMap<KnownRow>()
     const listed: NoteRecord[] = []
     await inTurns(rows, (row) => {
       known.set(row.path, row)

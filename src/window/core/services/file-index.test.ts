@@ -44,5 +44,5 @@ test('links find their files by name or by the end of the path, as long as they 
   index.remove('/v/a')
   expect(found('plan', 'b/plan')).toEqual(['/v/c/plan.markdown', undefined])
   index.remove('/v/c')
-  expect([...index.names.all()]).toEqual([])
+  expect(index.names.all()).toEqual([])
 })

@@ -1,6 +1,7 @@
 import { isVaultContentFile } from '#shared/paths/index.ts'
 import { NoteNames } from './note-names.ts'
 import { once } from './once.ts'
+import { TextMap } from './text-map.ts'
 
 /** What the tree knows of a file or folder. */
 export interface VaultFile {
@@ -42,7 +43,7 @@ function placeOf(file: VaultFile, sorted: TreeLine[]): number {
 export class FileIndex {
   /** What each folder holds, always sorted: sorting at the first look would hold up the window. */
   #folders = new Map<string, TreeLine[]>()
-  #files = new Map<string, VaultFile>()
+  #files = new TextMap<VaultFile>()
   readonly root: string
   readonly names = new NoteNames<VaultFile>()
 
@@ -96,7 +97,7 @@ export class FileIndex {
     if (!file || oldPath === newPath) return
     const copy = (moved: VaultFile, path: string) => {
       this.add({ ...moved, path, name: nameOf(path) })
-      for (const child of this.childrenOf(moved.path)) copy(child, `${path}/${child.name}`)
+      if (moved.isDirectory) for (const child of this.childrenOf(moved.path)) copy(child, `${path}/${child.name}`)
     }
     copy(file, newPath)
     this.remove(oldPath)
@@ -112,10 +113,10 @@ export class FileIndex {
   }
 
   #forget(file: VaultFile) {
+    this.#files.delete(file.path)
+    if (!file.isDirectory) return this.names.remove(file)
     for (const child of this.childrenOf(file.path)) this.#forget(child)
     this.#folders.delete(file.path)
-    this.#files.delete(file.path)
-    if (!file.isDirectory) this.names.remove(file)
   }
 }
 

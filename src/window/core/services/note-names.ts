@@ -1,4 +1,5 @@
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { TextMap } from './text-map.ts'
 
 interface NamedFile {
   name: string
@@ -12,7 +13,7 @@ export const linkNameOf = (fileName: string): string => fileName.replace(/\.(?:m
 
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
-  readonly #files = new Map<string, File[]>()
+  readonly #files = new TextMap<File[]>()
 
   add(file: File): void {
     const key = linkNameOf(file.name).toLowerCase()
@@ -29,10 +30,10 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   }
 
   has(lowerName: string): boolean {
-    return this.#files.has(lowerName)
+    return this.#files.get(lowerName) !== undefined
   }
 
-  all(): Iterable<string> {
+  all(): string[] {
     return this.#files.keys()
   }
 

@@ -1,5 +1,6 @@
 import type { NoteRow } from '#shared/database/index.ts'
 import { fileNameOf } from '../models/note-paths.ts'
+import { TextMap } from './text-map.ts'
 
 export type LifecycleOverride = 'inbox' | 'active' | 'idle'
 
@@ -36,7 +37,11 @@ export interface FileChange {
   activate?: boolean
 }
 
-const byPath = <Item extends { path: string }>(items: readonly Item[]) => new Map(items.map((item) => [item.path, item]))
+function byPath<Item extends { path: string }>(items: readonly Item[]): TextMap<Item> {
+  const found = new TextMap<Item>()
+  for (const item of items) found.set(item.path, item)
+  return found
+}
 
 export const noteRecordFromScan = ({ path, name, created, modified, isDirectory }: ScannedEntry): NoteRecord => ({
   path,
@@ -80,10 +85,10 @@ export const noteRecords = {
     const updates = byPath(incoming)
     const merged = current.map((record) => {
       const update = updates.get(record.path)
-      updates.delete(record.path)
+      if (update) updates.delete(record.path)
       return update ? { ...record, ...update } : record
     })
-    return [...merged, ...updates.values()]
+    return merged.concat(incoming.filter((record) => updates.get(record.path) === record))
   },
 
   applyFileChanges(records: readonly NoteRecord[], changes: readonly FileChange[]): NoteRecord[] {

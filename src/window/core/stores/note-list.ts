@@ -1,5 +1,6 @@
 import { fileNameOf } from '../models/note-paths.ts'
 import type { NoteRecord } from '../services/note-records.ts'
+import { TextMap } from '../services/text-map.ts'
 
 /** How a list came from the one before, for whoever keeps something that is made of the whole list. */
 export type NoteListChange =
@@ -9,7 +10,7 @@ export type NoteListChange =
 
 /** Where each path stood when it was noted. Entries before it may have gone since: `gone` of them at most. */
 interface Places {
-  byPath: Map<string, number>
+  byPath: TextMap<number>
   gone: number
 }
 
@@ -35,7 +36,7 @@ function layoutOf(notes: readonly NoteRecord[]): Layout {
 function placesOf(notes: readonly NoteRecord[]): Places {
   const layout = layoutOf(notes)
   if (!layout.places) {
-    layout.places = { byPath: new Map(), gone: 0 }
+    layout.places = { byPath: new TextMap(), gone: 0 }
     for (let at = notes.length - 1; at >= 0; at--) layout.places.byPath.set(notes[at]!.path, at)
   }
   return layout.places
@@ -86,11 +87,13 @@ export function changeNote(notes: NoteRecord[], path: string, changes: Partial<O
 /** Adds what is new; the first record of a path stays. */
 export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[]): NoteRecord[] {
   const places = placesOf(notes)
-  const unknown = new Map<string, NoteRecord>()
+  const seen = new TextMap<true>()
+  const added: NoteRecord[] = []
   for (const record of records) {
-    if (placeOf(notes, record.path, places) < 0 && !unknown.has(record.path)) unknown.set(record.path, record)
+    if (placeOf(notes, record.path, places) >= 0 || seen.get(record.path)) continue
+    seen.set(record.path, true)
+    added.push(record)
   }
-  const added = [...unknown.values()]
   return added.length ? derive(notes, notes.concat(added), { added }, added.map((_, at) => notes.length + at)) : notes
 }
 
