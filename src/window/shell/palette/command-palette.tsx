@@ -1,5 +1,5 @@
 import { ArrowUpDown, CornerDownLeft, FileText, Search, X } from 'lucide-react'
-import { useLayoutEffect, useMemo, useState } from 'react'
+import { useDeferredValue, useLayoutEffect, useMemo, useState } from 'react'
 import { navigationController, notesController, uiController } from '#core/controllers/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
@@ -95,6 +95,8 @@ export function CommandPalette(props: CommandPaletteProps) {
     item.action()
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({ items, onSelect: choose })
+  // The first frame draws only the rows that fit into the list, which is half as high as the window.
+  const drawn = useDeferredValue(Infinity, isNativeMobile() ? Infinity : Math.ceil(innerHeight / 2 / (wording.isPlain ? 30 : 44)))
   if (!isOpen) return null
 
   const rowOf = (item: Item, index: number) => {
@@ -114,13 +116,16 @@ export function CommandPalette(props: CommandPaletteProps) {
       />
     )
   }
-  const group = (name: string, inside: readonly Item[]) =>
-    inside.length > 0 && (
+  function group(name: string, inside: readonly Item[]) {
+    const first = items.indexOf(inside[0]!)
+    if (first < 0 || first >= drawn) return null
+    return (
       <div key={name} role="group" aria-label={name}>
         <div className="caption" aria-hidden>{wording.heading(name)}</div>
-        {inside.map((item) => rowOf(item, items.indexOf(item)))}
+        {inside.slice(0, drawn - first).map((item, at) => rowOf(item, first + at))}
       </div>
     )
+  }
   const [nothing, more] = wording.nothing(words)
   return (
     <Modal onClose={onClose} label="Command palette" className={`palette ${wording.family}`}>
