@@ -145,6 +145,17 @@ test('a long list arrives whole', async () => {
   expect(await bridge.readFile('/vault')).toEqual(list)
 })
 
+test('a list that is made in pieces arrives whole or not at all', async () => {
+  handle('read-file', async function* (_page, path) {
+    yield [1, 2]
+    if (path === '/unreadable') throw new Error('EACCES')
+    yield [[3]]
+  })
+  const bridge = openPage()
+  expect(await bridge.readFile('/vault')).toEqual([1, 2, [3]])
+  await expect(bridge.readFile('/unreadable')).rejects.toThrow('EACCES')
+})
+
 test('failures reach the caller with their text and code', async () => {
   handle('read-file', () => {
     throw Object.assign(new Error('Access denied: path is outside the vault'), { code: 'EACCES' })

@@ -73,7 +73,7 @@ export function connect(openSocket: () => WebSocket): Connection {
       return
     }
     waiting.delete(id)
-    if (kind === 'answer') request?.resolve(request.parts ? [...request.parts, content as unknown[]].flat() : content)
+    if (kind === 'answer') request?.resolve(request.parts ? ([] as unknown[]).concat(...request.parts, content) : content)
     else request?.reject(restoreError(content))
   }
 

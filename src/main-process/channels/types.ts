@@ -25,7 +25,8 @@ export interface Page {
   onGone(listener: () => void): () => void
 }
 
-type Answer<Type> = Type | Promise<Type>
+/** A list may come in pieces: the page then takes them in while the rest is made, and answers when it has all. */
+type Answer<Type> = Type | Promise<Type> | ([Type] extends [unknown[]] ? AsyncIterable<Type> : never)
 
 /** By channel, so that a handler's answer is checked as written. */
 type RequestHandlers = {

@@ -2,14 +2,16 @@ import { readdirSync, statSync, type Dirent } from 'node:fs'
 import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 
 /** A list for each field: between threads, a few long lists are copied many times quicker than their entries one by one. */
-export interface VaultListing {
-  /** Each ends with a NUL, which no name holds. */
-  paths: string
-  kinds: Uint8Array
-  modified: Float64Array
-  created: Float64Array
-  sizes: Float64Array
+export interface ListedPiece {
+  paths: string[]
+  kinds: number[]
+  modified: number[]
+  created: number[]
+  sizes: number[]
 }
+
+const ENTRIES_IN_A_PIECE = 1000
+const emptyPiece = (): ListedPiece => ({ paths: [], kinds: [], modified: [], created: [], sizes: [] })
 
 export const FILE = 0
 export const FOLDER = 1
@@ -35,14 +37,10 @@ function entriesOf(folder: string): Dirent[] | undefined {
 }
 
 /** Without a pause, and so only for a worker. */
-export function listVault(root: string, excludedNames: readonly string[]): VaultListing {
+export function listVault(root: string, excludedNames: readonly string[], tell: (piece: ListedPiece) => void): void {
   const excluded = new Set(excludedNames)
   const isKept = (name: string) => (name === '.yorv' || !name.startsWith('.')) && !excluded.has(name)
-  let paths = ''
-  const kinds: number[] = []
-  const modified: number[] = []
-  const created: number[] = []
-  const sizes: number[] = []
+  let piece = emptyPiece()
 
   function list(folder: string, entries: readonly Dirent[]): void {
     for (const entry of entries) {
@@ -54,21 +52,19 @@ export function listVault(root: string, excludedNames: readonly string[]): Vault
       if (!status || (isDirectory ? !status.isDirectory() : !status.isFile())) continue
       const inside = isDirectory ? entriesOf(path) : null
       if (inside === undefined) continue
-      paths += `${path}\0`
-      kinds.push(!inside ? FILE : inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME) ? PROTECTED_FOLDER : FOLDER)
-      modified.push(status.mtime.getTime())
-      created.push(status.birthtime.getTime())
-      sizes.push(status.size)
+      piece.paths.push(forwardSlashPath(path))
+      piece.kinds.push(!inside ? FILE : inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME) ? PROTECTED_FOLDER : FOLDER)
+      piece.modified.push(status.mtime.getTime())
+      piece.created.push(status.birthtime.getTime())
+      piece.sizes.push(status.size)
+      if (piece.paths.length === ENTRIES_IN_A_PIECE) {
+        tell(piece)
+        piece = emptyPiece()
+      }
       if (inside) list(path, inside)
     }
   }
 
   list(root.replace(/[\\/]+$/, ''), readdirSync(root, { withFileTypes: true }))
-  return {
-    paths: forwardSlashPath(paths),
-    kinds: new Uint8Array(kinds),
-    modified: new Float64Array(modified),
-    created: new Float64Array(created),
-    sizes: new Float64Array(sizes),
-  }
+  tell(piece)
 }

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { recursiveScan } from './scan-vault.ts'
 
 let vault: string
@@ -16,8 +17,14 @@ function fill(...paths: string[]) {
   }
 }
 
+async function scan(folder: string, excluded?: string[]) {
+  const found: ScannedEntry[] = []
+  await recursiveScan(folder, (entries) => found.push(...entries), excluded)
+  return found
+}
+
 async function listed(excluded?: string[]) {
-  const entries = await recursiveScan(vault, excluded)
+  const entries = await scan(vault, excluded)
   return entries.map((entry) => entry.path.slice(vault.length + 1) + (entry.protected ? ' (protected)' : '')).sort()
 }
 
@@ -33,7 +40,7 @@ test('lists notes, media and folders, each folder before its contents', async ()
     'photo.PNG',
   ])
   expect(await listed(['Secret', '.yorv'])).toEqual(['node_modules', 'node_modules/a.md', 'photo.PNG'])
-  const paths = (await recursiveScan(`${vault}/`)).map((entry) => entry.path)
+  const paths = (await scan(`${vault}/`)).map((entry) => entry.path)
   expect(paths.indexOf(`${vault}/Secret/deep/x.md.yorv-lock`)).toBe(paths.indexOf(`${vault}/Secret`) + 2)
 })
 
@@ -46,5 +53,16 @@ test('links are listed, never entered, and one that leads nowhere hides nothing'
   symlinkSync(join(vault, 'loop.md'), join(vault, 'loop.md'))
   execFileSync('mkfifo', [join(vault, 'pipe.md')])
   expect(await listed()).toEqual(['Real', 'Real/a.md', 'notes.md'])
-  await expect(recursiveScan(join(vault, 'none'))).rejects.toThrow('ENOENT')
+  await expect(scan(join(vault, 'none'))).rejects.toThrow('ENOENT')
+})
+
+test('a vault of several pieces comes whole, each file with its own size and time', async () => {
+  const names = Array.from({ length: 2500 }, (_, at) => `${at}é.md`)
+  for (const [at, name] of names.entries()) writeFileSync(join(vault, name), 'x'.repeat(at))
+  const described = (name: string) => {
+    const { size, mtime } = statSync(join(vault, name))
+    return `${name} ${size} ${+mtime}`
+  }
+  const found = (await scan(vault)).map(({ name, size, modified }) => `${name} ${size} ${+modified}`)
+  expect(found.sort()).toEqual(names.map(described).sort())
 })

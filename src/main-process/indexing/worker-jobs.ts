@@ -2,7 +2,7 @@ import { parentPort, Worker } from 'node:worker_threads'
 import { processFile } from '#desktop/process-file.ts'
 import { describeError, type ErrorDescription, restoreError } from '#shared/channels/codec.ts'
 
-/** Functions that run in a worker; their arguments and results are copied. */
+/** Functions that run in a worker; their arguments and results are copied. The last argument may be a function that hears news. */
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 type Jobs = Record<string, (...args: any[]) => unknown>
 
@@ -10,9 +10,10 @@ interface Request {
   id: number
   job: string
   args: unknown[]
+  isHeard: boolean
 }
 
-type Answer = { id: number; value: unknown } | { id: number; error: ErrorDescription }
+type Answer = { id: number; value: unknown } | { id: number; error: ErrorDescription } | { id: number; news: unknown }
 
 type Calls<Given extends Jobs> = {
   [Name in keyof Given]: (...args: Parameters<Given[Name]>) => Promise<Awaited<ReturnType<Given[Name]>>>
@@ -21,11 +22,13 @@ type Calls<Given extends Jobs> = {
 interface Pending {
   resolve(value: never): void
   reject(error: Error): void
+  hear?(news: unknown): void
 }
 
 /** The worker's side. */
 export function serveJobs(jobs: Jobs): void {
-  parentPort?.on('message', async ({ id, job, args }: Request) => {
+  parentPort?.on('message', async ({ id, job, args, isHeard }: Request) => {
+    if (isHeard) args.push((news: unknown) => parentPort?.postMessage({ id, news } satisfies Answer))
     let answer: Answer
     try {
       answer = { id, value: await jobs[job]!(...args) }
@@ -56,6 +59,7 @@ export function callJobs<Given extends Jobs>(
     }
     started.on('message', (answer: Answer) => {
       const request = pending.get(answer.id)
+      if ('news' in answer) return request?.hear?.(answer.news)
       pending.delete(answer.id)
       if ('error' in answer) request?.reject(restoreError(answer.error))
       else request?.resolve(answer.value as never)
@@ -71,8 +75,9 @@ export function callJobs<Given extends Jobs>(
       new Promise<never>((resolve, reject) => {
         worker ??= start()
         const id = ++lastId
-        pending.set(id, { resolve, reject })
-        worker.postMessage({ id, job, args } satisfies Request)
+        const hear = typeof args.at(-1) === 'function' ? (args.pop() as Pending['hear']) : undefined
+        pending.set(id, { resolve, reject, hear })
+        worker.postMessage({ id, job, args, isHeard: hear !== undefined } satisfies Request)
       })
   return {
     ...(Object.fromEntries(names.map((name) => [name, call(name)])) as unknown as Calls<Given>),

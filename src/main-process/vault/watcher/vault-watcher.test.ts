@@ -134,7 +134,9 @@ test('notes that went while nobody watched leave the index, others stay', async 
   expect(await Promise.all([first, second])).toEqual([false, true])
   expect(index.listNotePathsAndTitles().map(({ path }) => path).toSorted()).toEqual(kept.toSorted())
   expect(events).toEqual([])
-  expect((await watcher.scanVault(vault)).map(({ name }) => name).toSorted()).toEqual(['.yorv', 'gone', 'inbox.md', 'kept.md'])
+  const names: string[] = []
+  await watcher.scanVault(vault, (entries) => names.push(...entries.map(({ name }) => name)))
+  expect(names.toSorted()).toEqual(['.yorv', 'gone', 'inbox.md', 'kept.md'])
 })
 
 test('a vault that was taken away has not lost its notes', async () => {

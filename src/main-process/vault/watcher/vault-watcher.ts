@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import type { VaultEntry } from '#shared/channels/watcher.ts'
+import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
 import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
@@ -238,15 +238,14 @@ export function createVaultWatcher({
     startWatching,
     stopWatching,
     /** Lists the vault's folders and files while nobody works on it as a whole. */
-    async scanVault(vault: string) {
+    async scanVault(vault: string, take: (entries: ScannedEntry[]) => void): Promise<void> {
       const verifyRoot = await createRootCheck(vault)
       return withLockedFileAccess(
         [vault],
         async () => {
           await verifyRoot()
-          const entries = await recursiveScan(vault, excludedNames())
+          await recursiveScan(vault, take, excludedNames())
           await verifyRoot()
-          return entries
         },
         { exclusive: false },
       )
