@@ -19,7 +19,7 @@ function selectedCell(view: EditorView) {
   const rowFrom = line.from + table.prefixes[index]!.length
   const { column, offset } = tableCellAtOffset(doc.sliceString(rowFrom, line.to), Math.max(0, from - rowFrom))
   const cell = cellAt(view, table.from, Math.max(0, index - 1), column)
-  return cell && { cell, from: offset, to: offset + to - from }
+  return cell && { cell, from: offset, to: offset + to - from, tableEnd: table.to }
 }
 
 const markCell = ViewPlugin.define((view) => {
@@ -40,7 +40,8 @@ const typeInCell = EditorView.domEventHandlers({
   keydown(event, view) {
     const found = !view.state.readOnly && isCharacter(event) && selectedCell(view)
     if (!found) return
-    view.dispatch({ selection: { anchor: view.state.selection.main.from } })
+    // Whoever leaves the cell finds the cursor where it can be seen.
+    view.dispatch({ selection: { anchor: found.tableEnd } })
     // The browser writes the character where the focus is by then.
     found.cell.focus()
     selectInCell(found.cell, found.from, found.to)
