@@ -54,6 +54,8 @@ export function editorTaskMenu(view: EditorView, position: number, status: TaskM
     closeOpenMenu = () => {}
   }
   closeOpenMenu = close
+  // The text keeps the focus.
+  menu.addEventListener('mousedown', (event) => event.preventDefault())
 
   function row({ label, hint, isActive, isDanger }: Omit<Row, 'run'>): HTMLElement {
     const button = element('button', 'menu-item task-popmenu-row')

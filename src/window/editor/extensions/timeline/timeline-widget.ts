@@ -205,8 +205,11 @@ export class TimelineDoneButtonWidget extends WidgetType {
 
   override toDOM(view: EditorView) {
     const { blockId } = this
-    return button('cm-timeline-done-btn', '✓ Done editing', '', () =>
-      view.dispatch({ effects: setTimelineEditing.of({ blockId, editing: false }) }),
-    )
+    return button('cm-timeline-done-btn', '✓ Done editing', '', () => {
+      // Writing goes on behind the chart, which would hide a cursor in its text.
+      const block = findTimelineBlocks(view.state.doc).find((one) => timelineBlockId(one) === blockId)
+      view.dispatch({ effects: setTimelineEditing.of({ blockId, editing: false }), selection: block && { anchor: block.to } })
+      view.focus()
+    })
   }
 }

@@ -93,6 +93,7 @@ test('zooming and editing', async () => {
   await page.getByTitle('Edit timeline').click()
   await expect.poll(() => page.locator('.cm-line').count()).toBe(9)
   await press('Done editing')
+  expect(await bench.run((view) => view.hasFocus)).toBe(true)
   await expect.poll(() => page.locator('.cm-timeline-zoom-label').innerText()).toBe('Week')
 })
 
