@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { createSystem, type SystemOptions } from './system/index.ts'
+import type { SystemOptions } from './system/index.ts'
 import type { Desktop, WindowOptions } from './types.ts'
 import { createAbsentWindow } from './windows/absent-window.ts'
 import { findBrowser } from './windows/browser.ts'
@@ -76,6 +76,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   if (kind === 'headless') start(null)
 
+  const { createSystem } = await import('./system/index.ts')
   const system = createSystem({ icon, log, choosePath, parentWindow: () => windows?.focused() })
   const pdfPrinter = executable ? createPdfPrinter(executable) : null
   const noBrowser = () => Promise.reject(new Error('No Chromium-based browser is installed'))

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { WebSocketServer } from 'ws'
+import type { WebSocketServer } from 'ws'
 import { assetPath } from '#shared/asset-address.ts'
 import { bridgePath } from '#shared/channels/protocol.ts'
 import type { Channels, WindowMode } from '../channels/index.ts'
@@ -60,12 +60,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   const servers = await listenOnLoopback(options.port ?? 0)
   const { port } = servers[0]!.address() as AddressInfo
   const door = createDoor(port, options.secret)
-  const sockets = new WebSocketServer({
-    noServer: true,
-    perMessageDeflate: false,
-    skipUTF8Validation: true,
-    maxPayload: longestMessage,
-  })
+  let sockets: WebSocketServer | undefined
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const url = request.url ?? '/'
@@ -109,7 +104,14 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       return
     }
     const mode = searchParams.get('mode') ?? 'main'
-    await options.ready
+    // Loaded only now, since the browser is started once this server listens.
+    const [ws] = await Promise.all([import('ws'), options.ready])
+    sockets ??= new ws.WebSocketServer({
+      noServer: true,
+      perMessageDeflate: false,
+      skipUTF8Validation: true,
+      maxPayload: longestMessage,
+    })
     sockets.handleUpgrade(request, socket, head, (client) => {
       channels.connect(client, {
         windowId: searchParams.get('window') ?? '',
@@ -138,7 +140,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     browserEntrance: (path = '/') => enter(`${origin}:${port}`, path),
     bridgeTag,
     async close() {
-      for (const client of sockets.clients) client.terminate()
+      for (const client of sockets?.clients ?? []) client.terminate()
       await Promise.all(
         servers.map(
           (server) =>
