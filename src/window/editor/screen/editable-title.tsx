@@ -62,7 +62,9 @@ export function EditableTitle(props: EditableTitleProps) {
     field.current?.focus()
     field.current?.select()
     // The note's text takes the focus when it arrives. Where it hasn't, a first letter may stand in the field by now.
-    const timer = setTimeout(() => document.activeElement !== field.current && field.current?.select(), 50)
+    const timer = setTimeout(() => {
+      if (document.activeElement !== field.current && !isCommitting.current) field.current?.select()
+    }, 50)
     return () => clearTimeout(timer)
   }, [isEditing])
 
