@@ -113,11 +113,18 @@ test('a folder of notes is read, counted and left as it is', async () => {
     await utimes(join(folder, name), 1_700_000_000, 1_700_000_000)
   }
   await yorv.willChoose(folder)
+  // Timed in the page: a busy driver notices the step long after it came.
+  const reading = await yorv.page.evaluateHandle(() => {
+    const times: { from?: number; to?: number } = {}
+    new MutationObserver(() => {
+      if (document.body.textContent.includes('Reading your vault')) times.from ??= performance.now()
+      else if (times.from) times.to ??= performance.now()
+    }).observe(document.body, { childList: true, subtree: true })
+    return times
+  })
   await press('Open a markdown folder')
-  await yorv.page.getByText('Reading your vault').waitFor()
-  const start = Date.now()
   await yorv.page.getByText('150 notes indexed').waitFor()
-  expect(Date.now() - start).toBeGreaterThan(1000)
+  expect(await reading.evaluate(({ from, to }) => to! - from!)).toBeGreaterThan(1000)
   await press('Open dashboard')
   await yorv.page.locator('.cm-content', { hasText: 'answer' }).waitFor()
   const read = async () => new Map(await Promise.all([...texts.keys()].map(async (name) => [name, await readFile(join(folder, name), 'utf8')] as const)))
