@@ -1,6 +1,6 @@
 import { Tree, TreeFragment, type ChangedRange, type PartialParse } from '@lezer/common'
 import { DocInput, ParseContext } from '@codemirror/language'
-import { Facet, StateEffect, StateField, type ChangeDesc, type Text } from '@codemirror/state'
+import { Facet, StateEffect, StateField, Text, type ChangeDesc } from '@codemirror/state'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { parseChange } from './parse-change.ts'
 import { markdownDialectParser } from './parser.ts'
@@ -20,6 +20,13 @@ export function getDocText(doc: Text): string {
   let text = texts.get(doc)
   if (text === undefined) texts.set(doc, (text = doc.toString()))
   return text
+}
+
+/** The document of a text that ends its lines with "\n"; nobody has to join it again. */
+export function docOf(text: string): Text {
+  const doc = Text.of(text.split('\n'))
+  texts.set(doc, text)
+  return doc
 }
 
 function parseTo(doc: Text, to: number, fragments: readonly TreeFragment[], until = Infinity): Tree {

@@ -1,6 +1,7 @@
 export { blockNodesIn, findBlockNodes, type BlockNode } from './block-nodes.ts'
 export {
   changedRanges,
+  docOf,
   documentParsed,
   getDocText,
   parseAhead,

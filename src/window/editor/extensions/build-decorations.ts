@@ -23,6 +23,15 @@ import { findTablesIn } from './tables/find-tables.ts'
 const margin = 20
 
 const metadataLine = Decoration.line({ class: 'cm-frontmatter-line' })
+const smallPrint = Decoration.mark({})
+
+/**
+ * The editor guesses the height of all that is not drawn from any short line of bare text. Were it one in small print,
+ * the note would shrink and grow again under the scroll bar.
+ */
+function markSmallPrint(from: number, to: number, decorations: PendingDecoration[]) {
+  if (from < to) decorations.push({ from, to, decoration: smallPrint, priority: 1, overlap: true })
+}
 
 interface LineWindow extends TextRange {
   firstLine: number
@@ -111,6 +120,7 @@ export function buildLivePreviewDecorations(
       // Read as Markdown, it would be a rule and a heading.
       if (from < spans.findings.metadataEnd) {
         decorations.push({ from, to: from, decoration: metadataLine, priority: 5 })
+        markSmallPrint(from, to, decorations)
         continue
       }
       const line: LineContext = {
@@ -125,7 +135,10 @@ export function buildLivePreviewDecorations(
       }
       const active = activeBlocks.find((block) => block && block.openFrom <= from && from <= block.closeTo) ?? null
       if (decorateCodeFenceLine(line, scan, active, blocks.codeBlocks)) continue
-      if (decorateCodeBodyLine(line, scan, active !== null)) continue
+      if (decorateCodeBodyLine(line, scan, active !== null)) {
+        markSmallPrint(from, to, decorations)
+        continue
+      }
       if (blocks.isIndentedCodeLine(from)) {
         decorateIndentedCodeLine(line)
         continue

@@ -66,3 +66,11 @@ test.each([
   await write(table, typed)
   expect(await bench.run((view) => view.state.doc.line(5).text)).toBe(row)
 })
+
+test('the small print of code is not taken for the height of a line', async () => {
+  const lineHeight = async (text: string) => {
+    await write(`${text}\n\nA line that is too long to be measured|`, '.')
+    return bench.run((view) => new Promise((resolve) => view.requestMeasure({ read: () => resolve(view.defaultLineHeight) })))
+  }
+  expect(await lineHeight('```\nrun()\n```')).toBe(await lineHeight('plain'))
+})

@@ -3,6 +3,7 @@ import { foldState } from '@codemirror/language'
 import { EditorState, Transaction, type Extension } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/stores/index.ts'
+import { docOf } from '../dialect/index.ts'
 import { changesBetween } from '../session/change-between.ts'
 
 const fields = { history: historyField, folds: foldState }
@@ -39,5 +40,5 @@ export function createState(tabId: string, path: string, text: string, extension
       console.warn('[Editor] The kept state cannot be read:', error)
     }
   }
-  return { state: EditorState.create({ doc: text, extensions }) }
+  return { state: EditorState.create({ doc: docOf(text), extensions }) }
 }
