@@ -76,6 +76,8 @@ export function startBrowser(executable: string, profile: string, more: string[]
     '--disable-renderer-backgrounding',
     // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
     '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
+    // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
+    '--js-flags=--no-memory-reducer',
     // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...more,

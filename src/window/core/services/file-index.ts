@@ -108,6 +108,11 @@ export class FileIndex {
     return this.#folders.get(path) ?? []
   }
 
+  lineOf(path: string): TreeLine | undefined {
+    const [file, folder] = [this.#files.get(path), this.#folders.get(folderOf(path))]
+    return file && folder?.[placeOf(file, folder)]
+  }
+
   childrenOf(path: string): VaultFile[] {
     return this.linesOf(path).map(({ file }) => file)
   }
@@ -124,10 +129,14 @@ export class FileIndex {
 export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): TreeLine[] {
   const lines: TreeLine[] = []
   const walk = (folder: string) => {
-    for (const line of index.linesOf(folder)) {
-      lines.push(line)
-      if (line.file.isDirectory && expanded.has(line.file.path)) walk(line.file.path)
+    const inside = index.linesOf(folder)
+    let at = 0
+    for (; inside[at]?.file.isDirectory; at++) {
+      lines.push(inside[at]!)
+      if (expanded.has(inside[at]!.file.path)) walk(inside[at]!.file.path)
     }
+    // The rest are files. Looking at each of them would take most of a frame.
+    for (; at < inside.length; at++) lines.push(inside[at]!)
   }
   walk(index.root)
   return lines

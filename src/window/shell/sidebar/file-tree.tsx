@@ -73,7 +73,8 @@ export function FileTree({ height }: { height?: number }) {
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
   const place = useMemo(() => {
     const path = reached ?? active
-    return path === null ? -1 : lines.findIndex(({ file }) => file.path === path)
+    const line = path === null ? undefined : vaultTree.getState().index?.lineOf(path)
+    return line ? lines.indexOf(line) : -1
   }, [lines, reached, active])
   const keys = useRef(createTreeKeys())
 
