@@ -5,6 +5,9 @@ import { callJobs } from './worker-jobs.ts'
 /** In a worker: a cold or distant disk may take long over each file, and the window reads its rows meanwhile. */
 const lister = callJobs<{ listVault: typeof listVault }>('list-vault', null, ['listVault'])
 
+/** The worker takes as long to start as to list 10,000 notes; it can do that while the window boots. */
+export const prepareScan = lister.prepare
+
 const entriesOf = ({ paths, kinds, modified, created, sizes }: ListedPiece): ScannedEntry[] =>
   paths.map((path, at) => {
     const entry: ScannedEntry = {

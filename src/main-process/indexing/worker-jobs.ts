@@ -44,7 +44,7 @@ export function callJobs<Given extends Jobs>(
   process: string,
   workerData: unknown,
   names: (keyof Given & string)[],
-): Calls<Given> & { close(): Promise<void> } {
+): Calls<Given> & { prepare(): void; close(): Promise<void> } {
   const pending = new Map<number, Pending>()
   let worker: Worker | null = null
   let lastId = 0
@@ -81,6 +81,9 @@ export function callJobs<Given extends Jobs>(
       })
   return {
     ...(Object.fromEntries(names.map((name) => [name, call(name)])) as unknown as Calls<Given>),
+    prepare() {
+      worker ??= start()
+    },
     async close() {
       await worker?.terminate()
     },

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { cleanOrphanedTasks, createTaskBroadcasts } from '../indexing/index.ts'
+import { cleanOrphanedTasks, createTaskBroadcasts, prepareScan } from '../indexing/index.ts'
 import { LINK_SCHEME } from '../shell/deep-links.ts'
 import { registerMarkdownFileAssociations } from '../shell/file-associations.ts'
 import type { Services } from './program.ts'
@@ -19,6 +19,7 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
     },
   ],
   ['main window', ({ windows }) => windows.createMainWindow()],
+  ['listing worker', prepareScan],
   // Not awaited: the keyring may first ask the user.
   ['plaintext secrets', ({ desktop, settings }) => void desktop.keystore.ready.then(settings.migratePlaintextSecrets)],
   [

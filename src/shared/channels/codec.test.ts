@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { decode, encode } from './codec.ts'
 
 const many = <Entry>(entry: (at: number) => Entry) => Array.from({ length: 300 }, (_, at) => entry(at))
+const paths = (first: unknown, last = '') => [first, ...Array.from({ length: 9999 }, (_, at) => `/v/ملاحظة ${at}.md`), last]
 const odd = [-0, Number.NaN, 1.5, Infinity]
 
 test.each<[string, unknown[]]>([
@@ -13,6 +14,9 @@ test.each<[string, unknown[]]>([
   ['one that is no record', many((at) => (at === 7 ? null : { at }))],
   ['records without fields', many(() => ({}))],
   ['a field with a dangerous name', many((at) => JSON.parse(`{"__proto__": {"at": ${at}}}`))],
+  ['paths', paths('\uFEFF\u0001u')],
+  ['paths, one with a line break', paths('a', 'b\nc')],
+  ['paths, one with half a character', paths('\uD83D')],
 ])('a long list arrives as it was sent: %s', (_name, list) => {
   const { text, frames } = encode(list)
   expect(decode(text, frames.map((frame) => frame.slice().buffer))).toStrictEqual(list)

@@ -93,6 +93,26 @@ function resolveTable(keys: string[], sent: unknown[], frames: ArrayBuffer[]): u
   })
 }
 
+const TEXTS_IN_A_FRAME = 5000
+
+const mayBeTexts = (list: unknown[]) => list.length > TEXTS_IN_A_FRAME && typeof list[0] === 'string'
+
+/** The paths of a whole vault go in several frames: as one text they would hold up whoever receives them. */
+function markTexts(list: unknown[], frames: Uint8Array[]): unknown[] | null {
+  const isLine = (item: unknown) => typeof item === 'string' && !item.includes('\n') && item.isWellFormed()
+  if (!mayBeTexts(list) || list.findIndex((item) => !isLine(item)) >= 0) return null
+  const pieces: unknown[] = []
+  for (let from = 0; from < list.length; from += TEXTS_IN_A_FRAME) {
+    pieces.push(markObject(new TextEncoder().encode(list.slice(from, from + TEXTS_IN_A_FRAME).join('\n')), frames))
+  }
+  return [`${mark}l`, ...pieces]
+}
+
+function resolveTexts(pieces: string[], frames: ArrayBuffer[]): string[] {
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+  return ([] as string[]).concat(...pieces.map((piece) => decoder.decode(resolve(piece, frames) as Uint8Array).split('\n')))
+}
+
 /** Whether JSON alone carries the value unchanged. */
 function isPlain(value: unknown): boolean {
   switch (typeof value) {
@@ -105,7 +125,7 @@ function isPlain(value: unknown): boolean {
     case 'object': {
       if (value === null) return true
       if (Array.isArray(value)) {
-        if (mayBeTable(value)) return false
+        if (mayBeTable(value) || mayBeTexts(value)) return false
         for (let index = 0; index < value.length; index++) if (!isPlain(value[index])) return false
         return true
       }
@@ -138,7 +158,9 @@ function withMarks(value: unknown, frames: Uint8Array[]): unknown {
 }
 
 function markObject(value: object, frames: Uint8Array[]): unknown {
-  if (Array.isArray(value)) return markTable(value, frames) ?? Array.from(value, (item) => withMarks(item, frames))
+  if (Array.isArray(value)) {
+    return markTable(value, frames) ?? markTexts(value, frames) ?? Array.from(value, (item) => withMarks(item, frames))
+  }
   if (value instanceof Date) return `${mark}d${value.getTime()}`
   if (ArrayBuffer.isView(value)) {
     const name = Object.prototype.toString.call(value).slice(8, -1)
@@ -180,6 +202,7 @@ function withoutMarks(value: unknown, frames: ArrayBuffer[]): unknown {
   }
   const kind: unknown = value[0]
   if (kind === `${mark}r`) return resolveTable(value[1], value.slice(2), frames)
+  if (kind === `${mark}l`) return resolveTexts(value.slice(1), frames)
   const list = kind === `${mark}m` || kind === `${mark}t` || kind === `${mark}e` ? value.slice(1) : value
   for (let index = 0; index < list.length; index++) list[index] = withoutMarks(list[index], frames)
   if (list === value) return value

@@ -33,7 +33,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     return this.#files.get(lowerName) !== undefined
   }
 
-  all(): string[] {
+  all(): readonly string[] {
     return this.#files.keys()
   }
 

@@ -19,6 +19,8 @@ function hashOf(text: string): number {
 export class TextMap<Value> {
   readonly #entries = new Map<number, Entry<Value>>()
   #size = 0
+  /** Completion asks for them at every key. */
+  #keys: string[] | null = null
 
   get size(): number {
     return this.#size
@@ -34,6 +36,7 @@ export class TextMap<Value> {
     if (known) return void (known.value = value)
     this.#entries.set(hash, { key, value, next: this.#entries.get(hash) })
     this.#size++
+    this.#keys = null
   }
 
   delete(key: string): void {
@@ -45,17 +48,19 @@ export class TextMap<Value> {
       else if (entry.next) this.#entries.set(hash, entry.next)
       else this.#entries.delete(hash)
       this.#size--
+      this.#keys = null
       return
     }
   }
 
   /** In no particular order. */
-  keys(): string[] {
+  keys(): readonly string[] {
+    if (this.#keys) return this.#keys
     const keys: string[] = []
     for (const first of this.#entries.values()) {
       for (let entry: Entry<Value> | undefined = first; entry; entry = entry.next) keys.push(entry.key)
     }
-    return keys
+    return (this.#keys = keys)
   }
 
   #find(key: string, hash: number): Entry<Value> | undefined {
