@@ -139,7 +139,7 @@ export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSe
   if (!session) {
     const reading = opening.get(path) ?? readSession(path).finally(() => opening.delete(path))
     opening.set(path, reading)
-    const opened = await reading
+    const opened = await reading.catch((error) => console.error('Error loading file:', error))
     if (!opened) return null
     // Others may have left it again meanwhile.
     if (!sessions.has(opened)) return joinNote(path, viewer)
