@@ -67,21 +67,18 @@ function markTable(list: unknown[], frames: Uint8Array[]): unknown[] | null {
   return [`${mark}r`, keys, ...columns.map((column) => markColumn(column, frames))]
 }
 
-type Column = unknown[] | Float64Array | { times: Float64Array } | { texts: string }
+type Column = unknown[] | Float64Array | { times: Float64Array }
 
 /** Writing a time as text and reading it again takes longer than all the rest. */
 function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
   if (column.every((cell) => typeof cell === 'number')) return markObject(new Float64Array(column), frames)
-  // The engine files each short text that it parses in a table, and goes through that whenever it collects garbage.
-  if (column.every((cell) => typeof cell === 'string' && !cell.includes('\n'))) return markObject({ texts: column.join('\n') }, frames)
-  if (!column.every((cell) => cell instanceof Date)) return isPlain(column) ? column : markObject(column, frames)
-  return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
+  if (column.every((cell) => cell instanceof Date)) return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
+  return markTexts(column, frames) ?? (isPlain(column) ? column : markObject(column, frames))
 }
 
 function resolveTable(keys: string[], sent: unknown[], frames: ArrayBuffer[]): unknown[] {
   const columns = sent.map((cells) => {
     const column = withoutMarks(cells, frames) as Column
-    if ('texts' in column) return column.texts.split('\n')
     return 'times' in column ? [...column.times].map((time) => new Date(time)) : [...column]
   })
   // Copies of it have all their fields from the start, also one that is called __proto__.
@@ -97,10 +94,13 @@ const TEXTS_IN_A_FRAME = 5000
 
 const mayBeTexts = (list: unknown[]) => list.length > TEXTS_IN_A_FRAME && typeof list[0] === 'string'
 
-/** The paths of a whole vault go in several frames: as one text they would hold up whoever receives them. */
+/**
+ * Many texts go as lines, in several frames. As JSON they would hold up whoever receives them, and again at each
+ * collection of garbage: the engine files every short text that it parses in a table.
+ */
 function markTexts(list: unknown[], frames: Uint8Array[]): unknown[] | null {
   const isLine = (item: unknown) => typeof item === 'string' && !item.includes('\n') && item.isWellFormed()
-  if (!mayBeTexts(list) || list.findIndex((item) => !isLine(item)) >= 0) return null
+  if (list.findIndex((item) => !isLine(item)) >= 0) return null
   const pieces: unknown[] = []
   for (let from = 0; from < list.length; from += TEXTS_IN_A_FRAME) {
     pieces.push(markObject(new TextEncoder().encode(list.slice(from, from + TEXTS_IN_A_FRAME).join('\n')), frames))
@@ -159,7 +159,8 @@ function withMarks(value: unknown, frames: Uint8Array[]): unknown {
 
 function markObject(value: object, frames: Uint8Array[]): unknown {
   if (Array.isArray(value)) {
-    return markTable(value, frames) ?? markTexts(value, frames) ?? Array.from(value, (item) => withMarks(item, frames))
+    const packed = mayBeTexts(value) ? markTexts(value, frames) : markTable(value, frames)
+    return packed ?? Array.from(value, (item) => withMarks(item, frames))
   }
   if (value instanceof Date) return `${mark}d${value.getTime()}`
   if (ArrayBuffer.isView(value)) {

@@ -1,3 +1,4 @@
+import { withoutNoteSuffix } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { TextMap } from './text-map.ts'
 
@@ -8,22 +9,19 @@ interface NamedFile {
 
 export type KnownNames = Pick<NoteNames, 'has'>
 
-/** A file's name as links spell it. */
-export const linkNameOf = (fileName: string): string => fileName.replace(/\.(?:md|markdown)$/i, '')
-
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
 
   add(file: File): void {
-    const key = linkNameOf(file.name).toLowerCase()
+    const key = withoutNoteSuffix(file.name).toLowerCase()
     const namesakes = this.#files.get(key)
     if (namesakes) namesakes.push(file)
     else this.#files.set(key, [file])
   }
 
   remove(file: File): void {
-    const key = linkNameOf(file.name).toLowerCase()
+    const key = withoutNoteSuffix(file.name).toLowerCase()
     const left = this.#files.get(key)?.filter(({ path }) => path !== file.path)
     if (left?.length) this.#files.set(key, left)
     else this.#files.delete(key)
@@ -45,7 +43,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   find(target: string): File | undefined {
     const wanted = `/${forwardSlashPath(target.trim()).toLowerCase()}`
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
-    const isMeant = ({ path }: File) => [path, linkNameOf(path)].some((one) => one.toLowerCase().endsWith(wanted))
-    return this.filesNamed(linkNameOf(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
+    const isMeant = ({ path }: File) => [path, withoutNoteSuffix(path)].some((one) => one.toLowerCase().endsWith(wanted))
+    return this.filesNamed(withoutNoteSuffix(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
   }
 }

@@ -137,8 +137,12 @@ export function renameNotes(notes: NoteRecord[], from: string, to: string): Note
     const known = placeOf(notes, path)
     if (known >= 0) replaced.push(known)
   }
-  const gone = replaced.filter((at) => next[at] === notes[at])
-  const fresh = moved.map((at) => at - gone.filter((other) => other < at).length)
+  const gone = replaced.filter((at) => next[at] === notes[at]).sort((one, other) => one - other)
+  let before = 0
+  const fresh = moved.map((at) => {
+    while (before < gone.length && gone[before]! < at) before++
+    return at - before
+  })
   return derive(notes, without(next, gone), { renamed: { from, to } }, fresh)
 }
 

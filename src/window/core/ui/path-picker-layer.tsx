@@ -1,8 +1,9 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { PATH_EVENT, type PathRequest } from '#shared/channels/protocol.ts'
+import { fetched } from '../registry/fetched.ts'
 
 // Most desktops have dialogs of their own and never need it.
-const PathPicker = lazy(() => import('./parts/path-picker.tsx'))
+const { Screen: PathPicker } = fetched(() => import('./parts/path-picker.tsx'))
 
 /** Draws the main process's question for a path. One that comes while another is open counts as cancelled. */
 export function PathPickerLayer() {
@@ -21,9 +22,5 @@ export function PathPickerLayer() {
     setRequest(null)
     request.answer(path)
   }
-  return (
-    <Suspense>
-      <PathPicker {...request} answer={answer} />
-    </Suspense>
-  )
+  return <PathPicker {...request} answer={answer} />
 }

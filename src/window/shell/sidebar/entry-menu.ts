@@ -13,7 +13,7 @@ import {
 import { isAtOrBelow } from '#core/models/index.ts'
 import { folderLabel, folderOfPath } from '#core/services/index.ts'
 import type { SheetAction } from '#core/ui/index.ts'
-import { once } from '#core/services/once.ts'
+import { nameCollator } from '#core/services/file-index.ts'
 import type { ProtectionState } from '../protected-items/protected-item-layer.tsx'
 
 export interface Entry {
@@ -67,8 +67,6 @@ export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): 
   ]
 }
 
-const names = once(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }))
-
 /** The vault and its folders, without those where the entry is or can't go. */
 export function moveTargetItems(
   { path }: Entry,
@@ -79,7 +77,7 @@ export function moveTargetItems(
   const isTarget = (folder: string) => folder !== folderOfPath(path) && !isAtOrBelow(folder, path)
   const inOrder = folders
     .map((folder) => ({ folder, label: folderLabel(folder, vaultPath) }))
-    .sort((one, other) => names().compare(one.label, other.label))
+    .sort((one, other) => nameCollator().compare(one.label, other.label))
   return [{ folder: vaultPath, label: folderLabel(vaultPath, vaultPath) }, ...inOrder]
     .filter(({ folder }) => isTarget(folder))
     .map(({ folder, label }) => ({ id: `move-${folder}`, label, icon: Folder, onPress: () => onMove(folder) }))

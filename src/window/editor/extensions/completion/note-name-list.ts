@@ -1,4 +1,5 @@
-import { linkNameOf, type NoteNames } from '#core/services/note-names.ts'
+import type { NoteNames } from '#core/services/note-names.ts'
+import { withoutNoteSuffix } from '#shared/markdown/index.ts'
 import { bestOf } from './best-of.ts'
 
 // Several times quicker than a collator for plain letters.
@@ -16,6 +17,6 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): { 
   }
   const best = bestOf(beginning, limit, compareNames)
   if (best.length < limit) best.push(...bestOf(holding, limit - best.length, compareNames))
-  const spellingsOf = (lower: string) => [...new Set(known.filesNamed(lower).map(({ name }) => linkNameOf(name)))].sort(compareNames)
+  const spellingsOf = (lower: string) => [...new Set(known.filesNamed(lower).map(({ name }) => withoutNoteSuffix(name)))].sort(compareNames)
   return { names: best.flatMap(spellingsOf).slice(0, limit), isKnown: known.has(query) }
 }
