@@ -28,8 +28,9 @@ export async function deleteNote(path: string): Promise<void> {
   if (await mayDelete('note', displayName(path))) await removeEntry(path)
 }
 
-/** What was typed a moment ago belongs to the note. A text that can't be saved says so itself. */
-const saveFirst = (path: string) => openEditorRegistry.flush(path).catch(() => {})
+/** What was typed a moment ago belongs to the note. */
+const saveFirst = (path: string) =>
+  openEditorRegistry.flush(path).catch(() => sayFailed('The latest changes could not be saved and are left out'))
 
 export async function readCurrentText(path: string): Promise<string | null> {
   await saveFirst(path)

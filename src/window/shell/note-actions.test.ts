@@ -1,0 +1,14 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { notesController, uiController } from '#core/controllers/index.ts'
+import { openEditorRegistry } from '#core/services/index.ts'
+import { readCurrentText } from './note-actions.ts'
+
+test('an old text does not pass for the current one when the last changes cannot be saved', async () => {
+  const path = '/vault/Plan.md'
+  const flush = () => Promise.reject(new Error('The disk is full'))
+  onTestFinished(openEditorRegistry.register({ path: () => path, lock() {}, rename() {}, flush }))
+  vi.spyOn(notesController, 'read').mockResolvedValue('old')
+  const toast = vi.spyOn(uiController, 'showToast').mockImplementation(vi.fn())
+  expect(await readCurrentText(path)).toBe('old')
+  expect(toast).toHaveBeenCalledWith(expect.stringContaining('could not be saved'), 'error')
+})
