@@ -102,6 +102,23 @@ export class Driver {
     throw new Error(`Waited in vain for ${what}. ${last ?? ''}\n${this.log}`)
   }
 
+  /** Nothing that the page asks is answered until the steps are done, as on a disk that has to spin up. */
+  async whileStalled(steps: () => Promise<void>): Promise<void> {
+    const release = await this.page.evaluateHandle(() => {
+      const { send } = WebSocket.prototype
+      const held: (() => void)[] = []
+      WebSocket.prototype.send = function (data) {
+        held.push(() => send.call(this, data))
+      }
+      return () => {
+        WebSocket.prototype.send = send
+        for (const sendNow of held) sendNow()
+      }
+    })
+    await steps()
+    await release.evaluate((run) => run())
+  }
+
   /** What the user will choose in the next dialogs that ask for a folder. */
   async willChoose(folder: string): Promise<void> {
     await mkdir(join(this.folder, 'bin'), { recursive: true })

@@ -27,11 +27,32 @@ test('a note becomes a PDF with its pictures, and what it holds does not run', a
   await writeFile(join(vault, 'Trips & 50%/far away.png'), PNG.sync.write(new PNG({ width: 41, height: 41 })))
 
   await page.getByRole('button', { name: /^Expand all/ }).click()
-  await page.getByRole('treeitem', { name: 'Plan' }).click()
-  await page.getByRole('button', { name: 'View options' }).click()
+  await page.getByRole('treeitem', { name: 'Plan' }).waitFor()
+  // A quick hand is at the menu before the note is read.
+  await yorv.whileStalled(async () => {
+    await page.getByRole('treeitem', { name: 'Plan' }).click()
+    await page.getByRole('button', { name: 'View options' }).click()
+  })
+  await page.locator('.cm-content', { hasText: 'Plan' }).waitFor()
   await page.getByRole('menuitem', { name: 'PDF' }).click()
   await page.getByText('PDF exported successfully').waitFor()
   const pdf = await readFile(join(folder, 'Plan.pdf'), 'latin1')
   // A missing picture would be drawn, too, as a broken one of another size.
   expect(pdf).toContain('/Width 41')
 }, 120_000)
+
+test('an export that is chosen while the note is read holds that note, not the one before', async () => {
+  await acceptDialogs()
+  const yorv = await Driver.start({ notes: { 'Diary.md': 'private\n', 'Letter.md': 'for everybody\n' } })
+  onTestFinished(() => yorv.close())
+  const { page, folder } = yorv
+  await page.getByRole('treeitem', { name: 'Diary' }).click()
+  await page.locator('.cm-content', { hasText: 'private' }).waitFor()
+  await yorv.whileStalled(async () => {
+    await page.getByRole('treeitem', { name: 'Letter' }).click()
+    await page.getByRole('button', { name: 'View options' }).click()
+    await page.getByRole('menuitem', { name: 'Markdown' }).click()
+  })
+  await page.getByText('Markdown exported successfully').waitFor()
+  expect(await readFile(join(folder, 'Letter.md'), 'utf8')).toBe('for everybody\n')
+})

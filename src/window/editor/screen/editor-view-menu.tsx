@@ -1,10 +1,11 @@
 import { Code, Ellipsis, Eye, FileCode, FileDown, FileText, Maximize, Printer, TextAlignJustify } from 'lucide-react'
 import { uiController } from '#core/controllers/index.ts'
-import { exportController, getPlatformCapabilities, type ExportFormat } from '#core/services/index.ts'
+import { getPlatformCapabilities, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore, useSetting } from '#core/settings/index.ts'
 import { uiStore } from '#core/stores/index.ts'
 import { IconButton, showMenu, type IconShape, type MenuEntry } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
+import { exportShownNote } from './export-shown-note.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 import { noteParts } from './note-parts.ts'
 
@@ -18,7 +19,7 @@ const exports: [format: ExportFormat, label: string, icon: IconShape][] = [
 ]
 
 /** How the note is shown, and what it can become. */
-export function EditorViewMenu({ editor, title }: { editor: MarkdownEditor; title: string }) {
+export function EditorViewMenu({ editor }: { editor: MarkdownEditor }) {
   const [isReadable, setReadable] = useSetting('editor.readableLineLength')
   const previewMode = uiStore((state) => state.previewMode)
   const rawMode = uiStore((state) => state.rawMode)
@@ -26,7 +27,8 @@ export function EditorViewMenu({ editor, title }: { editor: MarkdownEditor; titl
   const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({ label, icon, checked: useIsOpen(), run: toggle }))
 
   const entries = (): MenuEntry[] => {
-    const { path, text } = editor
+    // An open menu stays as it is, so it can't wait to learn that the note has text.
+    const mayHaveText = editor.isReading || editor.view.state.doc.length > 0
     return [
       ...panels,
       ...(panels.length ? (['line'] as const) : []),
@@ -34,14 +36,14 @@ export function EditorViewMenu({ editor, title }: { editor: MarkdownEditor; titl
       { label: 'Raw editing', icon: Code, checked: rawMode, run: () => void uiController.toggleRawMode() },
       { label: 'Readable width', icon: TextAlignJustify, checked: isReadable, run: () => setReadable(!isReadable) },
       { label: 'Zen Mode', icon: Maximize, keys: zenKeys, run: () => void uiController.toggleZenMode() },
-      ...(getPlatformCapabilities().fileExport && text
+      ...(getPlatformCapabilities().fileExport && mayHaveText
         ? [
             'line' as const,
             { caption: 'Export' },
             ...exports.map(([format, label, icon]) => ({
               label,
               icon,
-              run: () => void exportController.exportNote(format, title, text, path),
+              run: () => void exportShownNote(editor, format),
             })),
           ]
         : []),

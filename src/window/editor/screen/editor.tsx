@@ -4,7 +4,6 @@ import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps, type ComponentType } from 'react'
 import { createStore, useStore } from 'zustand'
 import { bookmarksController, notesController, onboardingExperiment, shellController, tagsController, uiController } from '#core/controllers/index.ts'
-import { fileNameOf, stripKnownNoteSuffix } from '#core/models/index.ts'
 import { exportController } from '#core/services/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { activeTabIdOf, appStore, editorPanelsStore, findNote, findTab, uiStore, unsavedNotes, type PaneId } from '#core/stores/index.ts'
@@ -14,6 +13,7 @@ import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
 import { EditorViewMenu } from './editor-view-menu.tsx'
+import { exportShownNote } from './export-shown-note.ts'
 import { extractSelectionToNewNote } from './extract-selection.ts'
 import { isImagePath, isPdfPath } from './file-kinds.ts'
 import { ImageFileView, PdfFileView } from './file-views.tsx'
@@ -61,10 +61,10 @@ function useMarkdownEditor(tabId: string, path: string) {
 /** A note opens to be written in, unless the user is busy elsewhere. */
 function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
   const takeFocus = useEffectEvent(() => {
-    const isWriting = document.activeElement?.matches('input, textarea, [role="tree"]')
+    const isBusy = document.activeElement?.matches('input, textarea, [role="tree"], [role="menu"], [role="menu"] *')
     const experiment = onboardingExperiment.read()
     const isFirst = experiment?.variant === 'editor_first' && !experiment.exposed
-    if (isFocused && (isFirst || !isWriting)) editor?.view.focus()
+    if (isFocused && (isFirst || !isBusy)) editor?.view.focus()
     if (experiment?.variant === 'editor_first') onboardingExperiment.exposed('editor')
   })
   useEffect(() => {
@@ -98,10 +98,7 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
     )
     const removers = [
       followRequests(editor),
-      exportController.onTriggerExport((format) => {
-        const { path, text } = editor
-        if (path && text) void exportController.exportNote(format, stripKnownNoteSuffix(fileNameOf(path)), text, path)
-      }),
+      exportController.onTriggerExport((format) => void exportShownNote(editor, format)),
       shellController.onWikilinkContextMenuCommand((command, path, name) => {
         if (command === 'open-new-tab' && path) notesController.open(path, true, 'wikilink')
         if (command === 'create-note' && name) void createAndOpenNote(name)
@@ -186,7 +183,6 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))
   const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
   const isSplit = appStore((state) => state.splitView.enabled)
-  const title = stripKnownNoteSuffix(fileNameOf(path))
 
   useEffect(() => void tagsController.loadAutoTagsForNote(path), [path])
 
@@ -218,7 +214,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
           </div>
           <div>
             {record && <LifecycleStatusPicker selectedNote={record} />}
-            {showPanels && editor && <EditorViewMenu editor={editor} title={title} />}
+            {showPanels && editor && <EditorViewMenu editor={editor} />}
           </div>
         </header>
       )}

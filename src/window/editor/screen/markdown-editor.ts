@@ -139,6 +139,21 @@ export class MarkdownEditor {
     leaveNote(session, viewer)
   }
 
+  get isReading(): boolean {
+    return this.shown.getState().state === 'loading'
+  }
+
+  async untilRead(): Promise<void> {
+    if (!this.isReading) return
+    await new Promise<void>((resolve) => {
+      const stop = this.shown.subscribe(() => {
+        if (this.isReading) return
+        stop()
+        resolve()
+      })
+    })
+  }
+
   get path(): string | null {
     return this.#session?.path ?? null
   }
