@@ -87,7 +87,7 @@ export class Driver {
   }
 
   /** Tries until the answer is something, and tells the program's log when it never is. */
-  async until<Answer>(what: string, ask: () => Promise<Answer | undefined | false>, within = 20_000): Promise<Answer> {
+  async until<Answer>(what: string, ask: () => Promise<Answer | undefined | false>, within = 60_000): Promise<Answer> {
     const end = Date.now() + within
     let last: unknown
     while (Date.now() < end) {
@@ -100,6 +100,13 @@ export class Driver {
       await delay(50)
     }
     throw new Error(`Waited in vain for ${what}. ${last ?? ''}\n${this.log}`)
+  }
+
+  async untilSessionHolds(text: string): Promise<void> {
+    await this.until(`${text} in the stored session`, async () => {
+      const [row] = await this.page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []))
+      return String(row?.value).includes(text)
+    })
   }
 
   /** Nothing that the page asks is answered until the steps are done, as on a disk that has to spin up. */

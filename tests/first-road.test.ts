@@ -10,7 +10,7 @@ test('a note is opened, written in, saved and found by its words', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nRunning water.\n', 'Projects/Boat.md': '# Boat\n' } })
   const { page } = yorv
   await page.getByText('Plan', { exact: true }).first().click()
-  await page.locator('.cm-content').click()
+  await page.locator('.cm-content', { hasText: 'Running water' }).click()
   await page.keyboard.press('Control+End')
   await page.keyboard.type('A heron came by.')
   await yorv.until('the saved text', async () => (await yorv.read('Plan.md')).endsWith('A heron came by.'))

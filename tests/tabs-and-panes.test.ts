@@ -44,22 +44,23 @@ test('a dragged tab goes where it is dropped, and at the edge of the page it spl
 test('tabs, pin and split are there after a restart, and writing goes on in the first pane', async () => {
   await tab('Beta').click({ button: 'right' })
   await yorv.page.getByRole('menuitem', { name: 'Pin Tab' }).click()
+  await yorv.page.locator('.tab.pinned').waitFor()
   await drag(tab('Gamma'), yorv.page.locator('.pane'), [0.97, 0.5])
   await divider().focus()
   for (let press = 0; press < 5; press++) await yorv.page.keyboard.press('ArrowRight')
-  await yorv.page.waitForTimeout(500)
+  await yorv.untilSessionHolds('"dividerPosition":60')
   await yorv.quit()
 
   await yorv.launch()
   await divider().waitFor()
-  expect(await divider().getAttribute('aria-valuenow')).toBe('60')
+  await expect.poll(() => divider().getAttribute('aria-valuenow')).toBe('60')
   expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([['Beta', 'Alpha'], ['Gamma']])
   expect(await yorv.page.locator('.tab.pinned').allTextContents()).toEqual(['Beta'])
   await yorv.page.locator('[data-pane="primary"] .cm-content:focus').waitFor()
 })
 
 test('a cursor at the end of a long note moves nothing but the note', async () => {
-  await yorv.page.locator('.cm-content').click()
+  await yorv.page.locator('.cm-content', { hasText: 'third' }).click()
   await yorv.page.keyboard.press('Control+End')
   await yorv.page.keyboard.type(' or less')
   const moved = await yorv.page.evaluate(() =>

@@ -66,9 +66,8 @@ test("the browser's own keys stay with the window, also under a dialog", async (
 test('an export holds what was typed and not saved yet', async () => {
   await yorv.page.keyboard.type('a ')
   await yorv.page.getByRole('tab', { name: 'Beta' }).click({ button: 'right' })
+  await yorv.willChoose(`${yorv.folder}/copy.md`)
   await yorv.page.getByRole('menuitem', { name: 'Export...' }).click()
-  const copy = `${yorv.folder}/copy.md`
-  await yorv.willChoose(copy)
   await yorv.page.getByRole('menuitem', { name: 'Markdown' }).click()
   expect(await yorv.until('the export', () => yorv.read('../copy.md'))).toBe('a second')
 })

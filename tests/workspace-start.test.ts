@@ -13,15 +13,12 @@ test('a restart brings back the open notes', async () => {
   await yorv.page.getByText('One', { exact: true }).first().click()
   await yorv.page.locator('.cm-content', { hasText: 'One' }).waitFor()
   await yorv.page.keyboard.press('Control+n')
-  await yorv.until('the stored session', async () => {
-    const answer = await yorv.page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []))
-    return JSON.stringify(answer).includes('Untitled.md')
-  })
+  await yorv.untilSessionHolds('Untitled.md')
   await yorv.quit()
   await yorv.launch()
   await yorv.page.locator('.cm-content').waitFor()
-  expect(await tabs().allInnerTexts()).toEqual(['One', 'Untitled'])
-  expect(await yorv.page.title()).toBe('Untitled - Yorv')
+  await expect.poll(() => tabs().allInnerTexts()).toEqual(['One', 'Untitled'])
+  await expect.poll(() => yorv.page.title()).toBe('Untitled - Yorv')
 })
 
 test('the keys of the menu and of the window reach the workspace', async () => {

@@ -61,6 +61,19 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
   expect([stored.recentVaults, uiStore.getState().sidebarCollapsed]).toEqual(['["/a","/b"]', false])
 })
 
+test.each([
+  ['stays open and is stored', '/a', ['/a/clicked.md']],
+  ['of another vault gives way', '/b', []],
+])('a note opened before the stored session has come %s', async (_, shownVault, paths) => {
+  appStore.setState({ vaultPath: shownVault })
+  const { controller, stored } = start({ vaultPath: '/a', session: '' })
+  const loaded = controller.loadSettings()
+  state().openNote(`${shownVault}/clicked.md`)
+  await loaded
+  const sessions = [state(), parseWorkspaceSession(stored.session!)]
+  expect(sessions.map(({ tabs }) => tabs.map(({ path }) => path))).toEqual([paths, paths])
+})
+
 const tab = (id: string, pane: string) => ({ id, pane, path: `/${id}`, history: [`/${id}`], historyIndex: 0, lastAccess: 'no time' })
 
 test.each([

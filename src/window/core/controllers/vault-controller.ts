@@ -18,7 +18,7 @@ import { taskLists } from './task-lists.ts'
 import { uiController } from './ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
-import { SESSION_PREFERENCE, workspaceSessionWriter } from './workspace-session.ts'
+import { hasSessionChanged, SESSION_PREFERENCE, workspaceSessionWriter } from './workspace-session.ts'
 
 export interface VaultControllerOptions extends Pick<PortOptions<VaultPort>, 'adapter' | 'getAdapter'> {
   preferences?: VaultPreferencesAccessor
@@ -75,12 +75,16 @@ export function createVaultController(options: VaultControllerOptions = {}) {
 
     /** At the start of the main window. */
     async loadSettings(): Promise<void> {
+      const shown = state()
       try {
         const stored = await VaultPreferencesService.load(preferences, operations.pathExists)
         uiStore.getState().setFileTreeHeight(stored.fileTreeHeight)
         if (stored.sidebarCollapsed !== null) uiStore.getState().setSidebarCollapsed(stored.sidebarCollapsed)
         const { vaultPath, recentVaults, session } = stored
-        appStore.setState({ vaultPath, recentVaults, onboardingComplete: vaultPath !== null, ...session })
+        // The window shows its workspace already, and what the user has opened there stays open.
+        const isInUse = vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown)
+        appStore.setState({ vaultPath, recentVaults, onboardingComplete: vaultPath !== null, ...(isInUse ? {} : session) })
+        if (isInUse) await workspaceSessionWriter.save(preferences, state())
       } catch (error) {
         console.error('[VaultController] Failed to load settings:', error)
       }

@@ -20,6 +20,11 @@ export const defaultWorkspaceSession = (): WorkspaceSession => ({
   splitView: { ...DEFAULT_SPLIT_VIEW },
 })
 
+const FIELDS = ['tabs', 'activeTabId', 'dashboardLens', 'splitView'] as const
+
+export const hasSessionChanged = (now: WorkspaceSession, before: WorkspaceSession): boolean =>
+  FIELDS.some((field) => now[field] !== before[field])
+
 export const workspaceSessionWriter = {
   serialize: ({ tabs, activeTabId, dashboardLens, splitView }: WorkspaceSession): string =>
     JSON.stringify({ tabs, activeTabId, dashboardLens, splitView }),

@@ -1,4 +1,4 @@
-import { persistPreference, workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
+import { hasSessionChanged, persistPreference, workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
 import { appStore } from '#core/stores/index.ts'
 
 interface SessionSaveOptions {
@@ -6,8 +6,6 @@ interface SessionSaveOptions {
   preferences: Pick<VaultPreferencesAccessor, 'set'>
   debounceMs?: number
 }
-
-const SAVED = ['tabs', 'activeTabId', 'dashboardLens', 'splitView'] as const
 
 /** Writes down the open tabs shortly after they have changed. */
 export function createSessionSaveScheduler({ store, preferences, debounceMs = 100 }: SessionSaveOptions) {
@@ -27,7 +25,7 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
     },
     start(): () => void {
       remove ??= store.subscribe((state, before) => {
-        if (SAVED.some((field) => state[field] !== before[field])) scheduler.scheduleSave()
+        if (hasSessionChanged(state, before)) scheduler.scheduleSave()
       })
       return remove
     },
