@@ -1,3 +1,3 @@
-import { pathBaseName } from '#shared/paths/index.ts'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 
-export const noteTitle = (path: string) => pathBaseName(path).replace(/\.(?:md|markdown)$/i, '')
+export const noteTitle = (path: string) => withoutNoteSuffix(pathBaseName(path))

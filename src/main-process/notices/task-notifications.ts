@@ -7,11 +7,12 @@ import {
   dailyNoteDateResolver,
   localDateKey,
 } from '#shared/paths/index.ts'
-import { dueTaskInfos, type ListedActionItem, toTaskInfos } from '#shared/tasks'
+import { dueTaskInfos, type ListedActionItem, markBlocked, type TaskInfo, toTaskInfo } from '#shared/tasks'
 import { LIST_OPEN_TASKS, LIST_OVERDUE_TASKS } from '../database/repositories/action-items.ts'
 import type { GetSetting } from '../settings/index.ts'
 import type { Translate } from '../shell/tray.ts'
 import type { Windows } from '../shell/windows.ts'
+import { keepTurnShort } from '../vault/files/index.ts'
 import { planTaskReminders } from './plan-task-reminders.ts'
 
 const INTERVAL = 60_000
@@ -64,7 +65,7 @@ export function createNotices({
 
   async function listTasks(today: string) {
     const tasks = (await query(LIST_OPEN_TASKS, [MOST_TASKS])) as unknown as ListedActionItem[]
-    return toTaskInfos(tasks, {
+    const context = {
       today,
       globalFilter: getSetting('tasks.globalFilter', '').trim(),
       dailyNoteDate: dailyNoteDateResolver(
@@ -72,7 +73,14 @@ export function createNotices({
         getSetting('dailyNotes.folder', DEFAULT_DAILY_NOTES_FOLDER),
         getSetting('dailyNotes.dateFormat', DEFAULT_DAILY_NOTE_FORMAT),
       ),
-    })
+    }
+    const infos: TaskInfo<ListedActionItem>[] = []
+    for (const task of tasks) {
+      await keepTurnShort()
+      infos.push(toTaskInfo(task, context))
+    }
+    markBlocked(infos)
+    return infos
   }
   type Tasks = Awaited<ReturnType<typeof listTasks>>
 

@@ -46,6 +46,6 @@ export {
 export { fenceWalker } from './fences.ts'
 export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { mergeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
-export { extractWikilinks, withoutNoteSuffix, type ExtractedWikilink } from './wikilinks.ts'
+export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
 export { findMentions, isSearchedForMentions, linkMention, UNLINKED_MENTION_SKIP_NAMES, type Mention } from './mentions.ts'
 export { isInsideBackticks, isStructuralLine } from './prose.ts'

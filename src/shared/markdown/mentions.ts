@@ -1,7 +1,8 @@
+import { withoutNoteSuffix } from '../paths/path-text.ts'
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { codeMarksAfter, isStructuralLine } from './prose.ts'
-import { contextOf, withoutNoteSuffix } from './wikilinks.ts'
+import { contextOf } from './wikilinks.ts'
 
 /** Names so common that nearly every mention would mean something else. */
 export const UNLINKED_MENTION_SKIP_NAMES: ReadonlySet<string> = new Set([

@@ -46,8 +46,3 @@ export function extractWikilinks(text: string): ExtractedWikilink[] {
   }
   return links
 }
-
-/** The name by which links refer to a note. */
-export function withoutNoteSuffix(name: string): string {
-  return name.replace(/\.(?:md|markdown)$/i, '')
-}

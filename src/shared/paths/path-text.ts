@@ -15,6 +15,11 @@ export function pathDirName(path: string): string {
   return text.slice(0, Math.max(text.lastIndexOf('/'), 0))
 }
 
+/** The name by which a note is shown and linked. */
+export function withoutNoteSuffix(name: string): string {
+  return name.replace(/\.(?:md|markdown)$/i, '')
+}
+
 /** The title under which notes, drawings and boards are indexed. */
 export function noteBaseName(path: string): string {
   return pathBaseName(path).replace(/\.(?:excalidraw\.md|excalidraw|brain|md|markdown)$/i, '')

@@ -94,9 +94,18 @@ export function toTaskInfos<Task extends ActionItem>(
   context: TaskInfoContext,
 ): TaskInfo<Task>[] {
   const infos = tasks.map((task) => toTaskInfo(task, context))
-  const openIds = new Set(infos.filter(isOpenTaskType).map((info) => info.fields.id))
-  for (const info of infos) info.blocked = info.fields.dependsOn.some((id) => openIds.has(id))
+  markBlocked(infos)
   return infos
+}
+
+/** Changes the list, but none of its entries: others may hold them. */
+export function markBlocked(infos: TaskInfo[]): void {
+  const openIds = new Set<string | null>()
+  for (const info of infos) if (info.fields.id && isOpenTaskType(info)) openIds.add(info.fields.id)
+  infos.forEach((info, at) => {
+    const blocked = info.fields.dependsOn.some((id) => openIds.has(id))
+    if (blocked !== info.blocked) infos[at] = { ...info, blocked }
+  })
 }
 
 /** Is there reason to act on the task on that day? */

@@ -4,8 +4,8 @@ import {
   findMentions,
   isSearchedForMentions,
   linkMention,
-  withoutNoteSuffix,
 } from '#shared/markdown'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { editNote } from '../../indexing/edit-note.ts'
 import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'

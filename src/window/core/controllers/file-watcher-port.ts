@@ -56,7 +56,7 @@ export interface FileWatcherPort {
 const COLUMNS = 'path, title, created, modified, quick_capture, lifecycle_override, indexed_modified'
 const PATHS_PER_QUERY = 500
 /** Reading the rows of a large vault at once would hold up the main process. */
-const ROWS_PER_QUERY = 5000
+const ROWS_PER_QUERY = 2000
 
 /** As one text: handing over the rows one by one would take the database four times as long as reading them. */
 const NEXT_ROWS = `

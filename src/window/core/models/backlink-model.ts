@@ -1,3 +1,4 @@
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface BacklinkRow {
@@ -21,14 +22,12 @@ const countWhere = (condition: string) => `SELECT COUNT(*) as count FROM backlin
 const BY_PATH = 'target_path = ?'
 const BY_NAME = 'LOWER(target_name) = LOWER(?)'
 
-const linkedName = (noteName: string) => noteName.replace(/\.(md|markdown)$/i, '')
-
 export const backlinkModel = {
   /** By path, and by name for links whose target was not found when they were indexed. */
   async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string): Promise<BacklinkRow[]> {
     const [byPath, byName] = await Promise.all([
       db.query<BacklinkRow>(linksWhere(BY_PATH), [notePath]),
-      db.query<BacklinkRow>(linksWhere(BY_NAME), [linkedName(noteName)]),
+      db.query<BacklinkRow>(linksWhere(BY_NAME), [withoutNoteSuffix(noteName)]),
     ])
     const links = new Map<string, BacklinkRow>()
     const placeOf = (row: BacklinkRow) => `${row.source_path}:${row.line_number}`
@@ -40,7 +39,7 @@ export const backlinkModel = {
   async getBacklinkCount(db: RuntimeDatabase, notePath: string, noteName: string): Promise<number> {
     const answers = await Promise.all([
       db.query<{ count: number }>(countWhere(BY_PATH), [notePath]),
-      db.query<{ count: number }>(countWhere(BY_NAME), [linkedName(noteName)]),
+      db.query<{ count: number }>(countWhere(BY_NAME), [withoutNoteSuffix(noteName)]),
     ])
     return Math.max(...answers.map(([row]) => row?.count ?? 0))
   },

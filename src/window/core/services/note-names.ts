@@ -1,5 +1,4 @@
-import { withoutNoteSuffix } from '#shared/markdown/index.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { TextMap } from './text-map.ts'
 
 interface NamedFile {

@@ -1,4 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { fileNameOf, isProtectedFilePath, normalizePath, sanitizeNoteTitle } from '../models/note-paths.ts'
 import { SearchModel } from '../models/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -66,7 +67,7 @@ export const QuickCaptureFileService = {
         return extended
       }, normalizePath(path))
       if (!isProtectedFilePath(path)) {
-        const title = fileNameOf(path).replace(/\.(md|markdown)$/i, '')
+        const title = withoutNoteSuffix(fileNameOf(path))
         await SearchModel.replaceContent(db, normalizePath(path), title, content)
       }
       return { success: true }

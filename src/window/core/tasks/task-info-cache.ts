@@ -1,4 +1,4 @@
-import { isOpenTaskType, toTaskInfo, type ActionItem, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
+import { markBlocked, toTaskInfo, type ActionItem, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
 import { inTurns, SHORT_LIST } from '../services/in-turns.ts'
 import { changedTaskIds, type TaskMap } from './task-map.ts'
 
@@ -6,15 +6,6 @@ const saysTheSame = (one: ActionItem, other: ActionItem) =>
   one.text === other.text && one.status === other.status && one.note_path === other.note_path
 
 const isLinked = (info?: TaskInfo) => Boolean(info?.fields.id || info?.fields.dependsOn.length)
-
-function markBlocked(infos: TaskInfo[]): void {
-  const openIds = new Set<string | null>()
-  for (const info of infos) if (info.fields.id && isOpenTaskType(info)) openIds.add(info.fields.id)
-  infos.forEach((info, at) => {
-    const blocked = info.fields.dependsOn.some((id) => openIds.has(id))
-    if (blocked !== info.blocked) infos[at] = { ...info, blocked }
-  })
-}
 
 interface Reading {
   tasks: TaskMap

@@ -3,6 +3,7 @@ import { useState, type DragEvent } from 'react'
 import { notesController } from '#core/controllers/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/stores/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { changeBetween } from '../session/change-between.ts'
 import { droppableFiles, droppedFileMarkdown, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -56,7 +57,7 @@ async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {
 
 function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number | null) {
   const { from, to } = at === null ? view.state.selection.main : { from: at, to: at }
-  const insert = `[[${name.replace(/\.(?:md|markdown)$/i, '')}]]`
+  const insert = `[[${withoutNoteSuffix(name)}]]`
   view.dispatch({ changes: { from, to, insert }, selection: { anchor: from + insert.length }, userEvent: 'input.drop' })
   view.focus()
 }

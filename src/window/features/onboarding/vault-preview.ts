@@ -1,6 +1,7 @@
 import { notesController, vaultController } from '#core/controllers/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { noteRecords, type NoteRecord } from '#core/services/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {
   totalNotes: number
@@ -41,8 +42,6 @@ export function extractNoteTags(text: string): Set<string> {
   const inline = Array.from(text.matchAll(/(?:^|\s)#([A-Za-z][\w/-]*)/g), (match) => match[1]!)
   return new Set([...inline, ...frontMatterTags(text)].filter(Boolean).map((tag) => tag.toLowerCase()))
 }
-
-const titleOf = (name: string) => name.replace(/\.(md|markdown)$/i, '')
 
 /** What a folder holds, from its listing and the newest notes, which come first in `entries`. */
 export async function scanVaultPreview(
@@ -87,7 +86,7 @@ export async function scanVaultPreview(
     staleCount: files.filter((file) => ageOf(file) > 30 * DAY).length,
     activeNotes7d: recent.length,
     actionItems7d,
-    oldestNote: oldest ? { name: titleOf(oldest.name), created: oldest.created } : null,
-    newestNote: newest ? { name: titleOf(newest.name), modified: newest.modified } : null,
+    oldestNote: oldest ? { name: withoutNoteSuffix(oldest.name), created: oldest.created } : null,
+    newestNote: newest ? { name: withoutNoteSuffix(newest.name), modified: newest.modified } : null,
   }
 }

@@ -4,6 +4,7 @@ import { shellController, uiController } from '#core/controllers/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/ports/index.ts'
 import { appStore, findNote, findTab, uiStore } from '#core/stores/index.ts'
 import { Icon, IconButton, useBreakpoint } from '#core/ui/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { TabBar } from '../router/tab-bar.tsx'
 import './title-bar.css'
 
@@ -13,7 +14,7 @@ const WINDOW_BUTTONS = 132
 export const CLOSED_COLUMN = 44
 
 export function windowTitle(noteName: string | undefined, hasChanges: boolean): string {
-  const name = noteName?.replace(/\.(?:md|markdown)$/i, '') ?? 'Yorv'
+  const name = withoutNoteSuffix(noteName ?? 'Yorv')
   return `${hasChanges ? '• ' : ''}${name} - Yorv`
 }
 

@@ -4,6 +4,7 @@ import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { errorText, exportController, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { activePath } from '../active-note.ts'
 import { exportNoteAt, readCurrentText } from '../note-actions.ts'
 
@@ -12,7 +13,7 @@ function currentNote(): { path: string; title: string } | null {
   const state = appStore.getState()
   const path = activePath(state)
   const note = path && findNote(state.notes, path)
-  return note ? { path: note.path, title: note.name.replace(/\.(?:md|markdown)$/i, '') } : null
+  return note ? { path: note.path, title: withoutNoteSuffix(note.name) } : null
 }
 
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {

@@ -3,6 +3,7 @@ import { useState, type FormEvent } from 'react'
 import { protectedFilesService } from '#core/controllers/index.ts'
 import { trackEvent } from '#core/services/index.ts'
 import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import {
   canSubmit,
   submitProtectedItem,
@@ -13,7 +14,7 @@ import {
 import './protected-item-dialog.css'
 
 const nameOf = (path: string) =>
-  (path.split(/[/\\]/).at(-1) || 'item').replace(/\.yorv-lock$/i, '').replace(/\.(?:md|markdown)$/i, '')
+  withoutNoteSuffix((path.split(/[/\\]/).at(-1) || 'item').replace(/\.yorv-lock$/i, ''))
 
 function textsOf({ mode, isDirectory }: ProtectedItemTarget) {
   const kind = isDirectory ? 'folder' : 'file'

@@ -7,6 +7,7 @@ import { isNativeMobile } from '#core/ports/index.ts'
 import { noteLifecycleBucket } from '#core/services/index.ts'
 import { appStore, findNote } from '#core/stores/index.ts'
 import { Badge, fileKindStyle, Icon, IconButton, TreeRow } from '#core/ui/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { activePath } from '../active-note.ts'
 import { protectionOf, type ProtectionState } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
@@ -16,7 +17,7 @@ import { finishNaming } from './tree-actions.ts'
 import { treeDrag } from './tree-drag.ts'
 
 /** As the tree shows it: a protected note by its own name, a drawing with its kind. */
-export const stripNoteExtension = (name: string) => name.replace(/\.yorv-lock$/i, '').replace(/\.(?:md|markdown)$/i, '')
+export const stripNoteExtension = (name: string) => withoutNoteSuffix(name.replace(/\.yorv-lock$/i, ''))
 
 function lockFolder(event: MouseEvent, path: string): void {
   event.stopPropagation()

@@ -3,9 +3,10 @@ import { notesController } from '#core/controllers/index.ts'
 import { appStore, vaultTree } from '#core/stores/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
 import { fileNameOf } from '#core/models/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 
 /** Without its Markdown suffix. */
-export const shortName = (path: string) => fileNameOf(path).replace(/\.(?:md|markdown)$/i, '')
+export const shortName = (path: string) => withoutNoteSuffix(fileNameOf(path))
 
 /** The folder of an entry as the vault sees it; empty at its top. */
 export const folderInVault = (path: string, vaultPath: string | null) =>

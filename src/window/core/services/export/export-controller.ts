@@ -1,3 +1,4 @@
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { fileNameOf } from '../../models/note-paths.ts'
 import { getPlatformPort } from '../../ports/platform-ports.ts'
 import { findAppBridge } from '../../runtime/bridge.ts'
@@ -36,7 +37,7 @@ export function createExportController(options: ExportControllerOptions = {}) {
     async exportFromPath(path: string, format: ExportFormat): Promise<ExportResult> {
       const content = await getFiles().readFile(path)
       const name = path.endsWith('/') ? '' : fileNameOf(path)
-      return controller.exportNote(format, (name || 'Untitled').replace(/\.(md|markdown)$/i, ''), content, path)
+      return controller.exportNote(format, withoutNoteSuffix(name || 'Untitled'), content, path)
     },
 
     async printHtml(html: string): Promise<boolean> {

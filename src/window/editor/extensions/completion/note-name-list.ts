@@ -1,5 +1,5 @@
 import type { NoteNames } from '#core/services/note-names.ts'
-import { withoutNoteSuffix } from '#shared/markdown/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { bestOf } from './best-of.ts'
 
 // Several times quicker than a collator for plain letters.

@@ -1,17 +1,13 @@
 import type { AskBrainScope } from '#core/ask-brain/index.ts'
 import type { NoteRecord } from '#core/services/index.ts'
 import { extractWikilinks } from '#shared/markdown/index.ts'
-import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export type AskScopeChoice = 'note' | 'folder' | 'global'
 
 const baseNameOf = (path: string) => pathBaseName(forwardSlashPath(path)) || path
 
-const wikiLinkKey = (text: string): string =>
-  baseNameOf(text)
-    .replace(/\.(?:md|markdown)$/i, '')
-    .trim()
-    .toLowerCase()
+const wikiLinkKey = (text: string): string => withoutNoteSuffix(baseNameOf(text)).trim().toLowerCase()
 
 /** One map for a list of notes: a large vault takes a moment. */
 const maps = new WeakMap<readonly NoteRecord[], Map<string, string>>()
