@@ -30,7 +30,8 @@ export async function startProgram(folder) {
   const environment = { ...process.env, HOME: folder, XDG_CONFIG_HOME: folder, YORV_BROWSER: '/none' }
   for (const name of ['DISPLAY', 'YORV_TEST_USER_DATA_PATH', 'YORV_TEST_VAULT_PATH']) delete environment[name]
   const blocks = fileURLToPath(new URL('measure-blocks.js', import.meta.url))
-  const child = spawn(process.execPath, ['--import', blocks, `${root}dist/main/main.js`], {
+  // With the heap that ./yorv gives it.
+  const child = spawn(process.execPath, ['--initial-old-space-size=96', '--import', blocks, `${root}dist/main/main.js`], {
     env: environment,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
