@@ -5,7 +5,7 @@ import { uiController } from '#core/controllers/index.ts'
 import { trackEvent } from '#core/services/index.ts'
 import { tasksController, type ActionItem } from '#core/tasks/index.ts'
 import { fenceWalker } from '#shared/markdown/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { getDocText } from '../../dialect/index.ts'
 
 export interface TaskEmbedOptions {
@@ -56,7 +56,7 @@ function embeddedIds(doc: Text): Set<string> {
 }
 
 const comparablePath = (path: string | null) => path?.replaceAll('\\', '/').normalize('NFC').toLowerCase()
-const noteNameOf = (path: string) => withoutNoteSuffix(path.split(/[\\/]/).at(-1) ?? '')
+const noteNameOf = (path: string) => withoutNoteSuffix(pathBaseName(path))
 
 const EMPTY_TASK = /^(\s*)[-*+]\s+\[[ xX/>]\]\s*$/
 

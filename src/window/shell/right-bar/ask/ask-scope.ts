@@ -5,9 +5,7 @@ import { forwardSlashPath, pathBaseName, withoutNoteSuffix } from '#shared/paths
 
 export type AskScopeChoice = 'note' | 'folder' | 'global'
 
-const baseNameOf = (path: string) => pathBaseName(forwardSlashPath(path)) || path
-
-const wikiLinkKey = (text: string): string => withoutNoteSuffix(baseNameOf(text)).trim().toLowerCase()
+const wikiLinkKey = (text: string): string => withoutNoteSuffix(pathBaseName(forwardSlashPath(text))).trim().toLowerCase()
 
 /** One map for a list of notes: a large vault takes a moment. */
 const maps = new WeakMap<readonly NoteRecord[], Map<string, string>>()
@@ -41,7 +39,7 @@ export function parentFolderOf(path: string): string | null {
 export function folderDisplayName(folder: string | null, vaultPath: string | null): string | null {
   if (!folder) return null
   const [path, vault] = [forwardSlashPath(folder), forwardSlashPath(vaultPath ?? '')]
-  if (!vault || (path !== vault && !path.startsWith(`${vault}/`))) return baseNameOf(folder)
+  if (!vault || (path !== vault && !path.startsWith(`${vault}/`))) return pathBaseName(path)
   return path.slice(vault.length).replace(/^\/+/, '') || pathBaseName(vault) || 'Vault'
 }
 
