@@ -33,7 +33,16 @@ async function check(name, command, ...args) {
 
 async function tests(project, ...wrapper) {
   const file = join(results, `${project}.json`)
-  const vitest = ['npx', 'vitest', 'run', '--project', project, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`]
+  const vitest = [
+    'npx',
+    'vitest',
+    'run',
+    '--project',
+    project,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${file}`,
+  ]
   const [command, ...args] = [...wrapper, ...vitest]
   const code = await run(`${project} tests`, command, args)
   try {
@@ -48,7 +57,12 @@ async function tests(project, ...wrapper) {
   }
 }
 
-await Promise.all([check('types', 'npx', 'tsc', '--noEmit'), check('lint', 'npx', 'oxlint'), tests('unit')])
+await Promise.all([
+  check('types', 'npx', 'tsc', '--noEmit'),
+  check('lint', 'npx', 'oxlint'),
+  check('format', 'npx', 'oxfmt', '--check'),
+  tests('unit'),
+])
 if (!quick) {
   await tests('page')
   await tests('desktop', 'scripts/with-desktop.sh')
