@@ -74,7 +74,12 @@ export const bridgeConfig = () => ({
     outDir: join(root, 'dist/bridge'),
     emptyOutDir: true,
     minify: true,
-    lib: { entry: join(root, 'src/bridge/index.ts'), formats: ['iife'], name: 'yorvBridge', fileName: () => 'bridge.js' },
+    lib: {
+      entry: join(root, 'src/bridge/index.ts'),
+      formats: ['iife'],
+      name: 'yorvBridge',
+      fileName: () => 'bridge.js',
+    },
   },
 })
 

@@ -104,7 +104,9 @@ export class Driver {
 
   async untilSessionHolds(text: string): Promise<void> {
     await this.until(`${text} in the stored session`, async () => {
-      const [row] = await this.page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []))
+      const [row] = await this.page.evaluate(() =>
+        window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []),
+      )
       return String(row?.value).includes(text)
     })
   }

@@ -11,7 +11,8 @@ afterEach(() => yorv?.close())
 const documents = () => join(yorv.folder, 'Documents')
 const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab')
 const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
-const settings = async () => JSON.parse(await readFile(join(yorv.data, 'settings.json'), 'utf8')) as Record<string, unknown>
+const settings = async () =>
+  JSON.parse(await readFile(join(yorv.data, 'settings.json'), 'utf8')) as Record<string, unknown>
 
 async function acceptTerms() {
   await yorv.page.getByRole('checkbox', { name: 'I accept the Terms of Use' }).check()
@@ -25,7 +26,8 @@ async function startWithWizard() {
   await mkdir(old)
   await yorv.page.getByRole('checkbox').waitFor()
   await yorv.page.evaluate(
-    (vaults) => window.appBridge!.runtimeDbRun("INSERT INTO preferences (key, value) VALUES ('recentVaults', ?)", [vaults]),
+    (vaults) =>
+      window.appBridge!.runtimeDbRun("INSERT INTO preferences (key, value) VALUES ('recentVaults', ?)", [vaults]),
     JSON.stringify([old]),
   )
   await yorv.page.reload()
@@ -94,8 +96,14 @@ test('the wizard makes a vault with a note, tasks and a showcase', async () => {
   await yorv.page.locator('.cm-content', { hasText: 'Catch the early ferry.' }).waitFor()
 
   const vault = join(documents(), 'your_yorv')
-  const files = (await readdir(vault, { recursive: true })).filter((name) => name.endsWith('.md') && !name.startsWith('.'))
-  expect(files.toSorted()).toEqual([expect.stringMatching(/^Daily Notes.+\d{4}-\d\d-\d\d\.md$/), 'Markdown Showcase.md', 'Plan.md'])
+  const files = (await readdir(vault, { recursive: true })).filter(
+    (name) => name.endsWith('.md') && !name.startsWith('.'),
+  )
+  expect(files.toSorted()).toEqual([
+    expect.stringMatching(/^Daily Notes.+\d{4}-\d\d-\d\d\.md$/),
+    'Markdown Showcase.md',
+    'Plan.md',
+  ])
   expect(await readFile(join(vault, 'Plan.md'), 'utf8')).toBe('## Plan\nCatch the early ferry.')
   const daily = await readFile(join(vault, files.toSorted()[0]!), 'utf8')
   expect(daily.match(/^- \[ \] .+/gm)).toEqual(['- [ ] Water the plants', '- [ ] Pay rent', '- [ ] Plan Sunday'])
@@ -127,9 +135,16 @@ test('a folder of notes is read, counted and left as it is', async () => {
   expect(await reading.evaluate(({ from, to }) => to! - from!)).toBeGreaterThan(1000)
   await press('Open dashboard')
   await yorv.page.locator('.cm-content', { hasText: 'answer' }).waitFor()
-  const read = async () => new Map(await Promise.all([...texts.keys()].map(async (name) => [name, await readFile(join(folder, name), 'utf8')] as const)))
+  const read = async () =>
+    new Map(
+      await Promise.all(
+        [...texts.keys()].map(async (name) => [name, await readFile(join(folder, name), 'utf8')] as const),
+      ),
+    )
   await yorv.until('the index', async () => {
-    const rows = await yorv.page.evaluate(() => window.appBridge!.runtimeDbQuery('SELECT count(*) AS count FROM notes_fts', []))
+    const rows = await yorv.page.evaluate(() =>
+      window.appBridge!.runtimeDbQuery('SELECT count(*) AS count FROM notes_fts', []),
+    )
     return rows[0]!.count === 150
   })
   expect(await read()).toEqual(texts)

@@ -21,7 +21,10 @@ test('typing the letters on a button presses it', async () => {
   await hints.first().waitFor()
   const button = (await page.getByRole('button', { name: 'Settings' }).boundingBox())!
   const label = await hints.evaluateAll(
-    (all, { x, y }) => (all as HTMLElement[]).find((hint) => Math.abs(hint.offsetLeft + 6 - x) < 2 && Math.abs(hint.offsetTop + 6 - y) < 2)?.textContent,
+    (all, { x, y }) =>
+      (all as HTMLElement[]).find(
+        (hint) => Math.abs(hint.offsetLeft + 6 - x) < 2 && Math.abs(hint.offsetTop + 6 - y) < 2,
+      )?.textContent,
     button,
   )
   await page.keyboard.type(label!.toLowerCase())

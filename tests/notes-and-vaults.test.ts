@@ -45,7 +45,9 @@ test('another vault brings its own notes and nothing of the old one', async () =
   const { page } = yorv
   const query = (sql: string, params: string[] = []) =>
     page.evaluate(([text, values]) => window.appBridge!.runtimeDbQuery(text, values), [sql, params] as const)
-  await query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [JSON.stringify([yorv.vault, other])])
+  await query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [
+    JSON.stringify([yorv.vault, other]),
+  ])
   await page.reload()
 
   await page.getByRole('treeitem', { name: 'Old' }).click()
@@ -77,7 +79,12 @@ test('a protected folder keeps the last words, and none of them can be read with
     await inTree('Diary').click()
   }
   await choose('Secret', 'Protect with password...')
-  for (const [label, text] of Object.entries({ Password: 'correct horse', 'Confirm password': 'correct horse', 'Answer 1': 'a', 'Answer 2': 'b' })) {
+  for (const [label, text] of Object.entries({
+    Password: 'correct horse',
+    'Confirm password': 'correct horse',
+    'Answer 1': 'a',
+    'Answer 2': 'b',
+  })) {
     await page.getByLabel(label, { exact: true }).fill(text)
   }
   await page.getByRole('button', { name: 'Protect', exact: true }).click()
@@ -92,6 +99,8 @@ test('a protected folder keeps the last words, and none of them can be read with
   await yorv.until('the closed tab', async () => (await tabs()).length === 0)
   await unlock()
   await page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
-  const rows = await page.evaluate(() => window.appBridge!.runtimeDbQuery("SELECT title FROM notes_fts WHERE notes_fts MATCH 'heron OR kingfisher'", []))
+  const rows = await page.evaluate(() =>
+    window.appBridge!.runtimeDbQuery("SELECT title FROM notes_fts WHERE notes_fts MATCH 'heron OR kingfisher'", []),
+  )
   expect(rows).toEqual([])
 })

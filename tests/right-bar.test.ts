@@ -11,7 +11,9 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   const { page } = yorv
   await page.getByRole('button', { name: 'Open Tasks' }).click()
   await page.getByRole('checkbox', { name: 'Call the harbour' }).click()
-  await yorv.until('the tick in the note', async () => (await yorv.read('Plan.md')).startsWith('- [x] Call the harbour'))
+  await yorv.until('the tick in the note', async () =>
+    (await yorv.read('Plan.md')).startsWith('- [x] Call the harbour'),
+  )
   await page.getByRole('checkbox', { name: 'Call the harbour' }).waitFor({ state: 'detached' })
 
   await page.getByText('Boat', { exact: true }).first().click()

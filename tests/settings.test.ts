@@ -39,7 +39,9 @@ test('a change is stored at once, and a language is kept', async () => {
   await untilStored('appearance.language', 'ar')
   await yorv.quit()
   await yorv.launch()
-  await yorv.page.waitForFunction(() => document.documentElement.dir === 'rtl' && document.documentElement.lang === 'ar')
+  await yorv.page.waitForFunction(
+    () => document.documentElement.dir === 'rtl' && document.documentElement.lang === 'ar',
+  )
 })
 
 test('new keys wait for "Update", and leaving the category forgets them', async () => {

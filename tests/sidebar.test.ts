@@ -6,7 +6,8 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-const inVault = async (folder = '') => (await readdir(join(yorv.vault, folder))).filter((name) => !name.startsWith('.')).toSorted()
+const inVault = async (folder = '') =>
+  (await readdir(join(yorv.vault, folder))).filter((name) => !name.startsWith('.')).toSorted()
 
 test('giving up the name of a new folder takes back an empty one, but never the notes that went into it', async () => {
   yorv = await Driver.start({ notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n' } })
@@ -25,5 +26,8 @@ test('giving up the name of a new folder takes back an empty one, but never the 
   await page.getByRole('menuitem', { name: /^New Folder with Selection/ }).click()
   await field.press('Escape')
   await page.waitForTimeout(500)
-  expect([await inVault(), await inVault('New Folder')]).toEqual([['New Folder', 'c.md'], ['a.md', 'b.md']])
+  expect([await inVault(), await inVault('New Folder')]).toEqual([
+    ['New Folder', 'c.md'],
+    ['a.md', 'b.md'],
+  ])
 })

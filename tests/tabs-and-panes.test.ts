@@ -4,7 +4,9 @@ import { Driver } from './driver.ts'
 
 let yorv: Driver
 beforeEach(async () => {
-  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n', 'Gamma.md': `third\n${'\nmore'.repeat(200)}` } })
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n', 'Gamma.md': `third\n${'\nmore'.repeat(200)}` },
+  })
   for (const name of ['Alpha', 'Beta', 'Gamma']) {
     await yorv.page.getByRole('treeitem', { name, exact: true }).click({ button: 'right' })
     await yorv.page.getByRole('menuitem', { name: 'Open in New Tab' }).click()
@@ -33,7 +35,10 @@ test('a dragged tab goes where it is dropped, and at the edge of the page it spl
 
   await drag(tab('Beta'), yorv.page.locator('.pane'), [0.97, 0.5])
   await divider().waitFor()
-  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([['Alpha', 'Gamma'], ['Beta']])
+  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([
+    ['Alpha', 'Gamma'],
+    ['Beta'],
+  ])
   expect(await divider().getAttribute('aria-orientation')).toBe('vertical')
 
   await drag(tab('Gamma'), tab('Beta'), [0.2, 0.5])
@@ -54,7 +59,10 @@ test('tabs, pin and split are there after a restart, and writing goes on in the 
   await yorv.launch()
   await divider().waitFor()
   await expect.poll(() => divider().getAttribute('aria-valuenow')).toBe('60')
-  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([['Beta', 'Alpha'], ['Gamma']])
+  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([
+    ['Beta', 'Alpha'],
+    ['Gamma'],
+  ])
   expect(await yorv.page.locator('.tab.pinned').allTextContents()).toEqual(['Beta'])
   await yorv.page.locator('[data-pane="primary"] .cm-content:focus').waitFor()
 })

@@ -17,7 +17,10 @@ test('what was typed just before quitting or reloading is saved', async () => {
   await open('Plan', 'old')
   await yorv.page.keyboard.type('one ')
   await yorv.page.reload()
-  await yorv.until('the text from before the reload', async () => (await yorv.read('Plan.md')) === 'one old\r\nlines\r\n')
+  await yorv.until(
+    'the text from before the reload',
+    async () => (await yorv.read('Plan.md')) === 'one old\r\nlines\r\n',
+  )
   await open('Plan', 'one old')
   await yorv.page.keyboard.type('two ')
   await yorv.quit()
@@ -85,11 +88,17 @@ test('a note that cannot be read takes no text, and none is written over it', as
   await page.keyboard.type('lost')
   await page.keyboard.press('Control+s')
   await page.waitForTimeout(1500)
-  expect([await yorv.read('First.md'), await readlink(join(yorv.vault, 'Second.md'))]).toEqual(['first\n', '/proc/self/mem'])
+  expect([await yorv.read('First.md'), await readlink(join(yorv.vault, 'Second.md'))]).toEqual([
+    'first\n',
+    '/proc/self/mem',
+  ])
 })
 
 test('a long note is where it was left when its tab comes back', async () => {
-  const parts = Array.from({ length: 3000 }, (_, index) => `## Part ${index}\n\n${'some words '.repeat(index % 30)}\n\n`)
+  const parts = Array.from(
+    { length: 3000 },
+    (_, index) => `## Part ${index}\n\n${'some words '.repeat(index % 30)}\n\n`,
+  )
   yorv = await Driver.start({ notes: { 'Book.md': parts.join(''), 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Book', 'Part 0')

@@ -3,7 +3,10 @@ import { Driver } from './driver.ts'
 
 let yorv: Driver
 beforeEach(async () => {
-  yorv = await Driver.start({ notes: { 'Alpha.md': 'first', 'Beta.md': 'second' }, settings: { 'editor.autoSaveDelay': 0 } })
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first', 'Beta.md': 'second' },
+    settings: { 'editor.autoSaveDelay': 0 },
+  })
   await row('Alpha').click()
   await writesIn('first')
   await row('Beta').click({ button: 'middle' })
@@ -13,7 +16,8 @@ afterEach(() => yorv?.close())
 
 const row = (name: string) => yorv.page.getByRole('treeitem', { name, exact: true })
 const press = (keys: string) => yorv.page.keyboard.press(keys)
-const writesIn = (text: string, pane = 'primary') => yorv.page.locator(`[data-pane="${pane}"] .cm-content:focus`, { hasText: text }).waitFor()
+const writesIn = (text: string, pane = 'primary') =>
+  yorv.page.locator(`[data-pane="${pane}"] .cm-content:focus`, { hasText: text }).waitFor()
 
 test('keys lead through tabs, tree and panes, and what closes leaves the cursor in the note', async () => {
   await press('Control+Tab')
@@ -28,7 +32,10 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
   await press('Shift+F6')
   await writesIn('second', 'secondary')
 
-  for (const [keys, field] of [['Control+.', 'Scratchpad'], ['Control+Shift+F', 'Search notes']] as const) {
+  for (const [keys, field] of [
+    ['Control+.', 'Scratchpad'],
+    ['Control+Shift+F', 'Search notes'],
+  ] as const) {
     await press(keys)
     await yorv.page.locator(`[aria-label="${field}"]:focus`).waitFor()
     await press('Escape')
@@ -59,7 +66,9 @@ test("the browser's own keys stay with the window, also under a dialog", async (
     return seen
   })
   for (const keys of ['Control+p', 'Control+Shift+C', 'F7', 'Control+c']) await press(keys)
-  const prevented = await presses.evaluate((seen) => seen.filter((event) => event.defaultPrevented).map(({ key }) => key))
+  const prevented = await presses.evaluate((seen) =>
+    seen.filter((event) => event.defaultPrevented).map(({ key }) => key),
+  )
   expect(prevented).toEqual(['p', 'C', 'F7'])
 })
 

@@ -35,7 +35,12 @@ const rows = Array.from({ length: 100_000 }, (_, index) => ({
   bucket: null,
 }))
 channels.registry.handle('runtime:db:query', () => rows)
-const server = await startPageServer({ pageFrom: folder, bridgeFile: join(folder, 'bridge.js'), channels, secret: 'bench' })
+const server = await startPageServer({
+  pageFrom: folder,
+  bridgeFile: join(folder, 'bridge.js'),
+  channels,
+  secret: 'bench',
+})
 const headers = { host: 'yorv.localhost', origin: 'http://yorv.localhost', cookie: `yorv-${server.port}=bench` }
 const bridge = connect(() => new WebSocket(`ws://127.0.0.1:${server.port}/bridge?window=bench`, { headers }))
 
@@ -65,13 +70,25 @@ async function compare(name, times, own, other) {
   }
   const [bridgeTime, bareTime] = taken.map((list) => list.toSorted((a, b) => a - b)[list.length >> 1])
   const ratio = (bridgeTime / bareTime).toFixed(2)
-  console.log(`${name}: ${bridgeTime.toFixed(3)} ms, bare socket ${bareTime.toFixed(3)} ms: ${ratio} times (at most 1.5)`)
+  console.log(
+    `${name}: ${bridgeTime.toFixed(3)} ms, bare socket ${bareTime.toFixed(3)} ms: ${ratio} times (at most 1.5)`,
+  )
 }
 
 const small = 'x'.repeat(100)
 const large = new Uint8Array(10_000_000).fill(7)
-await compare('100 bytes', 3000, () => bridge.request('read-file', [small]), () => bareTrip(small))
-await compare('10 MB of bytes', 50, () => bridge.request('read-file', [large]), () => bareTrip(large))
+await compare(
+  '100 bytes',
+  3000,
+  () => bridge.request('read-file', [small]),
+  () => bareTrip(small),
+)
+await compare(
+  '10 MB of bytes',
+  50,
+  () => bridge.request('read-file', [large]),
+  () => bareTrip(large),
+)
 bareReply = JSON.stringify(rows)
 await compare(
   '100,000 rows',

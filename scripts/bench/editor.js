@@ -14,7 +14,8 @@ const limits = { typing: 1.5, opening: 2 }
 
 /** The same text in every run, with a bit of everything that notes hold. */
 function note(size) {
-  const words = 'lorem ipsum dolor sit amet consectetur adipiscing elit sed do eiusmod tempor incididunt ut labore'.split(' ')
+  const words =
+    'lorem ipsum dolor sit amet consectetur adipiscing elit sed do eiusmod tempor incididunt ut labore'.split(' ')
   let seed = 12345
   const random = (below) => (seed = (seed * 1103515245 + 12345) & 0x7fffffff) % below
   const dressed = [
@@ -73,7 +74,12 @@ const outDir = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
 const configFile = join(root, 'vite.config.ts')
 const page = join(root, 'tests/editor-bench/screen.html')
 await build({ configFile, logLevel: 'error', build: { outDir, rollupOptions: { input: page } } })
-const server = await preview({ configFile, logLevel: 'error', build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
+const server = await preview({
+  configFile,
+  logLevel: 'error',
+  build: { outDir },
+  preview: { host: '127.0.0.1', port: 0 },
+})
 // Without a frame rate, a frame comes as soon as it is ready.
 const browser = await chromium.launch({
   executablePath: '/usr/bin/chromium',
@@ -103,7 +109,9 @@ let failed = false
 function report(name, bare, ours, limit) {
   const ratio = ours / bare
   if (ratio > limit) failed = true
-  console.log(`${name}: bare ${bare.toFixed(1)} ms, ours ${ours.toFixed(1)} ms, ${ratio.toFixed(2)} times (at most ${limit})`)
+  console.log(
+    `${name}: bare ${bare.toFixed(1)} ms, ours ${ours.toFixed(1)} ms, ${ratio.toFixed(2)} times (at most ${limit})`,
+  )
 }
 
 try {

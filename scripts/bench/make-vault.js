@@ -44,7 +44,13 @@ export function makeVault(root, count) {
       for (let word = 0; word < 55; word++) text += `${anyOf(WORDS)} `
       lines.push('', `${text}[[Note ${Math.floor(random() * count)}]] #${anyOf(TAGS)}`)
     }
-    lines.push('', '## Next', `- [ ] ${anyOf(WORDS)} ${anyOf(WORDS)} 📅 2030-05-01`, `- [x] ${anyOf(WORDS)} ${anyOf(WORDS)}`, '')
+    lines.push(
+      '',
+      '## Next',
+      `- [ ] ${anyOf(WORDS)} ${anyOf(WORDS)} 📅 2030-05-01`,
+      `- [x] ${anyOf(WORDS)} ${anyOf(WORDS)}`,
+      '',
+    )
     const path = join(folder, `Note ${number}.md`)
     writeFileSync(path, lines.join('\n'))
     paths.push(path)

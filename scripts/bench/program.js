@@ -31,10 +31,14 @@ export async function startProgram(folder) {
   for (const name of ['DISPLAY', 'YORV_TEST_USER_DATA_PATH', 'YORV_TEST_VAULT_PATH']) delete environment[name]
   const blocks = fileURLToPath(new URL('measure-blocks.js', import.meta.url))
   // With the heap that ./yorv gives it.
-  const child = spawn(process.execPath, ['--initial-old-space-size=96', '--import', blocks, `${root}dist/main/main.js`], {
-    env: environment,
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-  })
+  const child = spawn(
+    process.execPath,
+    ['--initial-old-space-size=96', '--import', blocks, `${root}dist/main/main.js`],
+    {
+      env: environment,
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    },
+  )
   process.once('exit', () => child.kill())
   let log = ''
   const address = await new Promise((resolve, reject) => {
@@ -50,14 +54,21 @@ export async function startProgram(folder) {
 
   const { port } = address
   const host = address.host
-  const enter = httpRequest({ host: '127.0.0.1', port, path: address.pathname + address.search, headers: { host } }).end()
+  const enter = httpRequest({
+    host: '127.0.0.1',
+    port,
+    path: address.pathname + address.search,
+    headers: { host },
+  }).end()
   const [entered] = await once(enter, 'response')
   const cookie = entered.headers['set-cookie'][0].split(';')[0]
   entered.resume()
   const headers = { host, origin: address.origin, cookie }
   const { connect } = await load('/src/bridge/connection.ts')
   // The connection tries again by itself, also after the program has ended.
-  const page = connect(() => new WebSocket(`ws://127.0.0.1:${port}/bridge?window=bench`, { headers }).on('error', () => {}))
+  const page = connect(() =>
+    new WebSocket(`ws://127.0.0.1:${port}/bridge?window=bench`, { headers }).on('error', () => {}),
+  )
 
   return {
     request: (channel, ...args) => page.request(channel, args),

@@ -37,7 +37,9 @@ const longestPause = (page) =>
   })
 
 async function bareWindow() {
-  const server = createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end('<!doctype html><title>Bare</title><p>Text'))
+  const server = createServer((_request, response) =>
+    response.setHeader('Content-Type', 'text/html').end('<!doctype html><title>Bare</title><p>Text'),
+  )
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = `http://127.0.0.1:${server.address().port}/`
   const profile = join(program.folder, 'bare')
@@ -78,7 +80,9 @@ const roads = [
 console.log(`${count.toLocaleString('en')} notes, a bare app window takes ${Math.round(bare)} ms`)
 for (const [name, what, limit] of roads) {
   const own = median(times[name])
-  console.log(`  from the command to ${what}: ${Math.round(own)} ms, ${(own / bare).toFixed(2)} times (at most ${limit})`)
+  console.log(
+    `  from the command to ${what}: ${Math.round(own)} ms, ${(own / bare).toFixed(2)} times (at most ${limit})`,
+  )
 }
 console.log(`  the longest frame while the window fills: ${Math.round(median(times.pause))} ms`)
 process.exit(roads.some(([name, , limit]) => median(times[name]) / bare > limit) ? 1 : 0)

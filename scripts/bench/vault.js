@@ -1,7 +1,19 @@
 // The program on large vaults, each road beside a plain script that does only the unavoidable work, in the same run,
 // since machines differ. node scripts/bench/vault.js [notes…]
 import assert from 'node:assert/strict'
-import { appendFileSync, closeSync, fsyncSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeSync } from 'node:fs'
+import {
+  appendFileSync,
+  closeSync,
+  fsyncSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -26,7 +38,9 @@ const shown = (ms) => (ms < 10 ? ms.toFixed(2) : Math.round(ms)) + ' ms'
 function report(road, own, plain, most) {
   const times = own / plain
   if (times > most) failed = true
-  console.log(`  ${road}: ${shown(own)}, plain ${shown(plain)}: ${times.toFixed(2)} times (at most ${most})${times > most ? ' TOO SLOW' : ''}`)
+  console.log(
+    `  ${road}: ${shown(own)}, plain ${shown(plain)}: ${times.toFixed(2)} times (at most ${most})${times > most ? ' TOO SLOW' : ''}`,
+  )
 }
 
 async function timed(work) {
@@ -49,17 +63,24 @@ async function reportBlocks(program, during) {
   const blocks = await program.blocks()
   const [most, longest] = [at(blocks, 0.99) ?? 0, Math.max(0, ...blocks)]
   if (most > 50 || longest > 200) failed = true
-  console.log(`  main process during ${during}: 99 in 100 blocks under ${shown(most)} (50), longest ${shown(longest)} (200)`)
+  console.log(
+    `  main process during ${during}: 99 in 100 blocks under ${shown(most)} (50), longest ${shown(longest)} (200)`,
+  )
 }
 
 /** Everything into the program's own tables by plain patterns. */
 function plainIndex(database, paths) {
-  const note = database.prepare('INSERT INTO notes (path, title, created, modified, indexed_modified, bucket) VALUES (?, ?, ?, ?, ?, ?)')
+  const note = database.prepare(
+    'INSERT INTO notes (path, title, created, modified, indexed_modified, bucket) VALUES (?, ?, ?, ?, ?, ?)',
+  )
   const text = database.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
-  const link = database.prepare('INSERT OR REPLACE INTO backlinks (source_path, target_name, context, line_number) VALUES (?, ?, ?, ?)')
+  const link = database.prepare(
+    'INSERT OR REPLACE INTO backlinks (source_path, target_name, context, line_number) VALUES (?, ?, ?, ?)',
+  )
   const tag = database.prepare('INSERT OR IGNORE INTO tags (name) VALUES (?)')
   const noteTag = database.prepare('INSERT OR IGNORE INTO note_tags SELECT ?, id FROM tags WHERE name = ?')
-  const task = database.prepare(`INSERT INTO action_items (id, note_path, content_hash, line_number, text, clean_text, created_at, updated_at)
+  const task =
+    database.prepare(`INSERT INTO action_items (id, note_path, content_hash, line_number, text, clean_text, created_at, updated_at)
     VALUES (?, ?, ?, ?, ?, ?, '', '')`)
   let taskId = 0
   const insert = database.transaction((some) => {
@@ -102,7 +123,9 @@ function plainSave(database, path, content) {
   database.transaction(() => {
     const row = database.prepare('SELECT id FROM notes_fts_content WHERE c0 = ?').pluck().get(path)
     database.prepare('DELETE FROM notes_fts WHERE rowid = ?').run(row)
-    database.prepare('INSERT INTO notes_fts (rowid, path, title, content) VALUES (?, ?, ?, ?)').run(row, path, basename(path, '.md'), content)
+    database
+      .prepare('INSERT INTO notes_fts (rowid, path, title, content) VALUES (?, ?, ?, ?)')
+      .run(row, path, basename(path, '.md'), content)
   })()
 }
 
@@ -111,7 +134,10 @@ async function openVault(program, vault, count) {
   const complete = program.next('indexing-complete')
   let stale = 0
   let listed = []
-  const send = (channel) => (...args) => program.request(channel, ...args)
+  const send =
+    (channel) =>
+    (...args) =>
+      program.request(channel, ...args)
   const watching = new Promise((resolve) => {
     globalThis.window = {
       appBridge: {
@@ -155,7 +181,7 @@ async function bench(count) {
   const paths = makeVault(vault, count)
 
   let program = await startProgram(home)
-  const preference = "INSERT OR REPLACE INTO preferences VALUES (?, ?)"
+  const preference = 'INSERT OR REPLACE INTO preferences VALUES (?, ?)'
   await program.request('runtime:db:run', preference, ['vaultPath', vault])
   // It changes the files, once in the life of an index.
   await program.request('runtime:db:run', preference, ['tasksMigrationV2Done', 'true'])
@@ -178,7 +204,12 @@ async function bench(count) {
   await program.stop()
   program = await startProgram(home)
   await program.blocks()
-  await reportRounds('opening it again', () => openVault(program, vault, count), () => plainListing(vault), 3)
+  await reportRounds(
+    'opening it again',
+    () => openVault(program, vault, count),
+    () => plainListing(vault),
+    3,
+  )
   await reportBlocks(program, 'opening')
 
   const searches = { own: [], plain: [] }

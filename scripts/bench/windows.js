@@ -39,12 +39,20 @@ export async function withPage({ command, args = [], environment, profile, addre
   const ended = once(child, 'exit')
   let browser
   try {
-    const port = await until('the browser', () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 60_000)
+    const port = await until(
+      'the browser',
+      () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
+      60_000,
+    )
     // Nobody looks on while the window fills.
     await delay(settle)
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const page = await until('the window', () =>
-      browser.contexts().flatMap((context) => context.pages()).find((page) => page.url().startsWith(address)))
+      browser
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((page) => page.url().startsWith(address)),
+    )
     return await use(page, started)
   } finally {
     child.kill()
@@ -81,7 +89,10 @@ export async function indexedProgram(count) {
   makeVault(vault, count)
   const first = await startProgram(folder)
   // The migration changes all notes, once in the life of an index.
-  for (const [name, value] of [['vaultPath', vault], ['tasksMigrationV2Done', 'true']]) {
+  for (const [name, value] of [
+    ['vaultPath', vault],
+    ['tasksMigrationV2Done', 'true'],
+  ]) {
     await first.request('runtime:db:run', 'INSERT OR REPLACE INTO preferences VALUES (?, ?)', [name, value])
   }
   await first.stop()

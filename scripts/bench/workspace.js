@@ -40,10 +40,15 @@ async function framesOf(page, work) {
 function stepsIn(page) {
   const { mouse, keyboard } = page
   // Playwright's locators run in the page, and would be measured with it.
-  const find = (selector, read) => page.evaluate(`[...document.querySelectorAll(${JSON.stringify(selector)})].map(${read})`)
+  const find = (selector, read) =>
+    page.evaluate(`[...document.querySelectorAll(${JSON.stringify(selector)})].map(${read})`)
   const boxes = (selector) => find(selector, (element) => element.getBoundingClientRect().toJSON())
   const shows = (selector, text = '', within = 20_000) =>
-    until(`${selector} ${text}`, async () => (await find(selector, (element) => element.textContent)).some((found) => found.includes(text)), within)
+    until(
+      `${selector} ${text}`,
+      async () => (await find(selector, (element) => element.textContent)).some((found) => found.includes(text)),
+      within,
+    )
   const hides = (selector) => until(`the end of ${selector}`, async () => !(await boxes(selector)).length, 20_000)
   async function click(selector, { at = 0, button = 'left' } = {}) {
     const { x, y, width, height } = (await boxes(selector)).at(at)
@@ -106,7 +111,10 @@ function stepsIn(page) {
       }
     },
     async 'typing in the palette'() {
-      for (const [words, found] of [[`note ${count - 1}`, `Note ${count - 1}`], ['settings', 'Settings']]) {
+      for (const [words, found] of [
+        [`note ${count - 1}`, `Note ${count - 1}`],
+        ['settings', 'Settings'],
+      ]) {
         await press('Control+p', '.palette .row')
         await type(words)
         await shows('.palette .row', found)
@@ -132,7 +140,8 @@ function stepsIn(page) {
       const [{ right, top, height }] = await boxes('[role=tree]')
       await mouse.move(right - 4, top + height * (await scrolled()) + 10)
       await mouse.down()
-      for (let step = 1; step <= 120; step++) await Promise.all([mouse.move(right - 4, top + (height * step) / 120), delay(16)])
+      for (let step = 1; step <= 120; step++)
+        await Promise.all([mouse.move(right - 4, top + (height * step) / 120), delay(16)])
       await mouse.up()
       if ((await scrolled()) < 0.9) throw new Error('The scroll bar has not moved the tree')
       await focus('[role=tree]')
@@ -182,19 +191,26 @@ try {
     if (await page.locator('.right-bar:not(.closed)').count()) await page.keyboard.press('Control+r')
     // The start has a bench of its own.
     await page.waitForFunction(() => document.querySelector('[role=tree]').scrollHeight > 1e4)
-    await until('the end of the start', async () => (await framesOf(page, () => delay(4000))).at(-1) < 4 * limit, 120_000)
+    await until(
+      'the end of the start',
+      async () => (await framesOf(page, () => delay(4000))).at(-1) < 4 * limit,
+      120_000,
+    )
 
     const held = await framesOf(page, () =>
       page.evaluate((limit) => {
-        for (const end = performance.now() + limit; performance.now() <= end; );
-      }, limit))
+        for (const end = performance.now() + limit; performance.now() <= end;);
+      }, limit),
+    )
     if (held.at(-1) <= limit) throw new Error('A page that was held up went unnoticed')
 
     async function isSmooth([what, work]) {
       const frames = await framesOf(page, work)
       const [longest, most] = [frames.at(-1), frames[Math.ceil(frames.length * 0.99) - 1]]
       const over = frames.filter((frame) => frame > limit).length
-      console.log(`  ${what}: ${longest.toFixed(0)} ms, ${most.toFixed(0)} ms${over ? `; ${over} of ${frames.length} frames over ${limit} ms` : ''}`)
+      console.log(
+        `  ${what}: ${longest.toFixed(0)} ms, ${most.toFixed(0)} ms${over ? `; ${over} of ${frames.length} frames over ${limit} ms` : ''}`,
+      )
       return !over
     }
     const { judged, unjudged } = stepsIn(page)

@@ -202,7 +202,10 @@ test('a window that reloads has a new page, and the old one is gone', async () =
   pages[0]!.leave()
   await openPage().isFullScreen()
   expect(gone).toHaveBeenCalledTimes(1)
-  expect(seen.map(({ windowId, alive }) => [windowId, alive])).toEqual([['first', false], ['first', true]])
+  expect(seen.map(({ windowId, alive }) => [windowId, alive])).toEqual([
+    ['first', false],
+    ['first', true],
+  ])
   expect(channels.pages.all()).toEqual([seen[1]])
   seen[0]!.onGone(gone)
   expect(gone).toHaveBeenCalledTimes(2)

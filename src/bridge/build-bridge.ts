@@ -11,7 +11,10 @@ export function buildBridge(connection: Connection, local: LocalMembers): AppBri
   const members = (group: Group): object =>
     Object.freeze(
       Object.fromEntries(
-        Object.entries(group).map(([name, entry]) => [name, isEntry(entry) ? member(connection, entry) : members(entry)]),
+        Object.entries(group).map(([name, entry]) => [
+          name,
+          isEntry(entry) ? member(connection, entry) : members(entry),
+        ]),
       ),
     )
   return Object.freeze({ ...members(bridgeTable as unknown as Group), ...local }) as AppBridge

@@ -73,7 +73,8 @@ export function connect(openSocket: () => WebSocket): Connection {
       return
     }
     waiting.delete(id)
-    if (kind === 'answer') request?.resolve(request.parts ? ([] as unknown[]).concat(...request.parts, content) : content)
+    if (kind === 'answer')
+      request?.resolve(request.parts ? ([] as unknown[]).concat(...request.parts, content) : content)
     else request?.reject(restoreError(content))
   }
 

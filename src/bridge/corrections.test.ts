@@ -23,5 +23,7 @@ test.each<[string, boolean]>([
 
 test('offers at most five, none of them the word itself', async () => {
   const found = ['Teh', ' the ', '', 'tech', 'ten', 'tea', 'tee', 'eth']
-  expect(await suggestCorrections('teh', async () => found)).toEqual({ suggestions: ['the', 'tech', 'ten', 'tea', 'tee'] })
+  expect(await suggestCorrections('teh', async () => found)).toEqual({
+    suggestions: ['the', 'tech', 'ten', 'tea', 'tee'],
+  })
 })

@@ -8,16 +8,25 @@ import { createDesktop, type Asset, type Desktop } from './index.ts'
 
 const profile = mkdtempSync(join(tmpdir(), 'yorv-desktop-'))
 const server = createServer((request, response) => {
-  response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>${request.headers.host}${request.url}</title>text`)
+  response
+    .writeHead(200, { 'Content-Type': 'text/html' })
+    .end(`<title>${request.headers.host}${request.url}</title>text`)
 })
-const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==', 'base64')
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+)
 const firstWindow = { path: '/first', width: 900, height: 600 }
 let desktop: Desktop
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   desktop = await createDesktop({
-    kind: 'headless', test: true, profile, firstWindow, log() {},
+    kind: 'headless',
+    test: true,
+    profile,
+    firstWindow,
+    log() {},
     port: (server.address() as AddressInfo).port,
     entry: ({ id, path }) => `${path}?${id}`,
   })
@@ -71,6 +80,13 @@ test.each([
   }
   const html = `<img src="yorv-asset://vault/a.png"><script>new Image().src = 'yorv-asset://vault/script.png'</script><!--${'x'.repeat(3e6)}-->`
   const pdf = Buffer.from(await desktop.pdf(html, { ...options, asset })).toString('latin1')
-  const box = /MediaBox\s*\[0 0 ([\d.]+) ([\d.]+)\]/.exec(pdf)!.slice(1).map((value) => Math.round(Number(value) * 100) / 100)
-  expect({ box, asked, pictures: pdf.includes('/Subtype /Image') }).toEqual({ box: size, asked: ['yorv-asset://vault/a.png'], pictures: true })
+  const box = /MediaBox\s*\[0 0 ([\d.]+) ([\d.]+)\]/
+    .exec(pdf)!
+    .slice(1)
+    .map((value) => Math.round(Number(value) * 100) / 100)
+  expect({ box, asked, pictures: pdf.includes('/Subtype /Image') }).toEqual({
+    box: size,
+    asked: ['yorv-asset://vault/a.png'],
+    pictures: true,
+  })
 })

@@ -56,7 +56,17 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     system.openAddress(url).catch((error: Error) => log(`[Desktop] An address was not opened: ${error.message}`))
   }
   const start = (display: Promise<XDisplay> | null) => {
-    windows = createWindows({ display, executable: executable!, profile, port, entry, gpu, debuggingPort: test, openAddress, log })
+    windows = createWindows({
+      display,
+      executable: executable!,
+      profile,
+      port,
+      entry,
+      gpu,
+      debuggingPort: test,
+      openAddress,
+      log,
+    })
     if (firstWindow) windows.openAhead(firstWindow)
   }
   let display: XDisplay | null = null
@@ -95,7 +105,8 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     },
     clipboard: opened ? createClipboard(opened.service) : { readText: noWindow, writeText: noWindow },
     pdf: pdfPrinter?.print ?? noBrowser,
-    print: async (html, asset) => (display ? printPage(opened!, html, asset) : { success: false, error: 'There is no display to print from' }),
+    print: async (html, asset) =>
+      display ? printPage(opened!, html, asset) : { success: false, error: 'There is no display to print from' },
     onGone: (listener) => opened?.onGone(listener) ?? (() => {}),
     onGraphicsCrash: (listener) => opened?.onGraphicsCrash(listener) ?? (() => {}),
     async close() {

@@ -165,14 +165,24 @@ export interface Desktop {
     chooseFile(options: { title: string; filters?: FileFilter[]; start?: string }): Promise<string | null>
     saveFile(options: { title: string; name: string; filter: FileFilter }): Promise<string | null>
     /** The index of the chosen button; `cancelId` when the question was closed. */
-    ask(options: { title: string; message: string; detail?: string; buttons: string[]; defaultId?: number; cancelId?: number }): Promise<number>
+    ask(options: {
+      title: string
+      message: string
+      detail?: string
+      buttons: string[]
+      defaultId?: number
+      cancelId?: number
+    }): Promise<number>
   }
   clipboard: {
     readText(): Promise<string>
     writeText(text: string): Promise<void>
   }
   /** Renders the HTML without scripts; pages as the options say, backgrounds printed. */
-  pdf(html: string, options: { landscapeSlides?: boolean; asset(url: string): Promise<Asset | null> }): Promise<Uint8Array>
+  pdf(
+    html: string,
+    options: { landscapeSlides?: boolean; asset(url: string): Promise<Asset | null> },
+  ): Promise<Uint8Array>
   print(html: string, asset: (url: string) => Promise<Asset | null>): Promise<{ success: boolean; error?: string }>
   /** Opens an http(s) address in the user's browser. */
   openAddress(url: string): Promise<void>

@@ -9,7 +9,11 @@ export const assetPath = '/vault/'
  * often encoded already.
  */
 export function vaultAssetUrl(path: string): string {
-  const safe = path.replace(/^\/+/, '').replace(/%(?![0-9a-f]{2})/gi, '%25').replaceAll('#', '%23').replaceAll('?', '%3F')
+  const safe = path
+    .replace(/^\/+/, '')
+    .replace(/%(?![0-9a-f]{2})/gi, '%25')
+    .replaceAll('#', '%23')
+    .replaceAll('?', '%3F')
   return `${scheme}vault/${safe}`
 }
 

@@ -16,7 +16,10 @@ export interface EditorBench {
   /** The outer HTML of the editor's elements that match, without what tells nothing. */
   html(selector: string): Promise<string[]>
   /** Runs in the page, so it can use nothing but its arguments. */
-  run<Result, Given = undefined>(work: (view: EditorView, given: Given) => Result, given?: Given): Promise<Awaited<Result>>
+  run<Result, Given = undefined>(
+    work: (view: EditorView, given: Given) => Result,
+    given?: Given,
+  ): Promise<Awaited<Result>>
   /** What the editor asked of the main process, as [name, ...arguments]. */
   calls(): Promise<unknown[][]>
   close(): Promise<void>
@@ -72,7 +75,10 @@ export async function startEditorBench(browserOptions: string[] = []): Promise<E
       page.evaluate(
         (selector) =>
           [...window.bench.view.dom.querySelectorAll(selector)].map((element) =>
-            element.outerHTML.replace(/ (?:contenteditable="false"|dir="auto")|<img class="cm-widgetBuffer"[^>]*>/g, ''),
+            element.outerHTML.replace(
+              / (?:contenteditable="false"|dir="auto")|<img class="cm-widgetBuffer"[^>]*>/g,
+              '',
+            ),
           ),
         selector,
       ),

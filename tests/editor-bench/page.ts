@@ -35,7 +35,12 @@ const calls: unknown[][] = []
 /** Answers true to everything and writes down what it was asked for. */
 const bridge = new Proxy(
   {},
-  { get: (_, name) => (...given: unknown[]) => Promise.resolve(calls.push([name, ...given]) > 0) },
+  {
+    get:
+      (_, name) =>
+      (...given: unknown[]) =>
+        Promise.resolve(calls.push([name, ...given]) > 0),
+  },
 )
 Object.assign(window, { appBridge: bridge })
 

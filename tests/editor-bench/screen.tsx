@@ -65,6 +65,7 @@ window.screenBench = {
       this.view = new EditorView({ state: EditorState.create({ doc: text, extensions }), parent: bare })
     }
     this.view.focus()
-    if (cursor) this.view.dispatch({ selection: { anchor: cursor }, effects: EditorView.scrollIntoView(cursor, { y: 'center' }) })
+    if (cursor)
+      this.view.dispatch({ selection: { anchor: cursor }, effects: EditorView.scrollIntoView(cursor, { y: 'center' }) })
   },
 }

@@ -109,7 +109,9 @@ declare global {
 
 export function completionEditor(): Extension {
   const { completion } = window
-  const entries = completion.notes.map((path) => vaultFileOf({ path: path.replace(/\/$/, ''), isDirectory: path.endsWith('/') }))
+  const entries = completion.notes.map((path) =>
+    vaultFileOf({ path: path.replace(/\/$/, ''), isDirectory: path.endsWith('/') }),
+  )
   const { names } = new FileIndex('/v', entries)
   const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes: { 'source.md': '- [ ] pay' } })
   completion.files = files
@@ -120,10 +122,15 @@ export function completionEditor(): Extension {
   })
   return [
     baseEditorSetup({ autoPairBrackets: true, showLineNumbers: false, useTabs: true, tabSize: 4, rightToLeft: false }),
-    editorAutocomplete(() => names, () => completion.tags.map(([name, count]) => ({ name, count })), undefined, {
-      getNotePath: () => completion.note,
-      save: async () => completion.saves,
-    }),
+    editorAutocomplete(
+      () => names,
+      () => completion.tags.map(([name, count]) => ({ name, count })),
+      undefined,
+      {
+        getNotePath: () => completion.note,
+        save: async () => completion.saves,
+      },
+    ),
     smartUrlPaste(async () => ({ title: ' The ] page ' })),
   ]
 }

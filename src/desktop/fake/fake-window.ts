@@ -32,18 +32,26 @@ export function createFakeWindow(options: WindowOptions, place: FakeWindowPlace)
   const log: unknown[][] = []
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height }
   const state = {
-    visible: !options.hidden, focused: false, minimized: false, maximized: false, fullScreen: false,
-    loading: true, crashed: false, destroyed: false,
+    visible: !options.hidden,
+    focused: false,
+    minimized: false,
+    maximized: false,
+    fullScreen: false,
+    loading: true,
+    crashed: false,
+    destroyed: false,
   }
 
   const emit: FakeWindow['emit'] = (name, ...args) => {
     for (const listener of Array.from(listeners.get(name) ?? [])) (listener as (...values: unknown[]) => void)(...args)
   }
   /** Logged, and without effect once the window is gone. */
-  const act = <Args extends unknown[]>(name: string, run: (...args: Args) => void = () => {}) => (...args: Args) => {
-    log.push([name, ...args])
-    if (!state.destroyed) run(...args)
-  }
+  const act =
+    <Args extends unknown[]>(name: string, run: (...args: Args) => void = () => {}) =>
+    (...args: Args) => {
+      log.push([name, ...args])
+      if (!state.destroyed) run(...args)
+    }
   const blur = () => {
     if (!state.focused) return
     state.focused = false

@@ -25,7 +25,14 @@ test('windows tell what happens to them in the order of a real desktop', () => {
   capture.userCloses()
   capture.show()
   expect(events).toEqual([
-    'main ready-to-show', 'main focus', 'capture show', 'main blur', 'capture focus', 'capture blur', 'capture hide', 'capture closed',
+    'main ready-to-show',
+    'main focus',
+    'capture show',
+    'main blur',
+    'capture focus',
+    'capture blur',
+    'capture hide',
+    'capture closed',
   ])
   expect(desktop.windows).toEqual([main])
 })
@@ -35,7 +42,9 @@ test('the user answers dialogs in advance, and what is missing is missing', asyn
   desktop.answer('/vault', 1)
   const question = { title: '', message: '', buttons: ['Keep', 'Delete'], cancelId: 0 }
   expect([
-    await desktop.dialogs.chooseFolder({ title: '' }), await desktop.dialogs.ask(question), await desktop.dialogs.ask(question),
+    await desktop.dialogs.chooseFolder({ title: '' }),
+    await desktop.dialogs.ask(question),
+    await desktop.dialogs.ask(question),
     await desktop.dialogs.chooseFolder({ title: '' }),
   ]).toEqual(['/vault', 1, 0, null])
 

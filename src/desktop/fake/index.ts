@@ -107,13 +107,15 @@ export function fakeDesktop(): FakeDesktop {
       log.push(['createTray', options.tooltip])
       const created = { options, changed }
       tray = created
-      return trayPresent ? {
-        setMenu: (menu) => void (created.options = { ...created.options, menu }),
-        destroy() {
-          log.push(['destroyTray'])
-          if (tray === created) tray = null
-        },
-      } : null
+      return trayPresent
+        ? {
+            setMenu: (menu) => void (created.options = { ...created.options, menu }),
+            destroy() {
+              log.push(['destroyTray'])
+              if (tray === created) tray = null
+            },
+          }
+        : null
     },
     async notify(options) {
       if (has.notifications) notifications.push(options)
@@ -196,10 +198,17 @@ export function fakeDesktop(): FakeDesktop {
     clickTray(label) {
       const { click, menu } = need(trayPresent ? tray : null, 'tray icon').options
       if (label === undefined) return click()
-      need(menu.find((item) => item.label === label && item.enabled !== false), `tray item ${label}`).click?.()
+      need(
+        menu.find((item) => item.label === label && item.enabled !== false),
+        `tray item ${label}`,
+      ).click?.()
     },
     trayMenu: () => need(tray, 'tray icon').options.menu,
-    clickNotification: (title) => need(notifications.find((shown) => shown.title === title), `notification ${title}`).click?.(),
+    clickNotification: (title) =>
+      need(
+        notifications.find((shown) => shown.title === title),
+        `notification ${title}`,
+      ).click?.(),
     changeKey: () => void (key = randomBytes(KEY_BYTES)),
     wakeUp: () => resumeListeners.forEach((listener) => listener()),
     loseWindows() {

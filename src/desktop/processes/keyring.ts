@@ -16,6 +16,11 @@ async function wrappingKey(): Promise<number[]> {
 }
 
 process.on('disconnect', () => process.exit())
-wrappingKey().then((key) => ({ key }), (error: Error) => ({ error: error.message })).then((answer) => {
-  process.send!(answer, () => process.exit())
-})
+wrappingKey()
+  .then(
+    (key) => ({ key }),
+    (error: Error) => ({ error: error.message }),
+  )
+  .then((answer) => {
+    process.send!(answer, () => process.exit())
+  })

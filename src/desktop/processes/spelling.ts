@@ -8,7 +8,9 @@ async function load(): Promise<Hunspell[]> {
   // The package's ES module build doesn't load in Node.
   const { loadModule } = createRequire(import.meta.url)('hunspell-asm') as typeof import('hunspell-asm')
   const [factory, ...dictionaries] = await Promise.all([loadModule(), import('dictionary-en'), import('dictionary-de')])
-  return dictionaries.map(({ default: { aff, dic } }) => factory.create(factory.mountBuffer(aff), factory.mountBuffer(dic)))
+  return dictionaries.map(({ default: { aff, dic } }) =>
+    factory.create(factory.mountBuffer(aff), factory.mountBuffer(dic)),
+  )
 }
 
 /** The best of each language in turn: nobody says in which one a word was meant. */

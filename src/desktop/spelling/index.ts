@@ -36,9 +36,11 @@ export interface SpellingOptions {
 const MOST_FAILURES = 3
 
 /** The dictionaries take some 100 MB and 0.2 s, so they live in a process that starts with the first question. */
-export function createSpelling(
-  { wordsFile, file = processFile('spelling'), log = console.warn }: SpellingOptions,
-): Spelling {
+export function createSpelling({
+  wordsFile,
+  file = processFile('spelling'),
+  log = console.warn,
+}: SpellingOptions): Spelling {
   let child: ChildProcess | null = null
   let failures = 0
   let lastId = 0
@@ -84,10 +86,12 @@ export function createSpelling(
   async function ask(kind: SpellingRequest['kind'], word: string): Promise<SpellingAnswer['value']> {
     if (!child) {
       if (failures >= MOST_FAILURES) return null
-      const started = child = start()
-      ownWords = readFile(wordsFile, 'utf8').catch(() => '').then((text) => {
-        for (const own of text.split('\n')) if (own) send(started, 'add-word', own)
-      })
+      const started = (child = start())
+      ownWords = readFile(wordsFile, 'utf8')
+        .catch(() => '')
+        .then((text) => {
+          for (const own of text.split('\n')) if (own) send(started, 'add-word', own)
+        })
     }
     // A word of the user's own list must not be marked because it was asked for early.
     await ownWords
@@ -96,8 +100,8 @@ export function createSpelling(
   let ownWords: Promise<void> = Promise.resolve()
 
   return {
-    isMisspelled: async (word) => await ask('is-misspelled', word) === true,
-    suggestions: async (word) => (await ask('suggestions', word) ?? []) as string[],
+    isMisspelled: async (word) => (await ask('is-misspelled', word)) === true,
+    suggestions: async (word) => ((await ask('suggestions', word)) ?? []) as string[],
     async addWord(word) {
       const own = word.trim().replace(/\s+/g, ' ')
       if (!own) return

@@ -33,7 +33,11 @@ export interface Bus {
 }
 
 const CALL_TIMEOUT = 25_000
-const DAEMON: Target = { name: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
+const DAEMON: Target = {
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+}
 
 /** Rejects when there is no such bus. */
 export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
@@ -53,7 +57,9 @@ export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
       timer = setTimeout(() => reject(new Error(`${destination} did not answer ${method}`)), CALL_TIMEOUT)
       timer.unref()
     })
-    return Promise.race([reply, late]).then((message) => message?.body ?? []).finally(() => clearTimeout(timer))
+    return Promise.race([reply, late])
+      .then((message) => message?.body ?? [])
+      .finally(() => clearTimeout(timer))
   }
 
   return {
@@ -61,8 +67,13 @@ export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
     async onSignal(source, signal, listener) {
       const rule = `type='signal',sender='${source.name}',path='${source.path}',interface='${source.interface}',member='${signal}'`
       const hear = (message: DBus.Message) => {
-        if (message.type === dbus.MessageType.SIGNAL && message.member === signal && message.path === source.path &&
-          message.interface === source.interface) listener(...message.body)
+        if (
+          message.type === dbus.MessageType.SIGNAL &&
+          message.member === signal &&
+          message.path === source.path &&
+          message.interface === source.interface
+        )
+          listener(...message.body)
       }
       bus.on('message', hear)
       await call(DAEMON, 'AddMatch', 's', [rule])
@@ -73,13 +84,19 @@ export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
     },
     serve(path, name, { properties = {}, methods = {} }) {
       class Served extends dbus.interface.Interface {}
-      for (const [key, { read }] of Object.entries(properties)) Object.defineProperty(Served.prototype, key, { get: read })
+      for (const [key, { read }] of Object.entries(properties))
+        Object.defineProperty(Served.prototype, key, { get: read })
       for (const [key, { run }] of Object.entries(methods)) Object.defineProperty(Served.prototype, key, { value: run })
       Served.configureMembers({
-        properties: Object.fromEntries(Object.entries(properties).map(([key, { signature }]) =>
-          [key, { signature, access: 'read' as const }])),
-        methods: Object.fromEntries(Object.entries(methods).map(([key, { takes = '', gives = '' }]) =>
-          [key, { inSignature: takes, outSignature: gives }])),
+        properties: Object.fromEntries(
+          Object.entries(properties).map(([key, { signature }]) => [key, { signature, access: 'read' as const }]),
+        ),
+        methods: Object.fromEntries(
+          Object.entries(methods).map(([key, { takes = '', gives = '' }]) => [
+            key,
+            { inSignature: takes, outSignature: gives },
+          ]),
+        ),
       })
       const served = new Served(name)
       // The library's constructor hides what configureMembers has set up behind empty fields.

@@ -17,7 +17,11 @@ interface Answer {
   text: string
 }
 
-export function createDialogs({ parentWindow, choosePath, log }: DialogOptions): Desktop['dialogs'] & { close(): void } {
+export function createDialogs({
+  parentWindow,
+  choosePath,
+  log,
+}: DialogOptions): Desktop['dialogs'] & { close(): void } {
   const closing = new AbortController()
 
   /** null when no dialog can be shown. */
@@ -45,7 +49,12 @@ export function createDialogs({ parentWindow, choosePath, log }: DialogOptions):
   }
 
   async function choose(question: PathQuestion, args: string[]): Promise<string | null> {
-    const answer = await show(['--file-selection', `--title=${question.title}`, `--filename=${question.start}`, ...args])
+    const answer = await show([
+      '--file-selection',
+      `--title=${question.title}`,
+      `--filename=${question.start}`,
+      ...args,
+    ])
     if (!answer && choosePath && !closing.signal.aborted) return choosePath(question)
     return answer?.accepted && answer.text ? answer.text : null
   }
@@ -55,12 +64,16 @@ export function createDialogs({ parentWindow, choosePath, log }: DialogOptions):
     chooseFolder: ({ title, button, start = homedir() }) =>
       choose({ kind: 'folder', title, button, start: join(start, '/') }, ['--directory']),
     chooseFile: ({ title, filters = [], start = homedir() }) =>
-      choose({ kind: 'file', title, start: join(start, '/'), extensions: extensionsOf(filters[0]) }, filters.map(filterArgument)),
-    saveFile: ({ title, name, filter }) =>
       choose(
-        { kind: 'save', title, start: join(homedir(), name), extensions: extensionsOf(filter) },
-        ['--save', '--confirm-overwrite', filterArgument(filter)],
+        { kind: 'file', title, start: join(start, '/'), extensions: extensionsOf(filters[0]) },
+        filters.map(filterArgument),
       ),
+    saveFile: ({ title, name, filter }) =>
+      choose({ kind: 'save', title, start: join(homedir(), name), extensions: extensionsOf(filter) }, [
+        '--save',
+        '--confirm-overwrite',
+        filterArgument(filter),
+      ]),
     async ask({ title, message, detail, buttons, defaultId = 0, cancelId = 0 }) {
       const text = detail ? `${message}\n\n${detail}` : message
       const texts = [`--title=${title}`, `--text=${text}`, '--no-markup']
@@ -71,8 +84,12 @@ export function createDialogs({ parentWindow, choosePath, log }: DialogOptions):
       const accept = defaultId === cancelId ? buttons.findIndex((_, index) => index !== cancelId) : defaultId
       const others = buttons.filter((_, index) => index !== accept && index !== cancelId)
       const answer = await show([
-        '--question', ...texts, `--ok-label=${buttons[accept]}`, `--cancel-label=${buttons[cancelId]}`,
-        ...(defaultId === cancelId ? ['--default-cancel'] : []), ...others.map((label) => `--extra-button=${label}`),
+        '--question',
+        ...texts,
+        `--ok-label=${buttons[accept]}`,
+        `--cancel-label=${buttons[cancelId]}`,
+        ...(defaultId === cancelId ? ['--default-cancel'] : []),
+        ...others.map((label) => `--extra-button=${label}`),
       ])
       if (answer?.accepted) return accept
       // A further button answers like cancel, but names itself.
@@ -90,6 +107,7 @@ const extensionsOf = (filter?: FileFilter) => (filter?.extensions.includes('*') 
 
 function filterArgument({ name, extensions }: FileFilter): string {
   const patterns = extensions.flatMap((extension) =>
-    extension === '*' ? ['*'] : [...new Set([`*.${extension.toLowerCase()}`, `*.${extension.toUpperCase()}`])])
+    extension === '*' ? ['*'] : [...new Set([`*.${extension.toLowerCase()}`, `*.${extension.toUpperCase()}`])],
+  )
   return `--file-filter=${name} | ${patterns.join(' ')}`
 }

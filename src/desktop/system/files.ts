@@ -15,7 +15,7 @@ async function open(target: string): Promise<string> {
   for (const [command, ...args] of [['xdg-open'], ['gio', 'open']] as const) {
     try {
       const code = await launchProgram(command, [...args, target])
-      return code === 0 ? '' : OPEN_ERRORS[code] ?? 'It could not be opened'
+      return code === 0 ? '' : (OPEN_ERRORS[code] ?? 'It could not be opened')
     } catch (error) {
       if (!isMissing(error)) return (error as Error).message
     }
@@ -38,7 +38,9 @@ export async function showInFolder(path: string): Promise<string> {
   try {
     const bus = await connectBus('session')
     const manager = {
-      name: 'org.freedesktop.FileManager1', path: '/org/freedesktop/FileManager1', interface: 'org.freedesktop.FileManager1',
+      name: 'org.freedesktop.FileManager1',
+      path: '/org/freedesktop/FileManager1',
+      interface: 'org.freedesktop.FileManager1',
     }
     await bus.call(manager, 'ShowItems', 'ass', [[pathToFileURL(path).href], '']).finally(() => bus.close())
     return ''

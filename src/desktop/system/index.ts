@@ -17,11 +17,27 @@ export interface SystemOptions extends Pick<DialogOptions, 'choosePath'> {
 }
 
 /** What the desktop offers besides windows. */
-export type System = Pick<Desktop,
-  'registerShortcut' | 'unregisterShortcuts' | 'createTray' | 'notify' | 'dialogs' | 'openAddress' | 'openPath' |
-  'showInFolder' | 'moveToTrash' | 'registerLinkScheme' | 'onResume' | 'close'> & { keystore: SystemKeystore }
+export type System = Pick<
+  Desktop,
+  | 'registerShortcut'
+  | 'unregisterShortcuts'
+  | 'createTray'
+  | 'notify'
+  | 'dialogs'
+  | 'openAddress'
+  | 'openPath'
+  | 'showInFolder'
+  | 'moveToTrash'
+  | 'registerLinkScheme'
+  | 'onResume'
+  | 'close'
+> & { keystore: SystemKeystore }
 
-const LOGIN = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+const LOGIN = {
+  name: 'org.freedesktop.login1',
+  path: '/org/freedesktop/login1',
+  interface: 'org.freedesktop.login1.Manager',
+}
 
 /** Returns at once and loads each library with its first use. What the desktop lacks costs one line in the log. */
 export function createSystem({ icon = '', parentWindow, choosePath, log = console.warn }: SystemOptions = {}): System {
@@ -57,7 +73,10 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
   }
 
   const unregisterShortcuts = () => {
-    shortcuts?.then((registered) => registered.close(), () => {})
+    shortcuts?.then(
+      (registered) => registered.close(),
+      () => {},
+    )
     shortcuts = null
   }
 
@@ -101,7 +120,9 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
     async notify(options) {
       try {
         notifier ??= connect('session').then((bus) => createNotifier(bus, icon))
-        await (await notifier)(options)
+        await (
+          await notifier
+        )(options)
         return true
       } catch (error) {
         // Asked again next time: the service may start later.

@@ -24,17 +24,24 @@ test.each([
   const folder = folderOf()
   const heard: LaunchArguments[] = []
   const starts = Array.from({ length: 12 }, (_, index) => launch(`${index} “ü”.md`))
-  const results = await Promise.all(starts.map((start) => claimInstance(folder, start, (other) => void heard.push(other))))
+  const results = await Promise.all(
+    starts.map((start) => claimInstance(folder, start, (other) => void heard.push(other))),
+  )
   const first = results.indexOf('first')
   expect(results.filter((result) => result === 'first')).toHaveLength(1)
-  expect(new Set(heard.map(({ argv }) => argv[0]))).toEqual(new Set(starts.filter((start) => start !== starts[first]).map(({ argv }) => argv[0])))
+  expect(new Set(heard.map(({ argv }) => argv[0]))).toEqual(
+    new Set(starts.filter((start) => start !== starts[first]).map(({ argv }) => argv[0])),
+  )
   expect(heard).toHaveLength(11)
 })
 
 test('a start right after a crash is the first', async () => {
   const folder = newFolder()
   const socket = join(folder, 'instance.sock')
-  const crashed = spawn(process.execPath, ['-e', `net.createServer().listen(${JSON.stringify(socket)}, () => console.log('up'))`])
+  const crashed = spawn(process.execPath, [
+    '-e',
+    `net.createServer().listen(${JSON.stringify(socket)}, () => console.log('up'))`,
+  ])
   await once(crashed.stdout, 'data')
   crashed.kill('SIGKILL')
   await once(crashed, 'exit')

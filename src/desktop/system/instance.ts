@@ -19,7 +19,9 @@ const ACCEPTED = 'accepted'
  * `onArguments` answers false once this process is about to end: the later one then waits and becomes the first.
  */
 export async function claimInstance(
-  folder: string, launch: LaunchArguments, onArguments: (launch: LaunchArguments) => boolean | void,
+  folder: string,
+  launch: LaunchArguments,
+  onArguments: (launch: LaunchArguments) => boolean | void,
 ): Promise<'first' | 'handed over'> {
   mkdirSync(folder, { recursive: true })
   const path = socketPath(folder)

@@ -4,7 +4,10 @@ import { createKeystore } from './keystore.ts'
 
 test('without a keyring nothing is sealed', async () => {
   const log: string[] = []
-  const keystore = createKeystore({ fetchKey: () => Promise.reject(new Error('no bus')), log: (line) => log.push(line) })
+  const keystore = createKeystore({
+    fetchKey: () => Promise.reject(new Error('no bus')),
+    log: (line) => log.push(line),
+  })
   await keystore.ready
   expect([keystore.available(), log.length]).toEqual([false, 1])
   expect(() => keystore.seal('secret')).toThrow('not available')

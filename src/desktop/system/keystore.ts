@@ -18,9 +18,12 @@ export interface KeystoreOptions {
 /** Asks for the key in the background: nothing waits for the keyring but those who ask `ready`. */
 export function createKeystore({ fetchKey = askKeyring, patience = 60_000, log }: KeystoreOptions): SystemKeystore {
   let key: Uint8Array | null = null
-  const fetched = fetchKey().then((found) => {
-    key = found
-  }, (error: Error) => log(`[Desktop] No keyring, secrets can't be stored: ${error.message}`))
+  const fetched = fetchKey().then(
+    (found) => {
+      key = found
+    },
+    (error: Error) => log(`[Desktop] No keyring, secrets can't be stored: ${error.message}`),
+  )
   let timer: NodeJS.Timeout
   const late = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, patience)

@@ -31,7 +31,11 @@ function native(): Native {
 function systemError(errno: number, call: string, from: string, to: string): NodeJS.ErrnoException {
   const [code, text] = getSystemErrorMap().get(-errno) ?? ['UNKNOWN', 'unknown error']
   return Object.assign(new Error(`${code}: ${text}, ${call} '${from}' -> '${to}'`), {
-    code, errno: -errno, syscall: call, path: from, dest: to,
+    code,
+    errno: -errno,
+    syscall: call,
+    path: from,
+    dest: to,
   })
 }
 

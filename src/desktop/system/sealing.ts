@@ -18,7 +18,9 @@ export function seal(key: Uint8Array, text: string): Uint8Array {
 export function unseal(key: Uint8Array, sealed: Uint8Array): string {
   const bytes = Buffer.from(sealed)
   if (bytes[0] !== FORMAT || bytes.length < CONTENT_START) throw new Error('Not a sealed text')
-  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(1, 1 + NONCE_BYTES), { authTagLength: TAG_BYTES })
+  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(1, 1 + NONCE_BYTES), {
+    authTagLength: TAG_BYTES,
+  })
   decipher.setAuthTag(bytes.subarray(1 + NONCE_BYTES, CONTENT_START))
   return Buffer.concat([decipher.update(bytes.subarray(CONTENT_START)), decipher.final()]).toString('utf8')
 }

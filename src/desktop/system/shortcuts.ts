@@ -4,7 +4,12 @@ interface XClient {
   on(name: 'error' | 'end', listener: (error?: Error) => void): void
   GetKeyboardMapping(first: number, count: number, answer: (error: Error | null, rows: number[][]) => void): void
   GrabKey(
-    window: number, ownerEvents: number, modifiers: number, key: number, pointerMode: number, keyboardMode: number,
+    window: number,
+    ownerEvents: number,
+    modifiers: number,
+    key: number,
+    pointerMode: number,
+    keyboardMode: number,
     answer: (error: Error | null) => boolean,
   ): void
   UngrabKey(window: number, key: number, modifiers: number): void
@@ -41,8 +46,15 @@ const ASYNC = 1
 const LOCKS = [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK]
 
 const MODIFIERS: Record<string, number> = {
-  shift: SHIFT, ctrl: CONTROL, control: CONTROL, cmdorctrl: CONTROL, commandorcontrol: CONTROL,
-  alt: ALT, option: ALT, super: SUPER, meta: SUPER,
+  shift: SHIFT,
+  ctrl: CONTROL,
+  control: CONTROL,
+  cmdorctrl: CONTROL,
+  commandorcontrol: CONTROL,
+  alt: ALT,
+  option: ALT,
+  super: SUPER,
+  meta: SUPER,
 }
 
 /** Keys such as "Alt+Shift+N": letters, digits, signs, "Space" and "F1" to "F12". */
@@ -67,7 +79,8 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
   const x11 = (await import('x11' as string)).default
   const display = await new Promise<XDisplay>((resolve, reject) => {
     const connection: XClient = x11.createClient({ shm: false }, (error: Error | undefined, opened: XDisplay) =>
-      error ? reject(error) : resolve(opened))
+      error ? reject(error) : resolve(opened),
+    )
     connection.on('error', (error) => {
       reject(error)
       log(`[Desktop] Display: ${error?.message}`)
@@ -78,10 +91,12 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
   const shortcuts: Shortcut[] = []
   let released = { keycode: 0, time: 0 }
 
-  const readKeyboard = () => new Promise<number[][]>((resolve, reject) => {
-    client.GetKeyboardMapping(display.min_keycode, display.max_keycode - display.min_keycode + 1,
-      (error, rows) => error ? reject(error) : resolve(rows))
-  })
+  const readKeyboard = () =>
+    new Promise<number[][]>((resolve, reject) => {
+      client.GetKeyboardMapping(display.min_keycode, display.max_keycode - display.min_keycode + 1, (error, rows) =>
+        error ? reject(error) : resolve(rows),
+      )
+    })
   const findKeycode = (rows: number[][], keysym: number) => {
     const plain = rows.findIndex((row) => row[0] === keysym)
     // Layouts of other scripts have the Latin letters on a later level.
@@ -93,12 +108,17 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
   }
   const grab = async (shortcut: Shortcut) => {
     if (!shortcut.keycode) return false
-    const results = await Promise.all(LOCKS.map((lock) => new Promise<boolean>((resolve) => {
-      client.GrabKey(root, 0, shortcut.modifiers | lock, shortcut.keycode, ASYNC, ASYNC, (error) => {
-        resolve(!error)
-        return true
-      })
-    })))
+    const results = await Promise.all(
+      LOCKS.map(
+        (lock) =>
+          new Promise<boolean>((resolve) => {
+            client.GrabKey(root, 0, shortcut.modifiers | lock, shortcut.keycode, ASYNC, ASYNC, (error) => {
+              resolve(!error)
+              return true
+            })
+          }),
+      ),
+    )
     const whole = results.every(Boolean)
     if (!whole) ungrab(shortcut)
     return whole
@@ -110,7 +130,7 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
       if (keycode === shortcut.keycode) continue
       ungrab(shortcut)
       shortcut.keycode = keycode
-      if (!await grab(shortcut)) log('[Desktop] A shortcut is lost with the new keyboard layout')
+      if (!(await grab(shortcut))) log('[Desktop] A shortcut is lost with the new keyboard layout')
     }
   }
 
@@ -129,7 +149,7 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
       const parsed = parseKeys(keys)
       if (!parsed) throw new Error(`Unknown keys: ${keys}`)
       const shortcut = { ...parsed, keycode: findKeycode(await readKeyboard(), parsed.keysym), run }
-      if (!await grab(shortcut)) return 'taken'
+      if (!(await grab(shortcut))) return 'taken'
       shortcuts.push(shortcut)
       return 'set'
     },

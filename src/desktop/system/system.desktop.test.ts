@@ -43,11 +43,46 @@ test('shortcuts arrive whatever the locks say, once for each press', async () =>
     await system.registerShortcut('Ctrl+Alt+G', () => pressed.push('focus')),
     await other.registerShortcut('Alt+Shift+N', () => pressed.push('other')),
   ]).toEqual(['set', 'set', 'taken'])
-  await exec('xdotool', ['key', 'alt+shift+n', 'key', 'ctrl+alt+g', 'key', 'Caps_Lock', 'key', 'alt+shift+n', 'key', 'Num_Lock',
-    'key', 'alt+shift+n', 'key', 'Caps_Lock', 'key', 'alt+shift+n', 'key', 'Num_Lock', 'key', 'alt+n'])
+  await exec('xdotool', [
+    'key',
+    'alt+shift+n',
+    'key',
+    'ctrl+alt+g',
+    'key',
+    'Caps_Lock',
+    'key',
+    'alt+shift+n',
+    'key',
+    'Num_Lock',
+    'key',
+    'alt+shift+n',
+    'key',
+    'Caps_Lock',
+    'key',
+    'alt+shift+n',
+    'key',
+    'Num_Lock',
+    'key',
+    'alt+n',
+  ])
   await vi.waitFor(() => expect(pressed).toEqual(['capture', 'focus', 'capture', 'capture', 'capture']))
   // A held key repeats.
-  await exec('xdotool', ['keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'g', 'sleep', '1', 'keyup', 'g', 'keyup', 'alt', 'keyup', 'ctrl'])
+  await exec('xdotool', [
+    'keydown',
+    'ctrl',
+    'keydown',
+    'alt',
+    'keydown',
+    'g',
+    'sleep',
+    '1',
+    'keyup',
+    'g',
+    'keyup',
+    'alt',
+    'keyup',
+    'ctrl',
+  ])
   await vi.waitFor(() => expect(pressed.slice(5)).toEqual(['focus']))
   system.unregisterShortcuts()
   await vi.waitFor(async () => expect(await other.registerShortcut('Alt+Shift+N', () => {})).toBe('set'))
@@ -61,7 +96,10 @@ test('the tray icon comes with the tray, with picture, click and menu', async ()
   const events: unknown[] = []
   const item = (label: string): TrayItem => ({ label, click: () => events.push(label) })
   const options = {
-    icon, tooltip: 'Yorv', menu: [item('Quick_Capture'), { label: '', separator: true }, item('Quit')], click: () => events.push('click'),
+    icon,
+    tooltip: 'Yorv',
+    menu: [item('Quick_Capture'), { label: '', separator: true }, item('Quit')],
+    click: () => events.push('click'),
   }
   expect(await system.createTray(options, (present) => events.push(present))).toBe(null)
   expect(log).toHaveLength(1)
@@ -81,13 +119,13 @@ test('the tray icon comes with the tray, with picture, click and menu', async ()
   const face: Target = { name, path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierItem' }
   const menu: Target = { name, path: '/MenuBar', interface: 'com.canonical.dbusmenu' }
   const properties = { ...face, interface: 'org.freedesktop.DBus.Properties' }
-  const [all] = await host.call(properties, 'GetAll', 's', [face.interface]) as [Record<string, { value: unknown }>]
+  const [all] = (await host.call(properties, 'GetAll', 's', [face.interface])) as [Record<string, { value: unknown }>]
   expect(all.IconPixmap!.value).toEqual([[1, 2, Buffer.from([255, 1, 2, 3, 128, 200, 100, 50])]])
   await host.call(face, 'Activate', 'ii', [0, 0])
 
   type Layout = [number, [number, object, { value: [number, Record<string, { value: unknown }>] }[]]]
   const layout = async () => {
-    const [, [, , children]] = await host.call(menu, 'GetLayout', 'iias', [0, -1, []]) as Layout
+    const [, [, , children]] = (await host.call(menu, 'GetLayout', 'iias', [0, -1, []])) as Layout
     return children.map(({ value: [id, item] }) => ({ id, text: item.label?.value ?? item.type?.value }))
   }
   const before = await layout()
@@ -131,7 +169,8 @@ test('waking from sleep is told, falling asleep is not', async () => {
   const login = await newBus()
   await login.requestName(name)
   system.onResume(listener)
-  const tell = (before: boolean) => login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [before])
+  const tell = (before: boolean) =>
+    login.emit('/org/freedesktop/login1', `${name}.Manager`, 'PrepareForSleep', 'b', [before])
   await vi.waitFor(() => {
     tell(false)
     expect(listener).toHaveBeenCalled()
@@ -154,16 +193,41 @@ test('the keyring gives the same key to the next start', async () => {
 
 test('dialogs give the path and the button', async () => {
   writeFileSync(join(folder, 'picture.PNG'), '')
-  const file = system.dialogs.chooseFile({ title: 'Pick one', start: folder, filters: [{ name: 'Images', extensions: ['png'] }] })
-  await inDialog('Pick one', 'sleep', '0.5', 'type', '--args', '1', `${folder}/picture.PNG`, 'sleep', '0.5', 'key', 'Return')
+  const file = system.dialogs.chooseFile({
+    title: 'Pick one',
+    start: folder,
+    filters: [{ name: 'Images', extensions: ['png'] }],
+  })
+  await inDialog(
+    'Pick one',
+    'sleep',
+    '0.5',
+    'type',
+    '--args',
+    '1',
+    `${folder}/picture.PNG`,
+    'sleep',
+    '0.5',
+    'key',
+    'Return',
+  )
   expect(await file).toBe(join(folder, 'picture.PNG'))
 
   const cancelled = system.dialogs.chooseFolder({ title: 'Open vault', start: folder })
   await inDialog('Open vault', 'sleep', '0.5', 'key', 'Escape')
   expect(await cancelled).toBe(null)
 
-  const question = { title: 'Really', message: 'Delete <all>?', buttons: ['Cancel', 'Delete', 'Archive'], defaultId: 1, cancelId: 0 }
-  for (const [keys, index] of [['Return', 1], ['Escape', 0]] as const) {
+  const question = {
+    title: 'Really',
+    message: 'Delete <all>?',
+    buttons: ['Cancel', 'Delete', 'Archive'],
+    defaultId: 1,
+    cancelId: 0,
+  }
+  for (const [keys, index] of [
+    ['Return', 1],
+    ['Escape', 0],
+  ] as const) {
     const answer = system.dialogs.ask(question)
     await inDialog('Really', 'sleep', '0.3', 'key', keys)
     expect(await answer).toBe(index)

@@ -11,11 +11,13 @@ export function serveTrayMenu(bus: Bus): (menu: TrayItem[]) => void {
   let nextId = 1
 
   const properties = (item: TrayItem, wanted: string[]) => {
-    const all = item.separator ? { type: bus.variant('s', 'separator') } : {
-      // A single underscore would mark the letter that follows.
-      label: bus.variant('s', item.label.replaceAll('_', '__')),
-      enabled: bus.variant('b', item.enabled !== false),
-    }
+    const all = item.separator
+      ? { type: bus.variant('s', 'separator') }
+      : {
+          // A single underscore would mark the letter that follows.
+          label: bus.variant('s', item.label.replaceAll('_', '__')),
+          enabled: bus.variant('b', item.enabled !== false),
+        }
     return wanted.length ? Object.fromEntries(Object.entries(all).filter(([key]) => wanted.includes(key))) : all
   }
   const event = (id: number, kind: string) => {
@@ -38,16 +40,20 @@ export function serveTrayMenu(bus: Bus): (menu: TrayItem[]) => void {
         run(parent: number, depth: number, wanted: string[]) {
           const item = items.get(parent)
           if (item) return [revision, [parent, properties(item, wanted), []]]
-          const children = depth === 0 ? [] : [...items].map(([id, child]) =>
-            bus.variant('(ia{sv}av)', [id, properties(child, wanted), []]))
+          const children =
+            depth === 0
+              ? []
+              : [...items].map(([id, child]) => bus.variant('(ia{sv}av)', [id, properties(child, wanted), []]))
           return [revision, [0, { 'children-display': bus.variant('s', 'submenu') }, children]]
         },
       },
       GetGroupProperties: {
         takes: 'aias',
         gives: 'a(ia{sv})',
-        run: (ids: number[], wanted: string[]) => [...items].filter(([id]) => !ids.length || ids.includes(id))
-          .map(([id, item]) => [id, properties(item, wanted)]),
+        run: (ids: number[], wanted: string[]) =>
+          [...items]
+            .filter(([id]) => !ids.length || ids.includes(id))
+            .map(([id, item]) => [id, properties(item, wanted)]),
       },
       GetProperty: {
         takes: 'is',

@@ -6,7 +6,9 @@ import { MENU_PATH, serveTrayMenu } from './tray-menu.ts'
 const ITEM_PATH = '/StatusNotifierItem'
 const ITEM = 'org.kde.StatusNotifierItem'
 const WATCHER: Target = {
-  name: 'org.kde.StatusNotifierWatcher', path: '/StatusNotifierWatcher', interface: 'org.kde.StatusNotifierWatcher',
+  name: 'org.kde.StatusNotifierWatcher',
+  path: '/StatusNotifierWatcher',
+  interface: 'org.kde.StatusNotifierWatcher',
 }
 
 let count = 0
@@ -16,7 +18,8 @@ let count = 0
  * Each icon has a connection of its own: every host removes it when that closes.
  */
 export async function createTrayIcon(
-  options: TrayOptions, changed: (present: boolean) => void,
+  options: TrayOptions,
+  changed: (present: boolean) => void,
 ): Promise<Tray & { present: boolean }> {
   const icon = await readIcon(options.icon)
   const bus = await connectBus('session')
@@ -50,12 +53,14 @@ export async function createTrayIcon(
   let checks = Promise.resolve()
   let closed = false
   const check = () => {
-    checks = checks.then(async () => {
-      const now = !closed && await register(bus, name)
-      if (closed || now === present) return
-      present = now
-      changed(now)
-    }).catch(() => {})
+    checks = checks
+      .then(async () => {
+        const now = !closed && (await register(bus, name))
+        if (closed || now === present) return
+        present = now
+        changed(now)
+      })
+      .catch(() => {})
   }
   await onOwnerChanged(bus, WATCHER.name, check)
   await bus.onSignal(WATCHER, 'StatusNotifierHostRegistered', check)
@@ -77,7 +82,7 @@ export async function createTrayIcon(
 
 /** True when the icon can be seen: a watcher alone, without a panel that draws the icons, shows nothing. */
 async function register(bus: Bus, name: string): Promise<boolean> {
-  if (!await hasOwner(bus, WATCHER.name)) return false
+  if (!(await hasOwner(bus, WATCHER.name))) return false
   try {
     await bus.call(WATCHER, 'RegisterStatusNotifierItem', 's', [name])
     const properties = { ...WATCHER, interface: 'org.freedesktop.DBus.Properties' }
@@ -93,6 +98,7 @@ async function readIcon(path: string): Promise<[number, number, Buffer]> {
   const { PNG } = await import('pngjs')
   const { width, height, data } = PNG.sync.read(await readFile(path))
   const pixels = Buffer.alloc(data.length)
-  for (let at = 0; at < data.length; at += 4) pixels.writeUInt32BE(((data.readUInt32BE(at) >>> 8) | (data[at + 3]! << 24)) >>> 0, at)
+  for (let at = 0; at < data.length; at += 4)
+    pixels.writeUInt32BE(((data.readUInt32BE(at) >>> 8) | (data[at + 3]! << 24)) >>> 0, at)
   return [width, height, pixels]
 }

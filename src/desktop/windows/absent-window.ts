@@ -23,7 +23,11 @@ export function createAbsentWindow(id: string, options: WindowOptions): DesktopW
     id,
     options,
     createFrame: (emit) => {
-      const frame = createPlainFrame(options, (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)), () => {})
+      const frame = createPlainFrame(
+        options,
+        (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)),
+        () => {},
+      )
       return frame
     },
     closePage() {},

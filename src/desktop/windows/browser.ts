@@ -6,7 +6,14 @@ import type { Readable, Writable } from 'node:stream'
 import { connectDevtools, type DevtoolsPipe } from './devtools-pipe.ts'
 
 const names = [
-  'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'brave-browser', 'microsoft-edge', 'microsoft-edge-stable', 'vivaldi',
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'brave-browser',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'vivaldi',
 ]
 
 const isProgram = (path: string) => {
@@ -23,7 +30,7 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
   const onPath = (name: string) => folders.map((folder) => join(folder, name)).find(isProgram)
   const wished = env.YORV_BROWSER
-  if (wished) return wished.includes('/') ? (isProgram(wished) ? wished : null) : onPath(wished) ?? null
+  if (wished) return wished.includes('/') ? (isProgram(wished) ? wished : null) : (onPath(wished) ?? null)
   for (const name of names) {
     const found = onPath(name)
     if (found) return found
@@ -44,44 +51,56 @@ function prepareProfile(folder: string): void {
   const preferences = join(folder, 'Default', 'Preferences')
   if (existsSync(preferences)) return
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  writeFileSync(preferences, JSON.stringify({
-    browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
-    credentials_enable_service: false,
-    translate: { enabled: false },
-  }))
+  writeFileSync(
+    preferences,
+    JSON.stringify({
+      browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
+      credentials_enable_service: false,
+      translate: { enabled: false },
+    }),
+  )
 }
 
 /** Nothing but the browser's own log tells of it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
 const GRAPHICS_CRASH = /^\[\S+\] GPU process exited unexpectedly: exit_code=(?!(?:0|9|15)$)/
 
-export function startBrowser(executable: string, profile: string, more: string[], graphicsCrashed?: () => void): Browser {
+export function startBrowser(
+  executable: string,
+  profile: string,
+  more: string[],
+  graphicsCrashed?: () => void,
+): Browser {
   prepareProfile(profile)
-  const child = spawn(executable, [
-    '--remote-debugging-pipe',
-    `--user-data-dir=${profile}`,
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-default-apps',
-    '--disable-breakpad',
-    '--disable-domain-reliability',
-    '--no-pings',
-    '--disable-session-crashed-bubble',
-    '--hide-crash-restore-bubble',
-    // Timers of a covered window go on: it may be indexing, syncing or recording.
-    '--disable-background-timer-throttling',
-    '--disable-backgrounding-occluded-windows',
-    '--disable-renderer-backgrounding',
-    // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
-    // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
-    '--js-flags=--no-memory-reducer',
-    // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ...more,
-  ], { stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'] })
+  const child = spawn(
+    executable,
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${profile}`,
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-default-apps',
+      '--disable-breakpad',
+      '--disable-domain-reliability',
+      '--no-pings',
+      '--disable-session-crashed-bubble',
+      '--hide-crash-restore-bubble',
+      // Timers of a covered window go on: it may be indexing, syncing or recording.
+      '--disable-background-timer-throttling',
+      '--disable-backgrounding-occluded-windows',
+      '--disable-renderer-backgrounding',
+      // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
+      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
+      // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
+      '--js-flags=--no-memory-reducer',
+      // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      ...more,
+    ],
+    { stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'] },
+  )
   if (child.stderr) createInterface(child.stderr).on('line', (line) => GRAPHICS_CRASH.test(line) && graphicsCrashed?.())
 
   let ended = () => {}

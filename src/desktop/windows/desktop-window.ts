@@ -85,9 +85,11 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
     })
     if (!kept) destroy()
   }
-  const live = <Args extends unknown[]>(act: (...args: Args) => void) => (...args: Args) => {
-    if (!destroyed) act(...args)
-  }
+  const live =
+    <Args extends unknown[]>(act: (...args: Args) => void) =>
+    (...args: Args) => {
+      if (!destroyed) act(...args)
+    }
   const { state } = frame
 
   const window: DesktopWindow = {
@@ -128,7 +130,7 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
       void page?.session
         .send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: '', commands: [command] })
         .catch(() => {}),
-    evaluate: async (script) => (page ?? await firstPage).evaluate(script),
+    evaluate: async (script) => (page ?? (await firstPage)).evaluate(script),
   }
 
   return {

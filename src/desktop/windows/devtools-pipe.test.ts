@@ -10,7 +10,14 @@ test('messages are found wherever the pipe cuts them, and open questions fail wi
   const first = pipe.browser.send('First')
   const second = pipe.session('page').send('Second')
   const third = pipe.browser.send('Third')
-  const bytes = Buffer.from(['{"id":1,"result":"ä"}', '{"method":"Page.loaded","params":7,"sessionId":"page"}', '{"id":2,"error":{"message":"no"}}', '{"id"'].join('\0'))
+  const bytes = Buffer.from(
+    [
+      '{"id":1,"result":"ä"}',
+      '{"method":"Page.loaded","params":7,"sessionId":"page"}',
+      '{"id":2,"error":{"message":"no"}}',
+      '{"id"',
+    ].join('\0'),
+  )
   for (const byte of bytes) output.write(Buffer.of(byte))
   expect(await first).toBe('ä')
   await expect(second).rejects.toThrow('Second: no')

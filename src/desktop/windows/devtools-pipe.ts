@@ -24,7 +24,10 @@ export interface DevtoolsPipe {
  * A general client library would cost a quarter of a second at each start.
  */
 export function connectDevtools(output: Readable, input: Writable, whenClosed: () => void): DevtoolsPipe {
-  const waiting = new Map<number, { session: string | undefined; method: string; resolve(value: Answer): void; reject(error: Error): void }>()
+  const waiting = new Map<
+    number,
+    { session: string | undefined; method: string; resolve(value: Answer): void; reject(error: Error): void }
+  >()
   const listeners = new Map<string | undefined, Map<string, EventListener[]>>()
   let lastId = 0
   let parts: Buffer[] = []

@@ -8,9 +8,10 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 /** The innermost window below the pointer that takes drops, in the tree under the root. */
 async function targetAt(display: XDisplay, x: number, y: number): Promise<number> {
   const { X, root, atoms } = display
-  const childAt = (window: number) => new Promise<number>((resolve) => {
-    X.TranslateCoordinates(root, window, x, y, (error, result) => resolve(error ? 0 : result.child))
-  })
+  const childAt = (window: number) =>
+    new Promise<number>((resolve) => {
+      X.TranslateCoordinates(root, window, x, y, (error, result) => resolve(error ? 0 : result.child))
+    })
   for (let window = await childAt(root); window; window = await childAt(window)) {
     if ((await display.numbers(window, atoms.XdndAware)).length) return window
   }
@@ -19,17 +20,28 @@ async function targetAt(display: XDisplay, x: number, y: number): Promise<number
 
 /** Whether one of the windows is shown where the pointer is. */
 async function isOverAny({ X, root }: XDisplay, windows: number[], { rootX, rootY }: XPointer): Promise<boolean> {
-  const over = await Promise.all(windows.map((window) => new Promise<boolean>((resolve) => {
-    X.GetWindowAttributes(window, (hidden, attributes) => {
-      if (hidden || !attributes.mapState) return resolve(false)
-      X.GetGeometry(window, (gone, size) => {
-        if (gone) return resolve(false)
-        X.TranslateCoordinates(root, window, rootX, rootY, (error, { destX, destY } = { destX: -1, destY: -1, child: 0 }) => {
-          resolve(!error && destX >= 0 && destY >= 0 && destX < size.width && destY < size.height)
-        })
-      })
-    })
-  })))
+  const over = await Promise.all(
+    windows.map(
+      (window) =>
+        new Promise<boolean>((resolve) => {
+          X.GetWindowAttributes(window, (hidden, attributes) => {
+            if (hidden || !attributes.mapState) return resolve(false)
+            X.GetGeometry(window, (gone, size) => {
+              if (gone) return resolve(false)
+              X.TranslateCoordinates(
+                root,
+                window,
+                rootX,
+                rootY,
+                (error, { destX, destY } = { destX: -1, destY: -1, child: 0 }) => {
+                  resolve(!error && destX >= 0 && destY >= 0 && destX < size.width && destY < size.height)
+                },
+              )
+            })
+          })
+        }),
+    ),
+  )
   return over.includes(true)
 }
 
@@ -50,9 +62,16 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
     const files = target === atoms['text/uri-list']
     const done = () => {}
     if (files) X.ChangeProperty(0, requestor, property, target, 8, list, done)
-    else if (target === atoms.TARGETS) X.ChangeProperty(0, requestor, property, atoms.ATOM, 32, [atoms.TARGETS, atoms['text/uri-list']], done)
+    else if (target === atoms.TARGETS)
+      X.ChangeProperty(0, requestor, property, atoms.ATOM, 32, [atoms.TARGETS, atoms['text/uri-list']], done)
     const known = files || target === atoms.TARGETS
-    X.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: known ? property : 0 }, done)
+    X.SendEvent(
+      requestor,
+      0,
+      0,
+      { name: 'SelectionNotify', time, requestor, selection, target, property: known ? property : 0 },
+      done,
+    )
   }
   const stopListening = display.on((event) => {
     if (event.name === 'SelectionRequest' && event.selection === atoms.XdndSelection) answerRequest(event)
@@ -60,7 +79,8 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
     else if (event.message_type === atoms.XdndStatus) accepted = Boolean(event.data![1]! & 1)
     else if (event.message_type === atoms.XdndFinished) finished(Boolean(event.data![1]! & 1))
   })
-  const tell = (target: number, type: number, data: number[]) => X.SendClientMessage(target, target, type, 32, [source, ...data], 0, () => {})
+  const tell = (target: number, type: number, data: number[]) =>
+    X.SendClientMessage(target, target, type, 32, [source, ...data], 0, () => {})
 
   const processOf = async (window = 0) => (window ? (await display.numbers(window, atoms._NET_WM_PID))[0] : undefined)
   const ownProcess = await processOf(ownWindows()[0])
@@ -74,7 +94,9 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
     for (;;) {
       const pointer = await display.pointer()
       const below = await targetAt(display, pointer.rootX, pointer.rootY)
-      const overOwn = ownWindows().includes(below) || (!isOut && (await isPicture(below)) && (await isOverAny(display, ownWindows(), pointer)))
+      const overOwn =
+        ownWindows().includes(below) ||
+        (!isOut && (await isPicture(below)) && (await isOverAny(display, ownWindows(), pointer)))
       if (below && !overOwn && !isOut) {
         isOut = true
         await display.pressEscape()

@@ -38,11 +38,17 @@ export function limitPage(session: Session, address: string, asset: AssetSource)
     const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     if (new URL(url).origin === new URL(address).origin) return refuse()
     const found = await asset(url).catch(() => null)
-    if (!found) return type === 'Image' && url.startsWith('https:') ? session.send('Fetch.continueRequest', { requestId }) : refuse()
+    if (!found)
+      return type === 'Image' && url.startsWith('https:')
+        ? session.send('Fetch.continueRequest', { requestId })
+        : refuse()
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: found.status,
-      responseHeaders: [{ name: 'Content-Type', value: found.contentType }, { name: 'Access-Control-Allow-Origin', value: '*' }],
+      responseHeaders: [
+        { name: 'Content-Type', value: found.contentType },
+        { name: 'Access-Control-Allow-Origin', value: '*' },
+      ],
       body: Buffer.from(found.body).toString('base64'),
     })
   }

@@ -29,12 +29,20 @@ export interface Frame {
 export type FrameEvent = 'show' | 'hide' | 'focus' | 'blur' | 'fullscreen'
 
 export const firstState = (options: WindowOptions): FrameState => ({
-  shown: false, focused: false, minimized: false, maximized: false, fullScreen: false,
+  shown: false,
+  focused: false,
+  minimized: false,
+  maximized: false,
+  fullScreen: false,
   bounds: { x: 0, y: 0, width: options.width, height: options.height },
 })
 
 /** Without a screen the states are only remembered, so that the program behaves the same. */
-export function createPlainFrame(options: WindowOptions, emit: (event: FrameEvent) => void, resized: (bounds: Rect) => void): Frame {
+export function createPlainFrame(
+  options: WindowOptions,
+  emit: (event: FrameEvent) => void,
+  resized: (bounds: Rect) => void,
+): Frame {
   const state = firstState(options)
   const focus = (on: boolean) => {
     if (state.focused === on) return

@@ -19,7 +19,10 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
   const fresh = new Set<number>()
   const look = async (window: number) => {
     if (!fresh.delete(window)) return
-    const [[owner], role] = await Promise.all([display.numbers(window, atoms._NET_WM_PID), display.text(window, atoms.WM_WINDOW_ROLE)])
+    const [[owner], role] = await Promise.all([
+      display.numbers(window, atoms._NET_WM_PID),
+      display.text(window, atoms.WM_WINDOW_ROLE),
+    ])
     // Dialogs and menus have other roles and stay as they are.
     if (owner !== process() || !['browser', 'pop-up'].includes(role)) return
     const frame = take()

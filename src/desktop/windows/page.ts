@@ -35,9 +35,17 @@ const color = (text: string | undefined) => {
   return match ? { r: parseInt(match[1]!, 16), g: parseInt(match[2]!, 16), b: parseInt(match[3]!, 16), a: 1 } : null
 }
 
-const levels: Record<string, string> = { warning: 'warning', error: 'error', assert: 'error', debug: 'debug', verbose: 'debug' }
+const levels: Record<string, string> = {
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+  debug: 'debug',
+  verbose: 'debug',
+}
 const textOf = (value: Answer): string =>
-  value.type === 'string' ? value.value : value.description ?? (value.value === undefined ? value.type : JSON.stringify(value.value))
+  value.type === 'string'
+    ? value.value
+    : (value.description ?? (value.value === undefined ? value.type : JSON.stringify(value.value)))
 
 /** Prepares a new page, which waits for it when it was opened by this program, and reports what happens in it. */
 export function createPage({ session, targetId, backgroundColor, emit, closeAsked, openAddress }: PageOptions): Page {
@@ -58,7 +66,15 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   const openFromPage = (url: string) => {
     if (/^https?:/i.test(url)) openAddress(url)
   }
-  const entered = ({ loaderId, url, unreachableUrl: failedUrl }: { loaderId: string; url: string; unreachableUrl?: string }) => {
+  const entered = ({
+    loaderId,
+    url,
+    unreachableUrl: failedUrl,
+  }: {
+    loaderId: string
+    url: string
+    unreachableUrl?: string
+  }) => {
     document = loaderId
     address = url
     documentCame()
@@ -124,14 +140,24 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   })
   session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const at = stackTrace?.callFrames[0]
-    emit('console', { level: levels[type] ?? 'info', text: args.map(textOf).join(' '), line: (at?.lineNumber ?? -1) + 1, source: at?.url ?? '' })
+    emit('console', {
+      level: levels[type] ?? 'info',
+      text: args.map(textOf).join(' '),
+      line: (at?.lineNumber ?? -1) + 1,
+      source: at?.url ?? '',
+    })
   })
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: details }) => {
     const text = details.exception?.description ?? details.text
     emit('console', { level: 'error', text, line: details.lineNumber + 1, source: details.url ?? '' })
   })
   session.on('Log.entryAdded', ({ entry }) => {
-    emit('console', { level: levels[entry.level] ?? 'info', text: entry.text, line: (entry.lineNumber ?? -1) + 1, source: entry.url ?? '' })
+    emit('console', {
+      level: levels[entry.level] ?? 'info',
+      text: entry.text,
+      line: (entry.lineNumber ?? -1) + 1,
+      source: entry.url ?? '',
+    })
   })
 
   const background = color(backgroundColor)
@@ -151,7 +177,8 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   send('Runtime.runIfWaitingForDebugger')
 
   const result = (answer: Answer) => {
-    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text)
+    if (answer.exceptionDetails)
+      throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text)
     return answer.result
   }
   return {
@@ -172,15 +199,22 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     },
     async evaluate(expression) {
       await firstDocument
-      return result(await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })).value
+      return result(await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }))
+        .value
     },
     async act(expression) {
       for (let tries = 0; ; tries++) {
         try {
           const world = await session.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: guardWorld })
-          return result(await session.send('Runtime.evaluate', {
-            expression, contextId: world.executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
-          })).value
+          return result(
+            await session.send('Runtime.evaluate', {
+              expression,
+              contextId: world.executionContextId,
+              awaitPromise: true,
+              returnByValue: true,
+              userGesture: true,
+            }),
+          ).value
         } catch (error) {
           // The page was just being replaced by its next document, and nothing has run.
           if (tries === 5 || !String(error).includes('Cannot find context')) throw error
@@ -188,11 +222,24 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
       }
     },
     async pathsOf(variable) {
-      const list = result(await session.send('Runtime.evaluate', { expression: `Array.from(globalThis[${JSON.stringify(variable)}] ?? [])` }))
-      const { result: properties } = await session.send('Runtime.getProperties', { objectId: list.objectId, ownProperties: true })
+      const list = result(
+        await session.send('Runtime.evaluate', {
+          expression: `Array.from(globalThis[${JSON.stringify(variable)}] ?? [])`,
+        }),
+      )
+      const { result: properties } = await session.send('Runtime.getProperties', {
+        objectId: list.objectId,
+        ownProperties: true,
+      })
       const files = properties.filter((property: Answer) => /^\d+$/.test(property.name))
-      const paths = await Promise.all(files.map((file: Answer) =>
-        session.send('DOM.getFileInfo', { objectId: file.value.objectId }).then((info) => info.path as string, () => '')))
+      const paths = await Promise.all(
+        files.map((file: Answer) =>
+          session.send('DOM.getFileInfo', { objectId: file.value.objectId }).then(
+            (info) => info.path as string,
+            () => '',
+          ),
+        ),
+      )
       send('Runtime.releaseObject', { objectId: list.objectId })
       return paths
     },

@@ -23,7 +23,9 @@ export function createPdfPrinter(executable: string): PdfPrinter {
     const page = await serveOnce(html)
     try {
       const { targetId } = await root.send('Target.createTarget', { url: 'about:blank' })
-      const session = browser.pipe.session((await root.send('Target.attachToTarget', { targetId, flatten: true })).sessionId)
+      const session = browser.pipe.session(
+        (await root.send('Target.attachToTarget', { targetId, flatten: true })).sessionId,
+      )
       limitPage(session, page.address, asset)
       await session.send('Page.enable')
       const loaded = new Promise<void>((resolve) => session.on('Page.loadEventFired', () => resolve()))
@@ -31,7 +33,11 @@ export function createPdfPrinter(executable: string): PdfPrinter {
       if (errorText) throw new Error(errorText)
       await Promise.race([loaded, browser.ended])
       await new Promise((resolve) => setTimeout(resolve, settling))
-      const { stream } = await session.send('Page.printToPDF', { printBackground: true, transferMode: 'ReturnAsStream', ...paper })
+      const { stream } = await session.send('Page.printToPDF', {
+        printBackground: true,
+        transferMode: 'ReturnAsStream',
+        ...paper,
+      })
       const parts: Buffer[] = []
       for (;;) {
         const { data, base64Encoded, eof } = await session.send('IO.read', { handle: stream, size: 4 << 20 })

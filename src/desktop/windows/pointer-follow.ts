@@ -8,7 +8,13 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, 8))
 export const moved = (start: Rect, x: number, y: number): Partial<Rect> => ({ x: start.x + x, y: start.y + y })
 
 /** The edge is named as in "top", "left" or "bottom-right"; the opposite one stays where it is. */
-export function resized(start: Rect, edge: string, x: number, y: number, minimum: { width: number; height: number }): Rect {
+export function resized(
+  start: Rect,
+  edge: string,
+  x: number,
+  y: number,
+  minimum: { width: number; height: number },
+): Rect {
   const rect = { ...start }
   if (edge.includes('right')) rect.width = Math.max(minimum.width, start.width + x)
   if (edge.includes('bottom')) rect.height = Math.max(minimum.height, start.height + y)
@@ -28,7 +34,10 @@ export function resized(start: Rect, edge: string, x: number, y: number, minimum
  * the pointer is asked for its place until the button is up.
  */
 export function followPointer(
-  display: XDisplay, state: FrameState, change: (start: Rect, x: number, y: number) => void, unmaximize: () => void,
+  display: XDisplay,
+  state: FrameState,
+  change: (start: Rect, x: number, y: number) => void,
+  unmaximize: () => void,
 ): () => void {
   let stopped = false
   let start: Rect | null = null
@@ -49,7 +58,11 @@ export function followPointer(
           // The window shrinks under the pointer, so that its title bar stays there.
           for (let tries = 0; state.maximized && tries < 25; tries++) await pause()
           const share = (from.rootX / display.scale - start.x) / start.width
-          start = { ...state.bounds, x: Math.round(from.rootX / display.scale - share * state.bounds.width), y: start.y }
+          start = {
+            ...state.bounds,
+            x: Math.round(from.rootX / display.scale - share * state.bounds.width),
+            y: start.y,
+          }
         }
         change(start, pointer.rootX - from.rootX, pointer.rootY - from.rootY)
       }

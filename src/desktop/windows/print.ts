@@ -6,7 +6,11 @@ const settling = 500
 const preview: WindowOptions = { path: '', width: 800, height: 600, title: 'Print Preview' }
 
 /** Shows the page in a window and opens the system's print dialog over it; both close together. */
-export async function printPage(windows: Windows, html: string, asset: AssetSource): Promise<{ success: boolean; error?: string }> {
+export async function printPage(
+  windows: Windows,
+  html: string,
+  asset: AssetSource,
+): Promise<{ success: boolean; error?: string }> {
   const page = await serveOnce(html)
   const opened = windows.openForeign(page.address, preview, (session) => limitPage(session, page.address, asset))
   const { window } = opened
@@ -18,7 +22,13 @@ export async function printPage(windows: Windows, html: string, asset: AssetSour
         window.show()
         setTimeout(() => {
           // Answers when the dialog has been closed; whether by its button or by "Cancel" no browser tells.
-          opened.page()!.act(`document.title = '${preview.title}'; window.print()`).then(() => resolve({ success: true }), (error: Error) => resolve({ success: false, error: error.message }))
+          opened
+            .page()!
+            .act(`document.title = '${preview.title}'; window.print()`)
+            .then(
+              () => resolve({ success: true }),
+              (error: Error) => resolve({ success: false, error: error.message }),
+            )
         }, settling)
       })
       opened.claim()

@@ -14,7 +14,8 @@ const folder = mkdtempSync(join(tmpdir(), 'yorv-windows-'))
 const requests: string[] = []
 const server = createServer((request, response) => {
   requests.push(`${request.headers.host}${request.url}`)
-  response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<!doctype html><title>Page</title><body style="height:100vh;margin:0">text
+  response.writeHead(200, { 'Content-Type': 'text/html' })
+    .end(`<!doctype html><title>Page</title><body style="height:100vh;margin:0">text
     <script>
       addEventListener('dragover', (event) => event.preventDefault())
       addEventListener('drop', (event) => { event.preventDefault(); dropped = [...event.dataTransfer.files] })
@@ -81,15 +82,24 @@ const look = async () => {
     greatest: hints[0]! & 32 ? hints.slice(7, 9) : null,
   }
 }
-interface Look { framed: boolean; above: boolean; inTaskbar: boolean; least: number[] | null; greatest: number[] | null }
+interface Look {
+  framed: boolean
+  above: boolean
+  inTaskbar: boolean
+  least: number[] | null
+  greatest: number[] | null
+}
 const usual: Look = { framed: false, above: false, inTaskbar: true, least: [100, 80], greatest: null }
 
 test.each<[string, Partial<WindowOptions>, Partial<Look>]>([
   ['plain', {}, {}],
   ['with the frame of the system', { frameless: false }, { framed: true }],
   ['with a least size', { minWidth: 300, minHeight: 200 }, { least: [300, 200] }],
-  ['a small one for capturing', { alwaysOnTop: true, skipTaskbar: true, resizable: false, rounded: true },
-    { above: true, inTaskbar: false, least: [500, 400], greatest: [500, 400] }],
+  [
+    'a small one for capturing',
+    { alwaysOnTop: true, skipTaskbar: true, resizable: false, rounded: true },
+    { above: true, inTaskbar: false, least: [500, 400], greatest: [500, 400] },
+  ],
 ])('window %s keeps its properties through hide and show', async (_name, options, expected) => {
   const window = await show(windows, options, { x: 200, y: 150 })
   await eventually(look).toEqual({ ...usual, ...expected })
@@ -112,8 +122,11 @@ test('the close button asks, and a kept window comes back as it was', async () =
     window.hide()
   })
   const pressClose = async () => {
-    const [protocols, close] = await Promise.all(['WM_PROTOCOLS', 'WM_DELETE_WINDOW'].map((name) =>
-      new Promise<number>((resolve) => display.X.InternAtom(false, name, (_error, atom) => resolve(atom)))))
+    const [protocols, close] = await Promise.all(
+      ['WM_PROTOCOLS', 'WM_DELETE_WINDOW'].map(
+        (name) => new Promise<number>((resolve) => display.X.InternAtom(false, name, (_error, atom) => resolve(atom))),
+      ),
+    )
     const id = windows.focused()!
     display.X.SendClientMessage(id, id, protocols!, 32, [close!, 0], 0)
   }
@@ -150,7 +163,11 @@ test('a page never leaves the program, nor opens windows', async () => {
   await click(framed('_blank', '/frame-blank'))
   expect(opened.map((url) => new URL(url).pathname)).toEqual(['/link', '/blank', '/open', '/frame-top', '/frame-blank'])
   expect(requests.filter((request) => request.startsWith('web.'))).toEqual([])
-  expect([await window.evaluate('location.host'), window.isDestroyed(), window.isVisible()]).toEqual(['yorv.localhost', false, true])
+  expect([await window.evaluate('location.host'), window.isDestroyed(), window.isVisible()]).toEqual([
+    'yorv.localhost',
+    false,
+    true,
+  ])
 })
 
 test('the page moves and resizes its window while the button is down', async () => {
@@ -168,8 +185,18 @@ test('the page moves and resizes its window while the button is down', async () 
     return window.getBounds()
   }
   expect(await drag([200, 110], [260, 150], window.startMove)).toEqual({ x: 160, y: 140, width: 500, height: 400 })
-  expect(await drag([655, 535], [705, 555], () => window.startResize('bottom-right'))).toEqual({ x: 160, y: 140, width: 550, height: 420 })
-  expect(await drag([165, 300], [600, 300], () => window.startResize('left'))).toEqual({ x: 410, y: 140, width: 300, height: 420 })
+  expect(await drag([655, 535], [705, 555], () => window.startResize('bottom-right'))).toEqual({
+    x: 160,
+    y: 140,
+    width: 550,
+    height: 420,
+  })
+  expect(await drag([165, 300], [600, 300], () => window.startResize('left'))).toEqual({
+    x: 410,
+    y: 140,
+    width: 300,
+    height: 420,
+  })
 })
 
 test('files dragged out arrive in another program with their paths', async () => {

@@ -64,15 +64,19 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   let closing = false
   let openingAddress = ''
 
-  display?.then((connected) => watchNewWindows(connected, {
-    process: () => browser?.process.pid,
-    take() {
-      const expected = expectedFrame
-      expectedFrame = null
-      expected?.arrived()
-      return expected?.frame ?? null
-    },
-  }), () => {})
+  display?.then(
+    (connected) =>
+      watchNewWindows(connected, {
+        process: () => browser?.process.pid,
+        take() {
+          const expected = expectedFrame
+          expectedFrame = null
+          expected?.arrived()
+          return expected?.frame ?? null
+        },
+      }),
+    () => {},
+  )
 
   const ended = (which: Browser) => {
     if (browser !== which) return
@@ -99,20 +103,34 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   }
 
   const start = (address: string): Browser => {
-    const started = startBrowser(options.executable, options.profile, [
-      `--host-resolver-rules=MAP yorv.localhost:80 127.0.0.1:${options.port}`,
-      ...(options.debuggingPort ? ['--remote-debugging-port=0'] : []),
-      ...(options.gpu === false ? ['--disable-gpu'] : []),
-      // Under Wayland, too, windows are placed and moved through X.
-      ...(display ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${address}`] : ['--headless', 'about:blank']),
-    ], () => graphicsListeners.forEach((listener) => listener()))
+    const started = startBrowser(
+      options.executable,
+      options.profile,
+      [
+        `--host-resolver-rules=MAP yorv.localhost:80 127.0.0.1:${options.port}`,
+        ...(options.debuggingPort ? ['--remote-debugging-port=0'] : []),
+        ...(options.gpu === false ? ['--disable-gpu'] : []),
+        // Under Wayland, too, windows are placed and moved through X.
+        ...(display
+          ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${address}`]
+          : ['--headless', 'about:blank']),
+      ],
+      () => graphicsListeners.forEach((listener) => listener()),
+    )
     const { browser: root } = started.pipe
     root.on('Target.attachedToTarget', (event) => attached(started, event))
     root.on('Target.detachedFromTarget', ({ sessionId }) => {
       started.pipe.forget(sessionId)
       for (const window of open.keys()) if (window.page()?.session.id === sessionId) window.gone()
     })
-    root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }).catch(() => {})
+    root
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(() => {})
     started.ended.then(() => ended(started))
     return started
   }
@@ -139,50 +157,63 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
       openingAddress = address
       await ask()
     }
-    const ask = () => new Promise<void>((resolve, reject) => {
-      if (closing) return reject(new Error('the desktop is closing'))
-      const timer = setTimeout(() => reject(new Error('the browser did not open it')), patience)
-      let waiting = display ? 2 : 1
-      const arrived = () => {
-        if (--waiting > 0) return
-        clearTimeout(timer)
-        resolve()
-      }
-      expectedPage = (target) => {
-        setUp(target)
-        arrived()
-      }
-      if (display) expectedFrame = { frame: frame as XFrame, arrived }
+    const ask = () =>
+      new Promise<void>((resolve, reject) => {
+        if (closing) return reject(new Error('the desktop is closing'))
+        const timer = setTimeout(() => reject(new Error('the browser did not open it')), patience)
+        let waiting = display ? 2 : 1
+        const arrived = () => {
+          if (--waiting > 0) return
+          clearTimeout(timer)
+          resolve()
+        }
+        expectedPage = (target) => {
+          setUp(target)
+          arrived()
+        }
+        if (display) expectedFrame = { frame: frame as XFrame, arrived }
 
-      const from = opener()
-      if (display && browser && from) {
-        from.act(`void window.open(${JSON.stringify(address)}, '_blank', 'popup,noopener')`).catch(reject)
-        return
-      }
-      browser ??= start(address)
-      browser.ended.then(() => reject(new Error('the browser has ended')))
-      const { width, height } = frame.state.bounds
-      if (!display) browser.pipe.browser.send('Target.createTarget', { url: address, width, height, newWindow: true }).catch(reject)
-    }).finally(() => {
-      expectedPage = null
-      expectedFrame = null
-      openingAddress = ''
-    })
+        const from = opener()
+        if (display && browser && from) {
+          from.act(`void window.open(${JSON.stringify(address)}, '_blank', 'popup,noopener')`).catch(reject)
+          return
+        }
+        browser ??= start(address)
+        browser.ended.then(() => reject(new Error('the browser has ended')))
+        const { width, height } = frame.state.bounds
+        if (!display)
+          browser.pipe.browser
+            .send('Target.createTarget', { url: address, width, height, newWindow: true })
+            .catch(reject)
+      }).finally(() => {
+        expectedPage = null
+        expectedFrame = null
+        openingAddress = ''
+      })
     // The very first window must not wait for anything, not even a turn of the event loop.
     const done = browser || closing ? queue.then(run) : run()
     queue = done.catch((error: Error) => log(`[Desktop] A window was not opened: ${error.message}`))
     return done
   }
 
-  const create = (windowOptions: WindowOptions, addressOf: (id: string) => string, prepare: (session: Session) => void = () => {}): OpenWindow => {
+  const create = (
+    windowOptions: WindowOptions,
+    addressOf: (id: string) => string,
+    prepare: (session: Session) => void = () => {},
+  ): OpenWindow => {
     const created: OpenWindow = createDesktopWindow({
       id: `window-${++lastId}`,
       options: windowOptions,
       createFrame(emit) {
         const frame: Frame = display
-          ? createXFrame(windowOptions, (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)))
-          : createPlainFrame(windowOptions, (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)),
-            (bounds) => created.page()?.resize(bounds))
+          ? createXFrame(windowOptions, (event) =>
+              event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event),
+            )
+          : createPlainFrame(
+              windowOptions,
+              (event) => (event === 'fullscreen' ? emit(event, frame.state.fullScreen) : emit(event)),
+              (bounds) => created.page()?.resize(bounds),
+            )
         return frame
       },
       closePage(page) {
@@ -194,15 +225,18 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     created.whenClosed(() => open.delete(created))
     openPage(addressOf(created.window.id), created.frame, ({ session, targetId }) => {
       prepare(session)
-      created.setPage(createPage({
-        session, targetId,
-        backgroundColor: windowOptions.backgroundColor,
-        emit: created.emit,
-        closeAsked: created.askClose,
-        openAddress(url) {
-          if (url !== openingAddress) options.openAddress(url)
-        },
-      }))
+      created.setPage(
+        createPage({
+          session,
+          targetId,
+          backgroundColor: windowOptions.backgroundColor,
+          emit: created.emit,
+          closeAsked: created.askClose,
+          openAddress(url) {
+            if (url !== openingAddress) options.openAddress(url)
+          },
+        }),
+      )
     }).catch(() => created.window.destroy())
     return created
   }
@@ -219,13 +253,19 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   }
 
   const openService = () => {
-    const window = create({ path: '', width: 300, height: 200, frameless: true, skipTaskbar: true }, () => serviceAddress, (session) => {
-      session.on('Fetch.requestPaused', ({ requestId }) => {
-        const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
-        session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: emptyPage }).catch(() => {})
-      })
-      session.send('Fetch.enable').catch(() => {})
-    })
+    const window = create(
+      { path: '', width: 300, height: 200, frameless: true, skipTaskbar: true },
+      () => serviceAddress,
+      (session) => {
+        session.on('Fetch.requestPaused', ({ requestId }) => {
+          const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
+          session
+            .send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: emptyPage })
+            .catch(() => {})
+        })
+        session.send('Fetch.enable').catch(() => {})
+      },
+    )
     const page = new Promise<Page>((resolve, reject) => {
       window.window.on('finished-loading', () => resolve(window.page()!))
       window.whenClosed(() => {

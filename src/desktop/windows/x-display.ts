@@ -5,8 +5,19 @@ export interface XClient {
   atoms: Record<string, number>
   AllocID(): number
   InternAtom(onlyIfExists: boolean, name: string, done: (error: unknown, atom: number) => void): void
-  CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number, border: number,
-    depth: number, kind: number, visual: number, values: Record<string, number>): void
+  CreateWindow(
+    id: number,
+    parent: number,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    border: number,
+    depth: number,
+    kind: number,
+    visual: number,
+    values: Record<string, number>,
+  ): void
   DestroyWindow(id: number): void
   ChangeWindowAttributes(id: number, values: Record<string, number>, done?: (error: unknown) => void): void
   GetWindowAttributes(id: number, done: (error: unknown, attributes: { mapState: number }) => void): void
@@ -14,14 +25,43 @@ export interface XClient {
   GetGeometry(id: number, done: (error: unknown, geometry: { width: number; height: number }) => void): void
   MapWindow(id: number, done?: (error: unknown) => void): void
   UnmapWindow(id: number, done?: (error: unknown) => void): void
-  ChangeProperty(mode: number, id: number, name: number, type: number, format: number, data: number[] | Buffer, done?: (error: unknown) => void): void
-  GetProperty(remove: number, id: number, name: number, type: number, offset: number, length: number,
-    done: (error: unknown, property: { type: number; data: Buffer }) => void): void
+  ChangeProperty(
+    mode: number,
+    id: number,
+    name: number,
+    type: number,
+    format: number,
+    data: number[] | Buffer,
+    done?: (error: unknown) => void,
+  ): void
+  GetProperty(
+    remove: number,
+    id: number,
+    name: number,
+    type: number,
+    offset: number,
+    length: number,
+    done: (error: unknown, property: { type: number; data: Buffer }) => void,
+  ): void
   QueryPointer(id: number, done: (error: unknown, pointer: XPointer) => void): void
-  TranslateCoordinates(from: number, to: number, x: number, y: number, done: (error: unknown, result: { destX: number; destY: number; child: number }) => void): void
+  TranslateCoordinates(
+    from: number,
+    to: number,
+    x: number,
+    y: number,
+    done: (error: unknown, result: { destX: number; destY: number; child: number }) => void,
+  ): void
   SetSelectionOwner(owner: number, selection: number, time?: number): void
   SendEvent(target: number, propagate: number, mask: number, event: object, done?: (error: unknown) => void): void
-  SendClientMessage(target: number, about: number, type: number, format: number, data: number[], mask?: number, done?: (error: unknown) => void): void
+  SendClientMessage(
+    target: number,
+    about: number,
+    type: number,
+    format: number,
+    data: number[],
+    mask?: number,
+    done?: (error: unknown) => void,
+  ): void
   GetKeyboardMapping(first: number, count: number, done: (error: unknown, rows: number[][]) => void): void
   require(name: string, done: (error: unknown, extension: XExtension) => void): void
   on(event: 'event', listener: (event: XEvent) => void): void
@@ -63,14 +103,40 @@ export interface XEvent {
 }
 
 const atomNames = [
-  '_MOTIF_WM_HINTS', '_NET_WM_PID', '_NET_WM_STATE', '_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR',
-  '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ',
-  '_NET_WM_STATE_FULLSCREEN', '_NET_ACTIVE_WINDOW', '_NET_WORKAREA', 'WM_CHANGE_STATE', 'WM_STATE', 'UTF8_STRING',
-  '_NET_WM_USER_TIME', 'XdndAware', 'XdndSelection', 'XdndEnter', 'XdndPosition', 'XdndStatus', 'XdndLeave', 'XdndDrop', 'XdndFinished',
-  'XdndActionCopy', 'text/uri-list', 'TARGETS', 'WM_WINDOW_ROLE',
+  '_MOTIF_WM_HINTS',
+  '_NET_WM_PID',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_SKIP_TASKBAR',
+  '_NET_WM_STATE_SKIP_PAGER',
+  '_NET_WM_STATE_HIDDEN',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_FULLSCREEN',
+  '_NET_ACTIVE_WINDOW',
+  '_NET_WORKAREA',
+  'WM_CHANGE_STATE',
+  'WM_STATE',
+  'UTF8_STRING',
+  '_NET_WM_USER_TIME',
+  'XdndAware',
+  'XdndSelection',
+  'XdndEnter',
+  'XdndPosition',
+  'XdndStatus',
+  'XdndLeave',
+  'XdndDrop',
+  'XdndFinished',
+  'XdndActionCopy',
+  'text/uri-list',
+  'TARGETS',
+  'WM_WINDOW_ROLE',
 ] as const
 
-export type XAtoms = Record<(typeof atomNames)[number] | 'ATOM' | 'CARDINAL' | 'WM_NORMAL_HINTS' | 'WM_SIZE_HINTS' | 'RESOURCE_MANAGER', number>
+export type XAtoms = Record<
+  (typeof atomNames)[number] | 'ATOM' | 'CARDINAL' | 'WM_NORMAL_HINTS' | 'WM_SIZE_HINTS' | 'RESOURCE_MANAGER',
+  number
+>
 
 const propertyChange = 0x400000
 const substructureNotify = 0x80000
@@ -93,51 +159,70 @@ export interface XDisplay {
   close(): void
 }
 
-const monitorsOf = (X: XClient, root: number, screen: Rect) => new Promise<Rect[]>((resolve) => {
-  X.require('randr', (error, randr: XExtension) => {
-    if (error) return resolve([screen])
-    randr.GetScreenResourcesCurrent(root, (failure: unknown, resources: { crtcs: number[]; config_timestamp: number }) => {
-      if (failure) return resolve([screen])
-      const found: Rect[] = []
-      let open = resources.crtcs.length
-      if (!open) return resolve([screen])
-      for (const crtc of resources.crtcs) {
-        randr.GetCrtcInfo(crtc, 0, (problem: unknown, info: Rect) => {
-          if (!problem && info.width) found.push({ x: info.x, y: info.y, width: info.width, height: info.height })
-          if (--open === 0) resolve(found.length ? found : [screen])
-        })
-      }
+const monitorsOf = (X: XClient, root: number, screen: Rect) =>
+  new Promise<Rect[]>((resolve) => {
+    X.require('randr', (error, randr: XExtension) => {
+      if (error) return resolve([screen])
+      randr.GetScreenResourcesCurrent(
+        root,
+        (failure: unknown, resources: { crtcs: number[]; config_timestamp: number }) => {
+          if (failure) return resolve([screen])
+          const found: Rect[] = []
+          let open = resources.crtcs.length
+          if (!open) return resolve([screen])
+          for (const crtc of resources.crtcs) {
+            randr.GetCrtcInfo(crtc, 0, (problem: unknown, info: Rect) => {
+              if (!problem && info.width) found.push({ x: info.x, y: info.y, width: info.width, height: info.height })
+              if (--open === 0) resolve(found.length ? found : [screen])
+            })
+          }
+        },
+      )
     })
   })
-})
 
 const escapeKey = 0xff1b
 
 /** Does nothing on a display that takes no made-up keys. */
-const pressEscape = (X: XClient, first: number, last: number) => new Promise<void>((resolve) => {
-  X.GetKeyboardMapping(first, last - first + 1, (failure, rows) => {
-    const place = failure ? -1 : rows.findIndex((row) => row[0] === escapeKey)
-    if (place < 0) return resolve()
-    X.require('xtest', (error, xtest: XExtension) => {
-      if (!error) for (const type of [xtest.KeyPress, xtest.KeyRelease]) xtest.FakeInput(type, first + place, 0, 0, 0, 0)
-      resolve()
+const pressEscape = (X: XClient, first: number, last: number) =>
+  new Promise<void>((resolve) => {
+    X.GetKeyboardMapping(first, last - first + 1, (failure, rows) => {
+      const place = failure ? -1 : rows.findIndex((row) => row[0] === escapeKey)
+      if (place < 0) return resolve()
+      X.require('xtest', (error, xtest: XExtension) => {
+        if (!error)
+          for (const type of [xtest.KeyPress, xtest.KeyRelease]) xtest.FakeInput(type, first + place, 0, 0, 0, 0)
+        resolve()
+      })
     })
   })
-})
 
 const distance = (rect: Rect, x: number, y: number) =>
-  Math.hypot(Math.max(rect.x - x, 0, x - rect.x - rect.width + 1), Math.max(rect.y - y, 0, y - rect.y - rect.height + 1))
+  Math.hypot(
+    Math.max(rect.x - x, 0, x - rect.x - rect.width + 1),
+    Math.max(rect.y - y, 0, y - rect.y - rect.height + 1),
+  )
 
 export const overlap = (a: Rect, b: Rect): Rect => {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
-  return { x, y, width: Math.min(a.x + a.width, b.x + b.width) - x, height: Math.min(a.y + a.height, b.y + b.height) - y }
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  }
 }
 
 /** Rejects when no X server answers. */
 export async function openXDisplay(): Promise<XDisplay> {
   const x11 = (await import('x11' as string)).default
-  const display = await new Promise<{ client: XClient; min_keycode: number; max_keycode: number; screen: { root: number; pixel_width: number; pixel_height: number }[] }>((resolve, reject) => {
+  const display = await new Promise<{
+    client: XClient
+    min_keycode: number
+    max_keycode: number
+    screen: { root: number; pixel_width: number; pixel_height: number }[]
+  }>((resolve, reject) => {
     x11.createClient({ shm: false }, (error: unknown, opened: never) => (error ? reject(error) : resolve(opened)))
   })
   const X = display.client
@@ -153,39 +238,59 @@ export async function openXDisplay(): Promise<XDisplay> {
   const atoms = X.atoms as XAtoms
   X.ChangeWindowAttributes(root, { eventMask: substructureNotify | propertyChange })
 
-  const numbers = (window: number, property: number) => new Promise<number[]>((resolve) => {
-    X.GetProperty(0, window, property, 0, 0, 1024, (error, answer) => {
-      if (error || !answer.data.length) return resolve([])
-      resolve(Array.from({ length: answer.data.length >> 2 }, (_, index) => answer.data.readUInt32LE(index * 4)))
+  const numbers = (window: number, property: number) =>
+    new Promise<number[]>((resolve) => {
+      X.GetProperty(0, window, property, 0, 0, 1024, (error, answer) => {
+        if (error || !answer.data.length) return resolve([])
+        resolve(Array.from({ length: answer.data.length >> 2 }, (_, index) => answer.data.readUInt32LE(index * 4)))
+      })
     })
-  })
-  const pointer = () => new Promise<XPointer>((resolve, reject) => {
-    X.QueryPointer(root, (error, answer) => (error ? reject(error) : resolve(answer)))
-  })
+  const pointer = () =>
+    new Promise<XPointer>((resolve, reject) => {
+      X.QueryPointer(root, (error, answer) => (error ? reject(error) : resolve(answer)))
+    })
 
-  const text = (window: number, property: number) => new Promise<string>((resolve) => {
-    X.GetProperty(0, window, property, 0, 0, 100_000, (error, answer) => resolve(error ? '' : answer.data.toString()))
-  })
+  const text = (window: number, property: number) =>
+    new Promise<string>((resolve) => {
+      X.GetProperty(0, window, property, 0, 0, 100_000, (error, answer) => resolve(error ? '' : answer.data.toString()))
+    })
   const resources = await text(root, atoms.RESOURCE_MANAGER)
   const dots = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96)
   const scale = dots >= 96 ? Math.min(dots / 96, 4) : 1
   const inPixels = (rect: Rect): Rect => ({
-    x: Math.round(rect.x / scale), y: Math.round(rect.y / scale), width: Math.round(rect.width / scale), height: Math.round(rect.height / scale),
+    x: Math.round(rect.x / scale),
+    y: Math.round(rect.y / scale),
+    width: Math.round(rect.width / scale),
+    height: Math.round(rect.height / scale),
   })
 
   return {
-    X, root, atoms, scale, numbers, text, pointer,
+    X,
+    root,
+    atoms,
+    scale,
+    numbers,
+    text,
+    pointer,
     on(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
     async displayAtPointer() {
       const whole = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height }
-      const [at, monitors, area] = await Promise.all([pointer(), monitorsOf(X, root, whole), numbers(root, atoms._NET_WORKAREA)])
+      const [at, monitors, area] = await Promise.all([
+        pointer(),
+        monitorsOf(X, root, whole),
+        numbers(root, atoms._NET_WORKAREA),
+      ])
       const bounds = monitors.toSorted((a, b) => distance(a, at.rootX, at.rootY) - distance(b, at.rootX, at.rootY))[0]!
       // Window managers tell one work area for all monitors together.
-      const workArea = area.length >= 4 ? overlap(bounds, { x: area[0]!, y: area[1]!, width: area[2]!, height: area[3]! }) : bounds
-      return { bounds: inPixels(bounds), workArea: inPixels(workArea.width > 0 && workArea.height > 0 ? workArea : bounds) }
+      const workArea =
+        area.length >= 4 ? overlap(bounds, { x: area[0]!, y: area[1]!, width: area[2]!, height: area[3]! }) : bounds
+      return {
+        bounds: inPixels(bounds),
+        workArea: inPixels(workArea.width > 0 && workArea.height > 0 ? workArea : bounds),
+      }
     },
     changeState(window, on, first, second = 0) {
       X.SendClientMessage(root, window, atoms._NET_WM_STATE, 32, [on ? 1 : 0, first, second, 1, 0])

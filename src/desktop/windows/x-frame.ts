@@ -60,16 +60,41 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const minimum = { width: options.minWidth ?? 100, height: options.minHeight ?? 80 }
 
   const writeHints = () => {
-    if (options.frameless) X.ChangeProperty(0, id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 0, 0, 0], ignore)
+    if (options.frameless)
+      X.ChangeProperty(0, id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 0, 0, 0], ignore)
     const { x, y, width, height } = normal
     const least = fixed ? normal : minimum
     const most = fixed ? normal : { width: 0, height: 0 }
     // Flags: place and size as the user wishes, least size, the greatest of a fixed window, and what the place means.
     const flags = (placed ? 1 : 0) | 2 | 16 | (fixed ? 32 : 0) | 512
-    X.ChangeProperty(0, id, atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, 32, [
-      flags, px(x) >>> 0, px(y) >>> 0, px(width), px(height), px(least.width), px(least.height), px(most.width), px(most.height),
-      0, 0, 0, 0, 0, 0, 0, 0, ofThePage,
-    ], ignore)
+    X.ChangeProperty(
+      0,
+      id,
+      atoms.WM_NORMAL_HINTS,
+      atoms.WM_SIZE_HINTS,
+      32,
+      [
+        flags,
+        px(x) >>> 0,
+        px(y) >>> 0,
+        px(width),
+        px(height),
+        px(least.width),
+        px(least.height),
+        px(most.width),
+        px(most.height),
+        0,
+        0,
+        0,
+        0,
+        0,
+        0,
+        0,
+        0,
+        ofThePage,
+      ],
+      ignore,
+    )
   }
   const configure = (rect: Partial<Rect>) => {
     const values: Record<string, number> = {}
@@ -81,7 +106,15 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     X.require('shape', (error, extension) => {
       if (error || !id) return
       const { width, height } = state.bounds
-      extension.Rectangles(extension.Op.Set, extension.Kind.Bounding, id, 0, 0, roundedRows(px(width), px(height), px(radius)), 0)
+      extension.Rectangles(
+        extension.Op.Set,
+        extension.Kind.Bounding,
+        id,
+        0,
+        0,
+        roundedRows(px(width), px(height), px(radius)),
+        0,
+      )
     })
   }
   const wantedStates = () => [
@@ -99,12 +132,16 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const activate = () => X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [2, 0, 0, 0, 0])
 
   const readStates = async () => {
-    const [states, iconic] = await Promise.all([display.numbers(id, atoms._NET_WM_STATE), display.numbers(id, atoms.WM_STATE)])
+    const [states, iconic] = await Promise.all([
+      display.numbers(id, atoms._NET_WM_STATE),
+      display.numbers(id, atoms.WM_STATE),
+    ])
     // A hidden window keeps its state for the next time, though the window manager has removed it.
     if (!state.shown || iconic[0] === undefined || iconic[0] === 0) return
     state.minimized = iconic[0] === 3 || states.includes(atoms._NET_WM_STATE_HIDDEN)
-    state.maximized = wish.maximized = states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
-    const fullScreen = wish.fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN)
+    state.maximized = wish.maximized =
+      states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+    const fullScreen = (wish.fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN))
     if (fullScreen === state.fullScreen) return
     state.fullScreen = fullScreen
     emit('fullscreen')
@@ -152,14 +189,15 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     if (event.wid !== id) return
     if (event.name === 'ReparentNotify') parent = event.parent === root ? 0 : event.parent!
     if (!settled) return event.name === 'MapNotify' ? firstMapped() : undefined
-    if (event.name === 'PropertyNotify' && (event.atom === atoms._NET_WM_STATE || event.atom === atoms.WM_STATE)) readStates()
+    if (event.name === 'PropertyNotify' && (event.atom === atoms._NET_WM_STATE || event.atom === atoms.WM_STATE))
+      readStates()
     else if (event.name === 'ConfigureNotify') {
       readSize(event)
       readPlace()
     } else if (event.name === 'MapNotify') {
       readPlace()
       for (const wanted of wantedStates()) display.changeState(id, true, wanted)
-    // Grabs by menus, shortcuts and drags take the focus only for a moment.
+      // Grabs by menus, shortcuts and drags take the focus only for a moment.
     } else if (event.name === 'FocusIn' && event.mode !== 1) setFocused(state.shown)
     else if (event.name === 'FocusOut' && event.mode !== 1 && event.detail !== 2) setFocused(false)
   }
@@ -178,13 +216,19 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const changeMaximized = (on: boolean) => {
     wish.maximized = on
     if (!state.shown) state.maximized = on
-    else later(() => display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ))
+    else
+      later(() => display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ))
   }
 
   const follow = (change: (start: Rect, x: number, y: number) => Partial<Rect>) => {
     if (!id || state.fullScreen) return
     stopFollowing()
-    stopFollowing = followPointer(display, state, (start, x, y) => setBounds(change(start, x / scale, y / scale)), () => changeMaximized(false))
+    stopFollowing = followPointer(
+      display,
+      state,
+      (start, x, y) => setBounds(change(start, x / scale, y / scale)),
+      () => changeMaximized(false),
+    )
   }
 
   return {
@@ -198,7 +242,11 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       id = window
       stopListening = display.on(listen)
       X.ChangeWindowAttributes(id, { eventMask: inputEvents, overrideRedirect: 1 }, ignore)
-      X.ConfigureWindow(id, { x: away, y: away, width: px(state.bounds.width), height: px(state.bounds.height) }, ignore)
+      X.ConfigureWindow(
+        id,
+        { x: away, y: away, width: px(state.bounds.width), height: px(state.bounds.height) },
+        ignore,
+      )
       writeHints()
       shape()
       // It may be on the screen already, when this process was busy.

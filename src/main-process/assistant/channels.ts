@@ -24,6 +24,10 @@ export function registerAiIpc({ channels, getSetting }: Pick<Context, 'channels'
     const reason = missing()
     const answer = reason === 'no-api-key' ? SETUP_REQUIRED : NOT_AVAILABLE
     page.send('ai:stream-chunk', { error: answer })
-    return { answer, sources: [], ...(reason === 'ai-failed' ? { error: answer } : { blocked_reason: reason.replaceAll('-', '_') }) }
+    return {
+      answer,
+      sources: [],
+      ...(reason === 'ai-failed' ? { error: answer } : { blocked_reason: reason.replaceAll('-', '_') }),
+    }
   })
 }

@@ -27,7 +27,12 @@ function uniqueAttachmentName(path: string, id: string): string {
 }
 
 export function createAttachmentService({ files, attachments, openPath, makeId }: AttachmentServicePorts) {
-  async function add(notePath: string, source: string, size: number, store: (path: string) => Promise<void>): Promise<Added> {
+  async function add(
+    notePath: string,
+    source: string,
+    size: number,
+    store: (path: string) => Promise<void>,
+  ): Promise<Added> {
     const folder = attachments.attachmentsDir()
     const path = `${folder}/${uniqueAttachmentName(source, makeId())}`
     await files.mkdir(folder)

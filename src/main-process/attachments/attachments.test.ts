@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -49,9 +58,16 @@ test('a file attached twice is kept twice, and opens until its copy is gone', as
   writeFileSync(`${root}/report`, 'words')
   const { attachment } = await ask('add-attachment', `${vault}/Notes/a.md`, `${root}/report`)
   const second = await ask('add-attachment-from-buffer', `${vault}/Notes/a.md`, text('more'), 'report.tar.gz')
-  expect(attachment).toMatchObject({ file_name: 'report', file_size: 5, file_path: expect.stringMatching(/\/report-[0-9a-f]{8}$/) })
+  expect(attachment).toMatchObject({
+    file_name: 'report',
+    file_size: 5,
+    file_path: expect.stringMatching(/\/report-[0-9a-f]{8}$/),
+  })
   expect(second.attachment.file_path).toMatch(/\/report\.tar-[0-9a-f]{8}\.gz$/)
-  expect(await ask('read-attachment-bytes', attachment.id)).toMatchObject({ success: true, bytes: Buffer.from('words') })
+  expect(await ask('read-attachment-bytes', attachment.id)).toMatchObject({
+    success: true,
+    bytes: Buffer.from('words'),
+  })
   rmSync(attachment.file_path)
   expect(await ask('open-attachment', attachment.id)).toEqual({ success: false, error: 'File not found on disk' })
   expect(await ask('open-attachment', 99)).toEqual({ success: false, error: 'Attachment not found' })
@@ -73,7 +89,11 @@ test.each([
 
 test('pictures dropped together do not overwrite each other', async () => {
   const saved = await Promise.all(['one', 'two', 'three'].map((name) => ask('save-image', text(name), 'a.png')))
-  expect(saved.map(({ relativePath }) => readFileSync(`${vault}/${relativePath}`, 'utf8')).sort()).toEqual(['one', 'three', 'two'])
+  expect(saved.map(({ relativePath }) => readFileSync(`${vault}/${relativePath}`, 'utf8')).sort()).toEqual([
+    'one',
+    'three',
+    'two',
+  ])
 })
 
 test('covers have a folder of their own, and a cancelled choice is no error', async () => {
@@ -96,7 +116,11 @@ const recording = {
 test('a recording becomes a note, a file and a row, and its transcript goes into the note', async () => {
   const first = await ask('voice-recording-save', recording)
   const second = await ask('voice-recording-save', recording)
-  expect(first).toMatchObject({ success: true, notePath: `${vault}/Meetings/Voice/2026-01-27 093015 voice.md`, durationLabel: '1:05' })
+  expect(first).toMatchObject({
+    success: true,
+    notePath: `${vault}/Meetings/Voice/2026-01-27 093015 voice.md`,
+    durationLabel: '1:05',
+  })
   expect(second.notePath).toBe(`${vault}/Meetings/Voice/2026-01-27 093015 voice (1).md`)
   expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
   expect(await ask('voice-list-pending-transcriptions')).toHaveLength(2)
@@ -108,11 +132,17 @@ test('a recording becomes a note, a file and a row, and its transcript goes into
     error: 'Transcription is no longer pending.',
   })
   for (const transcript of ['old words', 'new words']) {
-    expect(await ask('voice-apply-transcript', { recordingId: id, transcript, provider: 'openai' })).toEqual({ success: true })
+    expect(await ask('voice-apply-transcript', { recordingId: id, transcript, provider: 'openai' })).toEqual({
+      success: true,
+    })
   }
   const marker = (end: string) => `<!-- yorv:voice-transcript:${id}:${end} -->`
-  expect(readFileSync(first.notePath, 'utf8')).toMatch(new RegExp(`\\]\\]\n\n${marker('start')}\nnew words\n${marker('end')}\n$`))
-  expect(await ask('voice-list-recordings-for-note', first.notePath)).toMatchObject([{ id, transcript_status: 'complete' }])
+  expect(readFileSync(first.notePath, 'utf8')).toMatch(
+    new RegExp(`\\]\\]\n\n${marker('start')}\nnew words\n${marker('end')}\n$`),
+  )
+  expect(await ask('voice-list-recordings-for-note', first.notePath)).toMatchObject([
+    { id, transcript_status: 'complete' },
+  ])
   expect(await ask('voice-recording-save', { ...recording, destinationFolder: 'a/../b' })).toEqual({
     success: false,
     error: 'Voice destination folder is invalid.',
@@ -125,7 +155,12 @@ test('a save that a crash interrupted is finished, and a note from another devic
   const [row] = index.getAudioRecordingsForNote(saved.notePath)
   index.deleteAudioRecording(row!.id)
   expect(await ask('voice-list-recordings-for-note', saved.notePath)).toMatchObject([
-    { id: expect.stringMatching(/^voice-recovered-[0-9a-f]{8}$/), duration_ms: 65_000, device_id: 'synced', transcript_status: 'pending' },
+    {
+      id: expect.stringMatching(/^voice-recovered-[0-9a-f]{8}$/),
+      duration_ms: 65_000,
+      device_id: 'synced',
+      transcript_status: 'pending',
+    },
   ])
 
   index.deleteNote(saved.notePath)
@@ -141,7 +176,10 @@ test('a save that a crash interrupted is finished, and a note from another devic
   }
   const journals = `${vault}/.yorv/voice-recovery`
   writeFileSync(`${journals}/again.json`, JSON.stringify({ version: 1, metadata }))
-  writeFileSync(`${journals}/lost.json`, JSON.stringify({ version: 1, metadata: { ...metadata, audioFilePath: `${vault}/no.webm` } }))
+  writeFileSync(
+    `${journals}/lost.json`,
+    JSON.stringify({ version: 1, metadata: { ...metadata, audioFilePath: `${vault}/no.webm` } }),
+  )
   writeFileSync(`${journals}/broken.json`, '{')
   expect(await ask('voice-list-pending-transcriptions')).toMatchObject([{ id: 'again' }])
   expect(existsSync(saved.notePath)).toBe(true)

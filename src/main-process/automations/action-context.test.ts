@@ -25,7 +25,11 @@ beforeEach(() => {
     index,
     getVaultPath: () => vault,
     getSetting: (() => undefined) as never,
-    query: async (sql, params = []) => index.getDb().prepare<SqlValue[], SqlRow>(sql).all(...params),
+    query: async (sql, params = []) =>
+      index
+        .getDb()
+        .prepare<SqlValue[], SqlRow>(sql)
+        .all(...params),
     indexNoteContent: (path) => void queued.push(path),
     generateWeeklyDigest: () => Promise.reject(new Error('not asked for')),
     sendNotification: async () => {},

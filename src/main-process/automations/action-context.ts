@@ -45,8 +45,10 @@ export interface ActionContext {
   sendNotification(title: string, body: string): Promise<void>
 }
 
-export interface ActionContextOptions
-  extends Pick<ActionContext, 'getVaultPath' | 'generateWeeklyDigest' | 'sendNotification'> {
+export interface ActionContextOptions extends Pick<
+  ActionContext,
+  'getVaultPath' | 'generateWeeklyDigest' | 'sendNotification'
+> {
   getSetting: GetSetting
   index: Pick<IndexDatabase, 'getDb' | 'upsertNote'>
   /** Reads the index beside the connection that writes. */
@@ -96,7 +98,10 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     }
     const path = forwardSlashPath(join(folder, `${name}.md`))
     if (existsSync(path)) return { success: true, path, created: false }
-    await files.writeFile(path, (await readTemplate(vault, given)).replaceAll('{{date}}', () => name))
+    await files.writeFile(
+      path,
+      (await readTemplate(vault, given)).replaceAll('{{date}}', () => name),
+    )
     return { success: true, path, created: true }
   }
 
@@ -130,7 +135,7 @@ export function createActionContext(options: ActionContextOptions): ActionContex
 
     async getUntaggedNotes() {
       const found: UntaggedNote[] = []
-      for (let last = ''; found.length < MOST_UNTAGGED; ) {
+      for (let last = ''; found.length < MOST_UNTAGGED;) {
         const rows = (await query(UNTAGGED, [last])) as { path: string; title: string | null }[]
         if (rows.length === 0) break
         for (const { path, title } of rows) {

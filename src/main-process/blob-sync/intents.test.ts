@@ -23,7 +23,12 @@ async function stored() {
   const [row] = await db.query("SELECT value FROM preferences WHERE key = 'sync.renameIntents.cloud'")
   return row ? JSON.parse(row.value as string) : null
 }
-const rename = (from: string, to: string) => ({ vault, from: `${vault}/${from}`, to: `${vault}/${to}`, isFolder: async () => true })
+const rename = (from: string, to: string) => ({
+  vault,
+  from: `${vault}/${from}`,
+  to: `${vault}/${to}`,
+  isFolder: async () => true,
+})
 
 test('a rename of synced files is noted before it happens and kept once it has', async () => {
   let before: unknown
@@ -56,6 +61,11 @@ test('files replaced by protection are remembered by their path in the vault', a
   await recordProtectionReplacement(() => db, vault, replacement)
   await recordProtectionReplacement(() => db, vault, { createdPaths: [], deletedPaths: [`${vault}/b.md`] })
   expect(await protectionReplacementIntents.list(db, 'cloud')).toEqual([
-    { id: expect.any(String), createdAt: expect.any(Number), createdPaths: ['/a.md.yorv-lock'], deletedPaths: ['/a.md'] },
+    {
+      id: expect.any(String),
+      createdAt: expect.any(Number),
+      createdPaths: ['/a.md.yorv-lock'],
+      deletedPaths: ['/a.md'],
+    },
   ])
 })

@@ -28,7 +28,11 @@ function parse(stored: string | null): ProtectionReplacementIntent[] {
 }
 
 export const protectionReplacementIntents = {
-  async add(db: Scope, remoteVaultId: string, replacement: SyncReplacement): Promise<ProtectionReplacementIntent | null> {
+  async add(
+    db: Scope,
+    remoteVaultId: string,
+    replacement: SyncReplacement,
+  ): Promise<ProtectionReplacementIntent | null> {
     const createdPaths = normalized(replacement.createdPaths)
     const deletedPaths = normalized(replacement.deletedPaths)
     if (createdPaths.length === 0 || deletedPaths.length === 0) return null

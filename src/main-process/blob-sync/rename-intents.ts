@@ -99,7 +99,11 @@ export interface AppRename {
 }
 
 /** Carries out a rename with its intent around it. Without a bound vault it is the rename alone. */
-export async function withRenameIntent(db: Scope, { vault, from, to, isFolder }: AppRename, rename: () => Promise<void>) {
+export async function withRenameIntent(
+  db: Scope,
+  { vault, from, to, isFolder }: AppRename,
+  rename: () => Promise<void>,
+) {
   const remoteVaultId = vault && (await renameIntentStore.connectedVaultId(db, vault))
   if (!remoteVaultId) return rename()
   const kind = (await isFolder()) ? 'folder' : 'file'

@@ -1,6 +1,7 @@
 import type { Scope } from '../database/types.ts'
 
-const WRITE = 'INSERT INTO preferences (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value'
+const WRITE =
+  'INSERT INTO preferences (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value'
 
 /** The text of a preference, read in the queue of the given scope. */
 export async function readPreference(db: Scope, key: string): Promise<string | null> {

@@ -17,7 +17,8 @@ const LONGEST_PATH = 4096
 const UNVERIFIED: VaultConnectionsEvidence = { state: 'unverified' }
 
 // eslint-disable-next-line no-control-regex
-const isVaultId = (id: unknown): id is string => typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
+const isVaultId = (id: unknown): id is string =>
+  typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
 
 function isStoredFolder(path: string): boolean {
   if (path.length > LONGEST_PATH || path.includes('\0') || !isAbsolute(path)) return false
@@ -29,7 +30,9 @@ function areDisjoint(connections: VaultConnections): boolean {
   const folders = [...connections.keys()]
   return (
     new Set(connections.values()).size === folders.length &&
-    folders.every((folder, index) => folders.slice(index + 1).every((other) => comparePaths(folder, other) === 'disjoint'))
+    folders.every((folder, index) =>
+      folders.slice(index + 1).every((other) => comparePaths(folder, other) === 'disjoint'),
+    )
   )
 }
 

@@ -89,7 +89,11 @@ export function createChannels(services: Partial<BridgeServices> = {}): Channels
   }
 }
 
-function receiveMessages(socket: WebSocket, page: ConnectedPage, receive: (page: ConnectedPage, message: FromPage) => void) {
+function receiveMessages(
+  socket: WebSocket,
+  page: ConnectedPage,
+  receive: (page: ConnectedPage, message: FromPage) => void,
+) {
   let frames: ArrayBuffer[] = []
   socket.binaryType = 'arraybuffer'
   socket.on('message', (data, isBinary) => {

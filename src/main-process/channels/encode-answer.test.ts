@@ -10,6 +10,12 @@ test('a long list goes in pieces that are the whole list together', async () => 
     const received = frames.map((frame) => Uint8Array.from(frame).buffer)
     messages.push(decode(text.toString(), received) as ToPage)
   }
-  expect(messages.map(([kind, id]) => [kind, id])).toEqual([['part', 7], ['part', 7], ['part', 7], ['part', 7], ['answer', 7]])
+  expect(messages.map(([kind, id]) => [kind, id])).toEqual([
+    ['part', 7],
+    ['part', 7],
+    ['part', 7],
+    ['part', 7],
+    ['answer', 7],
+  ])
   expect(messages.flatMap(([, , entries]) => entries)).toEqual(list)
 })

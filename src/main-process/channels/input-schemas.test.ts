@@ -21,16 +21,29 @@ test.each<[boolean, string, z.ZodType, unknown]>([
   [true, 'a quota', schemas.quotaSnapshotSchema, { ...binding, quota }],
   [false, 'a quota with more in it', schemas.quotaSnapshotSchema, { ...binding, quota: { ...quota, more: 1 } }],
   [false, 'a user id of 201 characters', schemas.deleteAccountSchema, { expectedUserId: 'x'.repeat(201) }],
-  [false, 'a language of 9 characters', schemas.whisperTranscribeSchema, { wavBytes: new Uint8Array(1), language: 'x'.repeat(9) }],
+  [
+    false,
+    'a language of 9 characters',
+    schemas.whisperTranscribeSchema,
+    { wavBytes: new Uint8Array(1), language: 'x'.repeat(9) },
+  ],
   [false, 'text for bytes', schemas.whisperTranscribeSchema, { wavBytes: 'RIFF' }],
   [true, 'a discarded connection', schemas.recoverConnectionSchema, { action: 'discard', setupId: 's' }],
-  [false, 'a resumed connection without credentials', schemas.recoverConnectionSchema, { action: 'resume', setupId: 's' }],
+  [
+    false,
+    'a resumed connection without credentials',
+    schemas.recoverConnectionSchema,
+    { action: 'resume', setupId: 's' },
+  ],
 ])('%s: %s', (accepted, _what, schema, value) => {
   expect(schema.safeParse(value).success).toBe(accepted)
 })
 
 test('bytes arrive as a byte array, and unknown fields only where they are wanted', () => {
-  expect(schemas.syncCredentialsSchema.parse({ ...credentials, more: 1 })).toEqual({ ...credentials, vaultKey: new Uint8Array(2) })
+  expect(schemas.syncCredentialsSchema.parse({ ...credentials, more: 1 })).toEqual({
+    ...credentials,
+    vaultKey: new Uint8Array(2),
+  })
   const event = { eventKey: 'k', title: '', startAt: '', calendarId: '', accountEmail: '', colour: 'red' }
   expect(schemas.meetingNoteEventSchema.parse(event)).toEqual(event)
 })

@@ -18,7 +18,9 @@ const bytes = z
     'expected bytes',
   )
   .transform((value) =>
-    value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array(value.buffer, value.byteOffset, value.byteLength),
+    value instanceof ArrayBuffer
+      ? new Uint8Array(value)
+      : new Uint8Array(value.buffer, value.byteOffset, value.byteLength),
   )
 
 // Files and folders
@@ -28,7 +30,8 @@ export const freshVaultSchema = z.object({
   dirName: name.optional(),
 })
 
-const isSafeSegment = (segment: string) => segment !== '.' && segment !== '..' && !/[/\\\u0000-\u001f\u007f-\u009f]/.test(segment)
+const isSafeSegment = (segment: string) =>
+  segment !== '.' && segment !== '..' && !/[/\\\u0000-\u001f\u007f-\u009f]/.test(segment)
 
 export const renameFileSchema = z.object({
   oldPath: name,

@@ -1,7 +1,11 @@
 import { z } from 'zod'
 
 /** The validated value; throws where the caller is meant to see the call fail. */
-export function parseIpcInput<Schema extends z.ZodType>(schema: Schema, value: unknown, channel: string): z.output<Schema> {
+export function parseIpcInput<Schema extends z.ZodType>(
+  schema: Schema,
+  value: unknown,
+  channel: string,
+): z.output<Schema> {
   const result = schema.safeParse(value)
   if (result.success) return result.data
   console.warn(`[IPC] validation failed on ${channel}:`, z.flattenError(result.error))

@@ -90,7 +90,9 @@ const UNFINISHED = "(clean_text IS NULL OR instr(text, '@task:'))"
 /** Gives task rows the id of their marker. Two rows with the same marker get it only once. */
 function backfillTaskIds(connection: Connection, { onlyUnfinished = false }: BackfillOptions = {}): void {
   // Empty as a rule; without it, every start would read all tasks.
-  connection.exec(`CREATE INDEX IF NOT EXISTS unfinished_tasks ON action_items(id) WHERE task_id IS NULL AND ${UNFINISHED}`)
+  connection.exec(
+    `CREATE INDEX IF NOT EXISTS unfinished_tasks ON action_items(id) WHERE task_id IS NULL AND ${UNFINISHED}`,
+  )
   const source = onlyUnfinished ? `INDEXED BY unfinished_tasks WHERE ${UNFINISHED} AND` : 'WHERE'
   const rows = connection
     .prepare(

@@ -48,7 +48,11 @@ test('everybody else waits until a transaction has ended', async () => {
     }),
     scope.step(() => order.push(words())),
   ])
-  expect(order).toEqual([['first', 'second'], ['first', 'second'], ['first', 'second', 'third']])
+  expect(order).toEqual([
+    ['first', 'second'],
+    ['first', 'second'],
+    ['first', 'second', 'third'],
+  ])
 })
 
 test('a failing nested transaction takes back its own writes only', async () => {

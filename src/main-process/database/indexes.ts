@@ -43,7 +43,8 @@ const INDEXED_COLUMNS = {
   idx_sync_deletion_decisions_binding: 'sync_deletion_decisions(local_vault_path, remote_vault_id, status, direction)',
   idx_sync_conflicts_binding: 'sync_conflicts(local_vault_path, remote_vault_id, status, created_at DESC)',
   idx_sync_activity_history_binding: 'sync_activity_history(binding_fingerprint, created_at DESC)',
-  idx_sync_conflict_journal_binding: 'sync_conflict_resolution_journal(local_vault_path, remote_vault_id, state, updated_at)',
+  idx_sync_conflict_journal_binding:
+    'sync_conflict_resolution_journal(local_vault_path, remote_vault_id, state, updated_at)',
   idx_event_note_links_path: 'event_note_links(note_path)',
   idx_cron_schedules_enabled: 'cron_schedules(enabled)',
   idx_cron_schedules_next_run: 'cron_schedules(next_run)',

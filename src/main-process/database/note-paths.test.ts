@@ -30,7 +30,14 @@ function addNote(path: string, title: string): void {
   database.updateTagsForNote(path, ['secret-tag'])
   database.upsertAutoTag(path, 'secret-suggestion', 'words', 0.5)
   database.rejectAutoTag(path, 'secret-suggestion')
-  database.upsertBoardTask({ id: path, notePath: path, contentHash: 'h', lineNumber: 1, text: 'secret', status: 'open' })
+  database.upsertBoardTask({
+    id: path,
+    notePath: path,
+    contentHash: 'h',
+    lineNumber: 1,
+    text: 'secret',
+    status: 'open',
+  })
   database.upsertNoteSummary(path, 'hash', 'secret')
   database.addAttachment(path, 'a.png', '/v/Old/files/a.png', 'image', 1)
   database.insertAudioRecording({
@@ -150,7 +157,12 @@ test('the texts of a large folder follow in turns, wherever it has moved meanwhi
   await getTransactionScope(connection).step(() => {})
 
   const found = connection.prepare('SELECT path FROM notes_fts').pluck().all() as string[]
-  expect(found.toSorted()).toEqual(names.slice(0, 89).map((name) => `/v/Three/${name}`).toSorted())
+  expect(found.toSorted()).toEqual(
+    names
+      .slice(0, 89)
+      .map((name) => `/v/Three/${name}`)
+      .toSorted(),
+  )
   expect(connection.prepare('SELECT path FROM notes WHERE indexed_modified IS NULL').pluck().all()).toEqual([
     '/v/Three/note 89.md',
   ])

@@ -37,10 +37,9 @@ async function findPairs(query: IndexQuery): Promise<Pair[]> {
   const notesByTags = new Map<string, string[]>()
   const compared = new Set<string>()
   const pairs: Pair[] = []
-  const areLinked = async (one: string, other: string) =>
-    (await query(ARE_LINKED, [one, other, other, one])).length > 0
+  const areLinked = async (one: string, other: string) => (await query(ARE_LINKED, [one, other, other, one])).length > 0
 
-  for (let last = ''; ; ) {
+  for (let last = ''; ;) {
     const notes = await rowsOf<{ path: string; tags: string }>(query, TAGGED_NOTES, [last])
     if (notes.length === 0) return pairs
     for (const { path, tags } of notes) {

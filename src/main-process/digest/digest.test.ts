@@ -12,7 +12,11 @@ import { DAY, digestWeekKey } from './weeks.ts'
 
 let folder: string
 let index: IndexDatabase
-const query = async (sql: string, params: SqlValue[] = []) => index.getDb().prepare<SqlValue[], SqlRow>(sql).all(...params)
+const query = async (sql: string, params: SqlValue[] = []) =>
+  index
+    .getDb()
+    .prepare<SqlValue[], SqlRow>(sql)
+    .all(...params)
 
 /** A Wednesday; its week began on Monday the 12th. */
 const now = new Date(2026, 0, 14, 12)

@@ -40,7 +40,11 @@ async function findBuriedGems(query: IndexQuery, now: number): Promise<BuriedGem
   }))
 }
 
-async function chooseStat(query: IndexQuery, overview: VaultOverview, top?: { tag: string; noteCount: number }): Promise<SignatureStat> {
+async function chooseStat(
+  query: IndexQuery,
+  overview: VaultOverview,
+  top?: { tag: string; noteCount: number },
+): Promise<SignatureStat> {
   const { timeSpanWeeks: weeks, avgNotesPerWeek, totalNotes } = overview
   if (weeks >= 4) {
     const description = `Your vault spans ${weeks} weeks with ${avgNotesPerWeek} notes/week on average`
@@ -52,7 +56,11 @@ async function chooseStat(query: IndexQuery, overview: VaultOverview, top?: { ta
     return { label: 'Orphan Notes', value: `${orphans}`, description }
   }
   if (top) {
-    return { label: 'Top Topic', value: `#${top.tag}`, description: `Your most explored topic with ${top.noteCount} notes` }
+    return {
+      label: 'Top Topic',
+      value: `#${top.tag}`,
+      description: `Your most explored topic with ${top.noteCount} notes`,
+    }
   }
   return vaultSize(totalNotes)
 }

@@ -47,7 +47,11 @@ async function measureActivity(query: IndexQuery, week: Week, before: Week): Pro
     week.start,
     week.end,
   ])
-  const [counts] = await rowsOf<Record<'createdBefore' | 'edited' | 'editedBefore' | 'days', number>>(query, ACTIVITY, weeks)
+  const [counts] = await rowsOf<Record<'createdBefore' | 'edited' | 'editedBefore' | 'days', number>>(
+    query,
+    ACTIVITY,
+    weeks,
+  )
   const { createdBefore, edited, editedBefore, days } = counts!
   return {
     notesCreated: created.length,
@@ -94,12 +98,14 @@ async function findRediscoveries(query: IndexQuery, now: Date): Promise<Rediscov
     'SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? ORDER BY modified DESC LIMIT 3',
     [month.start, month.end],
   )
-  const item = (type: RediscoveryItem['type']) => ({ path, modified }: Row) => ({
-    type,
-    notePath: path,
-    noteTitle: noteTitle(path),
-    lastModified: modified,
-  })
+  const item =
+    (type: RediscoveryItem['type']) =>
+    ({ path, modified }: Row) => ({
+      type,
+      notePath: path,
+      noteTitle: noteTitle(path),
+      lastModified: modified,
+    })
   return [...revived.map(item('revived')), ...lastMonth.map(item('this_week_last_month'))]
 }
 
@@ -119,7 +125,11 @@ function chooseStat({ activity, topicMomentum, rediscoveries }: Sections, noteCo
     return { label: 'Consistency', value: `${activeDays}/7 days active`, description }
   }
   if (notesCreated >= 10) {
-    return { label: 'Prolific', value: `${notesCreated} notes created`, description: 'A high-output week for your vault' }
+    return {
+      label: 'Prolific',
+      value: `${notesCreated} notes created`,
+      description: 'A high-output week for your vault',
+    }
   }
   if (revived >= 3) {
     const description = 'You brought old ideas back to life this week'
@@ -130,7 +140,11 @@ function chooseStat({ activity, topicMomentum, rediscoveries }: Sections, noteCo
     return { label: 'Deep Dive', value: rising.tag, description }
   }
   if (wordsWritten > 0) {
-    return { label: 'Words Written', value: wordsWritten.toLocaleString(), description: 'Total words in new notes this week' }
+    return {
+      label: 'Words Written',
+      value: wordsWritten.toLocaleString(),
+      description: 'Total words in new notes this week',
+    }
   }
   return vaultSize(noteCount)
 }

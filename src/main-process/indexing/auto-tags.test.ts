@@ -28,7 +28,9 @@ test('a title, headings and names suggest tags', () => {
     ['learning', 'heading', 1],
     ['machine-learning', 'heading', 0.91],
   ])
-  expect(brief(runHeuristicTagging('---\ntitle: The Other\n---\nWe met Alice Smith in Zürich on Monday. Über Émile', ''))).toEqual([
+  expect(
+    brief(runHeuristicTagging('---\ntitle: The Other\n---\nWe met Alice Smith in Zürich on Monday. Über Émile', '')),
+  ).toEqual([
     ['alice-smith', 'entity', 0.7],
     ['zürich', 'entity', 0.6],
     ['émile', 'entity', 0.6],
@@ -36,7 +38,11 @@ test('a title, headings and names suggest tags', () => {
 })
 
 test('suggestions of one tag strengthen each other, and ten are kept', () => {
-  const many = Array.from({ length: 12 }, (_, index) => ({ tag: `t${index}`, source: 'entity' as const, confidence: 0.6 }))
+  const many = Array.from({ length: 12 }, (_, index) => ({
+    tag: `t${index}`,
+    source: 'entity' as const,
+    confidence: 0.6,
+  }))
   const merged = computeFinalScores([
     { tag: 'weak', source: 'tfidf', confidence: 0.3 },
     ...many,
@@ -59,7 +65,14 @@ test('tags are found however their parts are joined', () => {
     find('a bc'),
     find('workplan networks'),
     find('Cafés? Ein Café. C++ in two words'),
-  ]).toEqual([['machine-learning', 'work'], [], ['work/plan', 'work'], ['a-bc'], ['work/plan'], ['café', 'c++', 'two words']])
+  ]).toEqual([
+    ['machine-learning', 'work'],
+    [],
+    ['work/plan', 'work'],
+    ['a-bc'],
+    ['work/plan'],
+    ['café', 'c++', 'two words'],
+  ])
 })
 
 test('the vault tells which words are special and which tags go with them', async () => {

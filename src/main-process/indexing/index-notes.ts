@@ -110,15 +110,20 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     return { notes, taken }
   }
 
-  const storeSuggestions = connection.transaction((notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]) => {
-    const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
-    for (const { path, tags, modified } of suggested) {
-      const rejected = new Set(index.getRejectedAutoTags(path))
-      index.upsertAutoTags(path, tags.filter(({ tag }) => !rejected.has(tag)))
-      // A note that was saved again meanwhile is indexed again, too.
-      if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
-    }
-  })
+  const storeSuggestions = connection.transaction(
+    (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]) => {
+      const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
+      for (const { path, tags, modified } of suggested) {
+        const rejected = new Set(index.getRejectedAutoTags(path))
+        index.upsertAutoTags(
+          path,
+          tags.filter(({ tag }) => !rejected.has(tag)),
+        )
+        // A note that was saved again meanwhile is indexed again, too.
+        if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
+      }
+    },
+  )
 
   return {
     /** Answers how many notes it took from the front of the list, and which of them can be found now. */

@@ -57,7 +57,11 @@ async function whenComplete() {
   await whenFound()
   await whenFound()
 }
-const rows = (sql: string, ...values: unknown[]) => index.getDb().prepare(sql).all(...values)
+const rows = (sql: string, ...values: unknown[]) =>
+  index
+    .getDb()
+    .prepare(sql)
+    .all(...values)
 
 test('a note is found by its words, links, tags and tasks', async () => {
   const reconciled = vi.fn()

@@ -20,7 +20,12 @@ interface Options {
 export type Indexing = ReturnType<typeof createIndexing>
 
 /** Keeps the index true to the vault's files. */
-export function createIndexing({ index, getVaultPath, embeddings, tagger = createTagSuggester(index.getDb().name) }: Options) {
+export function createIndexing({
+  index,
+  getVaultPath,
+  embeddings,
+  tagger = createTagSuggester(index.getDb().name),
+}: Options) {
   const connection = index.getDb()
   const store = openVectorStore(connection)
   const reader = createIndexReader(connection.name)

@@ -53,7 +53,9 @@ export function listVault(root: string, excludedNames: readonly string[], tell: 
       const inside = isDirectory ? entriesOf(path) : null
       if (inside === undefined) continue
       piece.paths.push(forwardSlashPath(path))
-      piece.kinds.push(!inside ? FILE : inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME) ? PROTECTED_FOLDER : FOLDER)
+      piece.kinds.push(
+        !inside ? FILE : inside.some(({ name }) => name === PROTECTED_FOLDER_MANIFEST_NAME) ? PROTECTED_FOLDER : FOLDER,
+      )
       piece.modified.push(status.mtime.getTime())
       piece.created.push(status.birthtime.getTime())
       piece.sizes.push(status.size)

@@ -6,12 +6,7 @@ const INLINE_TAG = /#([A-Za-z][A-Za-z0-9_/-]*)/g
 /** Colour codes and short hashes. */
 const HEX = /^[0-9a-f]{3,8}$/i
 
-const plainTag = (item: string) =>
-  item
-    .trim()
-    .replace(/^["']/, '')
-    .replace(/["']$/, '')
-    .replace(/^#/, '')
+const plainTag = (item: string) => item.trim().replace(/^["']/, '').replace(/["']$/, '').replace(/^#/, '')
 
 /** The tags of the front matter's "tags:" line, or of the indented list below it. */
 function parseFrontMatterTags(frontMatter: string): string[] {

@@ -14,7 +14,11 @@ test('only a note at rest is indexed', () => {
   symlinkSync(note, join(folder, 'link.md'))
 
   expect(readNoteForIndexing(note)).toEqual({ text: 'text', modified: 1000 })
-  expect(['folder.md', 'link.md', 'gone.md'].map((name) => readNoteForIndexing(join(folder, name)))).toEqual([null, null, null])
+  expect(['folder.md', 'link.md', 'gone.md'].map((name) => readNoteForIndexing(join(folder, name)))).toEqual([
+    null,
+    null,
+    null,
+  ])
   const changesMeanwhile = () => {
     appendFileSync(note, ' and more')
     return 'text'

@@ -23,7 +23,10 @@ function open(path: string): number | null {
  * A note as it stands on the disk; null for a missing file, a folder or a link. One that changes meanwhile fails
  * instead of being read half old, half new. Synchronous: a vault is read for the index note by note.
  */
-export function readNoteForIndexing(path: string, readText = (file: number) => readFileSync(file, 'utf8')): ReadNote | null {
+export function readNoteForIndexing(
+  path: string,
+  readText = (file: number) => readFileSync(file, 'utf8'),
+): ReadNote | null {
   const file = open(path)
   if (file === null) return null
   try {
@@ -31,7 +34,8 @@ export function readNoteForIndexing(path: string, readText = (file: number) => r
     if (!before.isFile()) return null
     const text = readText(file)
     const after = fstatSync(file)
-    if (after.size !== before.size || after.mtimeMs !== before.mtimeMs) throw new Error('note-changed-during-index-read')
+    if (after.size !== before.size || after.mtimeMs !== before.mtimeMs)
+      throw new Error('note-changed-during-index-read')
     return { text, modified: before.mtime.getTime() }
   } finally {
     closeSync(file)

@@ -9,7 +9,10 @@ test('windows hear of single tasks, and of thousands in one go', () => {
   vi.useFakeTimers()
   const sent: string[] = []
   const broadcast = createTaskBroadcasts(
-    { getActionItemById: (id: string) => (id === 'gone' ? undefined : { id }) } as Pick<IndexDatabase, 'getActionItemById'>,
+    { getActionItemById: (id: string) => (id === 'gone' ? undefined : { id }) } as Pick<
+      IndexDatabase,
+      'getActionItemById'
+    >,
     { broadcast: ((event: string) => void sent.push(event)) as Pages['broadcast'] },
   )
   const changes = (insertedIds: string[], orphanedIds: string[] = []) => ({ insertedIds, updatedIds: [], orphanedIds })

@@ -70,7 +70,8 @@ export function callJobs<Given extends Jobs>(
     return started
   }
 
-  const call = (job: string) =>
+  const call =
+    (job: string) =>
     (...args: unknown[]) =>
       new Promise<never>((resolve, reject) => {
         worker ??= start()

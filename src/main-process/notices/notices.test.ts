@@ -66,7 +66,10 @@ test("a time in today's daily note is announced in good time, once", async () =>
 })
 
 test('what is due today is not overdue, whatever the date in Greenwich', async () => {
-  const list = [row('c', 'Call 📅 2026-01-13', { due_date: '2026-01-13' }), row('d', 'Write 📅 2026-01-14', { due_date: '2026-01-14' })]
+  const list = [
+    row('c', 'Call 📅 2026-01-13', { due_date: '2026-01-13' }),
+    row('d', 'Write 📅 2026-01-14', { due_date: '2026-01-14' }),
+  ]
   overdue = list
   start()
   await vi.advanceTimersByTimeAsync(0)

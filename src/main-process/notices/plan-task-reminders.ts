@@ -34,7 +34,14 @@ export function planTaskReminders(
     const { start } = info.time
     const at = atMinute(date, start - leadMinutes)
     if (at <= from) continue
-    reminders.push({ kind: 'timed', key: `t:${info.task.id}:${date}:${start}`, at, taskId: info.task.id, title: info.title, start })
+    reminders.push({
+      kind: 'timed',
+      key: `t:${info.task.id}:${date}:${start}`,
+      at,
+      taskId: info.task.id,
+      title: info.title,
+      start,
+    })
   }
   return reminders.sort((one, other) => one.at.getTime() - other.at.getTime())
 }

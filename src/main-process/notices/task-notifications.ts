@@ -61,7 +61,9 @@ export function createNotices({
 
   /** One task by its name, several by the first and their number. */
   const summary = (titles: string[]) =>
-    titles.length === 1 ? titles[0]! : translate('notifications.andMore', { first: titles[0]!, count: titles.length - 1 })
+    titles.length === 1
+      ? titles[0]!
+      : translate('notifications.andMore', { first: titles[0]!, count: titles.length - 1 })
 
   async function listTasks(today: string) {
     const tasks = (await query(LIST_OPEN_TASKS, [MOST_TASKS])) as unknown as ListedActionItem[]

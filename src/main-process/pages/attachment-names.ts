@@ -8,7 +8,13 @@ export function sanitizeImageFilename(name: string): string {
     .replace(/-{2,}/g, '-')
     .slice(0, 100)
   // The extension comes from outside as well; and ".." must not come out as the folder above.
-  const extension = dot < 0 ? '' : segment.slice(dot).toLowerCase().replace(/[^a-z0-9.]/g, '')
+  const extension =
+    dot < 0
+      ? ''
+      : segment
+          .slice(dot)
+          .toLowerCase()
+          .replace(/[^a-z0-9.]/g, '')
   return (/^\.*$/.test(stem) ? 'image' : stem) + (extension === '.' ? '' : extension)
 }
 

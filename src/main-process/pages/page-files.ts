@@ -38,7 +38,8 @@ export function servePageFolder(folder: string, policy: string, bridgeTag: strin
     try {
       const path = decodeURIComponent((request.url ?? '/').split('?', 1)[0] ?? '/')
       const name = path === '/' ? '/index.html' : path
-      if (/(?:^|[/\\])\.\.(?:[/\\]|$)|\0/.test(name)) throw Object.assign(new Error('Outside the page'), { code: 'ENOENT' })
+      if (/(?:^|[/\\])\.\.(?:[/\\]|$)|\0/.test(name))
+        throw Object.assign(new Error('Outside the page'), { code: 'ENOENT' })
       let body: Buffer | string = await readFile(join(folder, name))
       if (name === '/index.html') {
         body = body.toString().replace(/<head[^>]*>/i, (head) => head + bridgeTag)

@@ -21,13 +21,16 @@ interface Answer {
 
 const get = (path: string, headers: Record<string, string> = {}) =>
   new Promise<Answer>((resolve, reject) => {
-    request({ host: '127.0.0.1', port: server.port, path, headers: { host: 'yorv.localhost', ...headers } }, (response) => {
-      let body = ''
-      response.setEncoding('latin1')
-      response.on('data', (part: string) => (body += part))
-      response.on('end', () => resolve({ status: response.statusCode ?? 0, headers: response.headers, body }))
-      response.on('error', reject)
-    })
+    request(
+      { host: '127.0.0.1', port: server.port, path, headers: { host: 'yorv.localhost', ...headers } },
+      (response) => {
+        let body = ''
+        response.setEncoding('latin1')
+        response.on('data', (part: string) => (body += part))
+        response.on('end', () => resolve({ status: response.statusCode ?? 0, headers: response.headers, body }))
+        response.on('error', reject)
+      },
+    )
       .on('error', reject)
       .end()
   })
@@ -86,8 +89,16 @@ describe('the door', () => {
 
   test.each<[string, number, (own: string, port: number) => Record<string, string>]>([
     ['the page itself', 200, (own) => ({ cookie: own })],
-    ['the page in the user’s browser', 200, (own, port) => ({ cookie: `other=1; ${own}`, host: `yorv.localhost:${port}` })],
-    ['its own fetch', 200, (own) => ({ cookie: own, origin: 'http://yorv.localhost', 'sec-fetch-site': 'same-origin' })],
+    [
+      'the page in the user’s browser',
+      200,
+      (own, port) => ({ cookie: `other=1; ${own}`, host: `yorv.localhost:${port}` }),
+    ],
+    [
+      'its own fetch',
+      200,
+      (own) => ({ cookie: own, origin: 'http://yorv.localhost', 'sec-fetch-site': 'same-origin' }),
+    ],
     ['no cookie', 403, () => ({})],
     ['a wrong cookie', 403, (own) => ({ cookie: `${own.slice(0, -1)}~` })],
     ['another host name', 403, (own, port) => ({ cookie: own, host: `127.0.0.1:${port}` })],
@@ -105,7 +116,9 @@ describe('the door', () => {
     ['another origin', '403', () => ({ cookie, origin: 'http://evil.example' })],
     ['no cookie', '403', () => ({ origin: 'http://yorv.localhost' })],
   ])('socket of %s: %s', async (_who, outcome, headers) => {
-    const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers: { host: 'yorv.localhost', ...headers() } })
+    const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, {
+      headers: { host: 'yorv.localhost', ...headers() },
+    })
     const result = await new Promise((resolve) => {
       socket.on('open', () => resolve('open'))
       socket.on('unexpected-response', (_request, response) => resolve(String(response.statusCode)))

@@ -47,7 +47,12 @@ export interface PageServer {
 const scriptPath = '/bridge.js'
 /** A page's texts and byte arrays are bounded by what both engines can hold, not by the socket. */
 const longestMessage = 1024 ** 3
-const modes: readonly string[] = ['main', 'quick-capture', 'task-quick-capture', 'scratchpad-jot'] satisfies WindowMode[]
+const modes: readonly string[] = [
+  'main',
+  'quick-capture',
+  'task-quick-capture',
+  'scratchpad-jot',
+] satisfies WindowMode[]
 
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
   const { pageFrom, assets, channels } = options
@@ -130,7 +135,8 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
   }
 
-  const enter = (origin: string, path: string) => `${origin}/enter?${new URLSearchParams({ key: door.newKey(), to: path })}`
+  const enter = (origin: string, path: string) =>
+    `${origin}/enter?${new URLSearchParams({ key: door.newKey(), to: path })}`
   const origin = `http://${pageHost}`
   return {
     port,

@@ -9,8 +9,7 @@ export function logForeignKeyFailure(error: unknown, channel: string, sql: strin
     params: params.map((value, index) => ({
       index,
       type: value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value,
-      preview:
-        typeof value === 'string' ? value.slice(0, 80) : typeof value === 'number' ? String(value) : undefined,
+      preview: typeof value === 'string' ? value.slice(0, 80) : typeof value === 'number' ? String(value) : undefined,
     })),
   })
 }

@@ -22,6 +22,9 @@ test('what is no note is passed over, and the notes beside it get their rows', a
     getDb: () => ({ runBatch: async (statements: Statement[]) => stored.push(...statements) }),
   } as unknown as Context)
   const names = ['Link.md', 'Gone.md', 'Folder.md', 'Note.md/Below.md', 'Note.md']
-  await refresh!({}, names.map((name) => ({ path: join(vault, name) })))
+  await refresh!(
+    {},
+    names.map((name) => ({ path: join(vault, name) })),
+  )
   expect(stored.map(({ params }) => params![0])).toEqual([join(vault, 'Note.md')])
 })

@@ -1,3 +1,8 @@
-export { createSettingsStore, type GetSetting, type SettingsStore, type SettingsStoreOptions } from './settings-store.ts'
+export {
+  createSettingsStore,
+  type GetSetting,
+  type SettingsStore,
+  type SettingsStoreOptions,
+} from './settings-store.ts'
 export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
 export { createMainTranslator, type MainTranslator } from './main-translator.ts'

@@ -12,12 +12,7 @@ import {
 } from '#shared/settings'
 import type { ChannelRegistry } from '../channels/types.ts'
 import { createSecretSealer, isPlaintextSecret, type SecretSealer } from './secret-sealer.ts'
-import {
-  parseSettingsFile,
-  replaceSettingsFile,
-  salvageSettingsPrefix,
-  setAsideSettingsFile,
-} from './settings-file.ts'
+import { parseSettingsFile, replaceSettingsFile, salvageSettingsPrefix, setAsideSettingsFile } from './settings-file.ts'
 
 export interface GetSetting {
   /** Without a fallback, a setting that was never stored reads as its default. */

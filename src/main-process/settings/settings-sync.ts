@@ -7,10 +7,7 @@ import type { SettingsStore } from './settings-store.ts'
 const QUEUED_SETTINGS = '_sync.settings'
 
 export interface SettingsSyncOptions {
-  settings: Pick<
-    SettingsStore,
-    'getSetting' | 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'
-  >
+  settings: Pick<SettingsStore, 'getSetting' | 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'>
   connection: Connection
   scope: Pick<IndexScope, 'step'>
   getPreference(key: string): string | null

@@ -10,7 +10,12 @@ export interface ApplicationMenuDependencies {
 }
 
 /** The program's menu bar. Each command goes to the page that has the focus. */
-export function applicationMenu({ translate, platform, focusedPage, learnMore }: ApplicationMenuDependencies): MenuItem[] {
+export function applicationMenu({
+  translate,
+  platform,
+  focusedPage,
+  learnMore,
+}: ApplicationMenuDependencies): MenuItem[] {
   const mac = platform === 'darwin'
   const submenu = (key: string, ...items: MenuItem[]): MenuItem => ({ label: translate(key), submenu: items })
   const roles = (...names: NonNullable<MenuItem['role']>[]) => names.map((role): MenuItem => ({ role }))

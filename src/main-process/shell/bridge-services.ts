@@ -18,7 +18,12 @@ export interface BridgeServicesDependencies {
 const MOST_SUGGESTIONS = 5
 
 /** What the page's frame does without the page's code: moving its window, spelling, menus, dropped files. */
-export function createBridgeServices({ spelling, menus, windows, translate }: BridgeServicesDependencies): BridgeServices {
+export function createBridgeServices({
+  spelling,
+  menus,
+  windows,
+  translate,
+}: BridgeServicesDependencies): BridgeServices {
   const windowOf = (page: Page) => windows().byId(page.windowId)
   const corrections = async (word: string) => ((await spelling.isMisspelled(word)) ? spelling.suggestions(word) : null)
 

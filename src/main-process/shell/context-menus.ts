@@ -12,13 +12,7 @@ type Given = Pick<Context, 'channels' | 'desktop' | 'translate' | 'getVaultPath'
 const toSlashes = (path: string) => path.replaceAll('\\', '/')
 
 /** The items that a right click offers; each sends its command back to the page that asked. */
-export function registerContextMenuHandlers({
-  channels,
-  desktop,
-  translate,
-  getVaultPath,
-  popupMenu: popup,
-}: Given) {
+export function registerContextMenuHandlers({ channels, desktop, translate, getVaultPath, popupMenu: popup }: Given) {
   const item = (key: string, click: () => void, more: Partial<MenuItem> = {}): MenuItem => ({
     label: translate(key),
     click,
@@ -74,15 +68,16 @@ export function registerContextMenuHandlers({
       !(isFolder && locked) &&
         item('contextMenu.newNote', send({ command: 'new-note', path: isFolder ? path : toSlashes(dirname(path)) })),
       ...(isFolder ? folderItems : isProtected && locked ? lockedFileItems : fileItems),
-      !isFolder && !isProtected && [
-        separator,
-        item('contextMenu.moveToActive', choose('move-to-active')),
-        item('contextMenu.moveToIdle', choose('move-to-idle')),
-        separator,
-        item('contextMenu.bookmark', choose('toggle-bookmark')),
-        separator,
-        exportMenu(choose),
-      ],
+      !isFolder &&
+        !isProtected && [
+          separator,
+          item('contextMenu.moveToActive', choose('move-to-active')),
+          item('contextMenu.moveToIdle', choose('move-to-idle')),
+          separator,
+          item('contextMenu.bookmark', choose('toggle-bookmark')),
+          separator,
+          exportMenu(choose),
+        ],
       separator,
       !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
       separator,

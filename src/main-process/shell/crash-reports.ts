@@ -23,7 +23,16 @@ const UUID = /^[\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12
 const ARCHITECTURES = ['x64', 'arm64', 'ia32']
 const PROCESSES = ['browser', 'renderer', 'gpu-process', 'utility']
 const WINDOW_KINDS = ['main', 'quick-capture', 'task-capture', 'jot', 'task-modal']
-const WINDOW_ACTIONS = ['startup', 'tray', 'notification', 'shortcut', 'show', 'visible', 'renderer-gone', 'load-failed']
+const WINDOW_ACTIONS = [
+  'startup',
+  'tray',
+  'notification',
+  'shortcut',
+  'show',
+  'visible',
+  'renderer-gone',
+  'load-failed',
+]
 
 /** The event as it may leave the machine: scrubbed, and with what is known of the program itself. */
 export function prepareMainCrashEvent(event: CrashEvent, context: MainCrashContext): MainCrashEvent {
@@ -67,10 +76,19 @@ function framesOf({ stack = '' }: Error) {
 /** An error with its causes. */
 function exceptionsOf(thrown: unknown, type: string, handled: boolean) {
   const values = []
-  for (let error = thrown; error !== undefined && values.length < 5; error = error instanceof Error ? error.cause : undefined) {
+  for (
+    let error = thrown;
+    error !== undefined && values.length < 5;
+    error = error instanceof Error ? error.cause : undefined
+  ) {
     values.push(
       error instanceof Error
-        ? { type: error.name, value: error.message, stacktrace: { frames: framesOf(error) }, mechanism: { handled, type } }
+        ? {
+            type: error.name,
+            value: error.message,
+            stacktrace: { frames: framesOf(error) },
+            mechanism: { handled, type },
+          }
         : { type: 'Error', value: String(error), mechanism: { handled, type } },
     )
   }

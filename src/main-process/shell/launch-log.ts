@@ -67,7 +67,14 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
     const clean = Object.fromEntries(
       Object.entries(details).map(([key, value]) => [key, redactDiagnostics(loggable(value))]),
     )
-    const record = { ts: new Date().toISOString(), event, version, packaged, platform: process.platform, details: clean }
+    const record = {
+      ts: new Date().toISOString(),
+      event,
+      version,
+      packaged,
+      platform: process.platform,
+      details: clean,
+    }
     console.log(`[LaunchDiagnostics] ${event}`, JSON.stringify(clean))
     written = written.then(() => appendFile(file, `${JSON.stringify(record)}\n`)).catch(() => {})
   }

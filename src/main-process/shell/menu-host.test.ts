@@ -8,7 +8,9 @@ test('the menu bar answers again and again, to whoever chose, and a menu at the 
   const menus = createMenuHost()
   const chosen: unknown[] = []
   const [one, two] = [page(), page()]
-  const [file] = menus.describeApplicationMenu([{ label: 'File', submenu: [{ click: () => chosen.push(menus.choosingPage()) }] }])
+  const [file] = menus.describeApplicationMenu([
+    { label: 'File', submenu: [{ click: () => chosen.push(menus.choosingPage()) }] },
+  ])
   const id = file!.submenu![0]!.id
   menus.popupMenu(one, [{ click: () => chosen.push('popup') }])
   for (const from of [two, one, two]) menus.chooseMenuItem(from, id)

@@ -39,7 +39,11 @@ export async function choosePathInPage(page: Page | null, question: PathQuestion
   return typeof path === 'string' && isAbsolute(path) ? resolve(path) : null
 }
 
-const leadsToFolder = (link: string) => stat(link).then((status) => status.isDirectory(), () => false)
+const leadsToFolder = (link: string) =>
+  stat(link).then(
+    (status) => status.isDirectory(),
+    () => false,
+  )
 
 export async function listFolderForPicker(folder: string): Promise<PickerEntry[] | null> {
   const entries = isAbsolute(folder) ? await readdir(folder, { withFileTypes: true }).catch(() => null) : null
@@ -47,7 +51,10 @@ export async function listFolderForPicker(folder: string): Promise<PickerEntry[]
   const listed: PickerEntry[] = []
   for (const entry of entries) {
     const { name } = entry
-    listed.push({ name, isFolder: entry.isSymbolicLink() ? await leadsToFolder(join(folder, name)) : entry.isDirectory() })
+    listed.push({
+      name,
+      isFolder: entry.isSymbolicLink() ? await leadsToFolder(join(folder, name)) : entry.isDirectory(),
+    })
   }
   return listed
 }

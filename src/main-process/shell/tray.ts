@@ -55,11 +55,14 @@ export function createProgramTray({ desktop, windows, translate, icon, quit }: T
   }
 
   async function placeTray() {
-    const created = await desktop.createTray({ icon, tooltip: 'Yorv', menu: menu(), click: openQuickCapture }, (now) => {
-      present = wanted && now
-      // A panel that starts later than Yorv: only a new request gives a handle on the icon.
-      if (present && !tray) void placeTray()
-    })
+    const created = await desktop.createTray(
+      { icon, tooltip: 'Yorv', menu: menu(), click: openQuickCapture },
+      (now) => {
+        present = wanted && now
+        // A panel that starts later than Yorv: only a new request gives a handle on the icon.
+        if (present && !tray) void placeTray()
+      },
+    )
     if (!wanted) return created?.destroy()
     tray = created
     present ||= created !== null

@@ -39,7 +39,8 @@ test('nothing is sent without an address or against the setting', async () => {
     createUsagePing({
       endpoint,
       version: '1.0.0',
-      getSetting: ((key: string, fallback: unknown) => (key === 'privacy.telemetryEnabled' ? enabled : fallback)) as never,
+      getSetting: ((key: string, fallback: unknown) =>
+        key === 'privacy.telemetryEnabled' ? enabled : fallback) as never,
       getTelemetryId: () => {
         throw new Error('asked for the id')
       },

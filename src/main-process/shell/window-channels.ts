@@ -2,7 +2,11 @@ import type { Desktop } from '#desktop'
 import type { Context } from '../start/context.ts'
 
 /** What pages ask of the windows; each acts on the window it names, whoever asks. */
-export function registerWindowHandlers({ channels, windows, desktop }: Pick<Context, 'channels' | 'windows' | 'desktop'>) {
+export function registerWindowHandlers({
+  channels,
+  windows,
+  desktop,
+}: Pick<Context, 'channels' | 'windows' | 'desktop'>) {
   channels.handle('window-minimize', () => windows.getMainWindow()?.minimize())
   channels.handle('window-maximize', () => {
     const window = windows.getMainWindow()

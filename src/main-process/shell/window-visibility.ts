@@ -37,7 +37,13 @@ export function createWindowVisibility({ setCrashWindowState, reportDesktopError
 
   function registerWindowVisibility(window: DesktopWindow, kind: WindowKind) {
     if (states.has(window)) return
-    const state: WindowVisibilityState = { ready: false, recovering: false, failed: false, pending: null, timeout: null }
+    const state: WindowVisibilityState = {
+      ready: false,
+      recovering: false,
+      failed: false,
+      pending: null,
+      timeout: null,
+    }
     states.set(window, state)
 
     const ready = () => {

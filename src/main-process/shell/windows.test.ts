@@ -9,7 +9,9 @@ test('a link that starts the program opens one window, and waits for its page', 
   const nothing = () => {}
   const windows = createWindows({
     desktop,
-    pages: { all: () => desktop.windows.map(({ id }) => ({ windowId: id, send: (...event: unknown[]) => sent.push(event) })) } as never,
+    pages: {
+      all: () => desktop.windows.map(({ id }) => ({ windowId: id, send: (...event: unknown[]) => sent.push(event) })),
+    } as never,
     isQuitting: () => false,
     mainWindowClosed: () => 'hide',
     reports: { setCrashWindowState: nothing, reportDesktopError: nothing },

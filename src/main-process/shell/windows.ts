@@ -38,7 +38,14 @@ interface CaptureWindow {
   alone: boolean
 }
 
-const floating = { frameless: true, alwaysOnTop: true, skipTaskbar: true, resizable: false, hidden: true, rounded: true }
+const floating = {
+  frameless: true,
+  alwaysOnTop: true,
+  skipTaskbar: true,
+  resizable: false,
+  hidden: true,
+  rounded: true,
+}
 
 const CAPTURE_WINDOWS = {
   quickCapture: {
@@ -201,7 +208,8 @@ export function createWindows({
   return {
     getMainWindow,
     getCaptureWindow,
-    byId: (id: string) => [main, ...Object.values(captures)].find((window) => window?.id === id && !window.isDestroyed()),
+    byId: (id: string) =>
+      [main, ...Object.values(captures)].find((window) => window?.id === id && !window.isDestroyed()),
     createMainWindow,
     createCaptureWindow,
     showCaptureWindow,

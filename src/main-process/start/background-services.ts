@@ -9,20 +9,19 @@ import { createUsagePing, createUsagePingScheduler } from '../shell/usage-ping.t
 import type { Context } from './context.ts'
 import type { ServiceAddresses } from './service-addresses.ts'
 
-interface Given
-  extends Pick<
-    Context,
-    | 'desktop'
-    | 'windows'
-    | 'pages'
-    | 'index'
-    | 'indexing'
-    | 'settings'
-    | 'translate'
-    | 'version'
-    | 'platformDataFolder'
-    | 'getVaultPath'
-  > {
+interface Given extends Pick<
+  Context,
+  | 'desktop'
+  | 'windows'
+  | 'pages'
+  | 'index'
+  | 'indexing'
+  | 'settings'
+  | 'translate'
+  | 'version'
+  | 'platformDataFolder'
+  | 'getVaultPath'
+> {
   addresses: ServiceAddresses
   getTelemetryId(): string
   getRemoteVaultId(): string | null

@@ -14,7 +14,11 @@ import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createDeepLinkHandler, findDeepLink } from '../shell/deep-links.ts'
 import { createCrashReports } from '../shell/crash-reports.ts'
 import { createLaunchLog } from '../shell/launch-log.ts'
-import { createMarkdownOpenQueue, resolveFolderArgument, resolveMarkdownArgument } from '../shell/markdown-open-queue.ts'
+import {
+  createMarkdownOpenQueue,
+  resolveFolderArgument,
+  resolveMarkdownArgument,
+} from '../shell/markdown-open-queue.ts'
 import { createMenuBar } from '../shell/menu-bar.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
 import { choosePathInPage } from '../shell/questions.ts'
@@ -72,9 +76,11 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   let quitting = false
   const menus = createMenuHost()
   const spelling = createSpelling({ wordsFile: join(folder, 'dictionary.txt') })
-  const { registry: channels, pages, connect } = createChannels(
-    createBridgeServices({ spelling, menus, windows: () => windows, translate: () => translate }),
-  )
+  const {
+    registry: channels,
+    pages,
+    connect,
+  } = createChannels(createBridgeServices({ spelling, menus, windows: () => windows, translate: () => translate }))
 
   const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
   const { getPreference, setPreference } = index

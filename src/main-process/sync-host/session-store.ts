@@ -41,7 +41,10 @@ export const sessionStorage = (
 })
 
 /** Keeps the one signed-in sync account: sealed, or not at all. */
-export async function saveSession(storage: SessionStorageAdapter, session: Omit<SyncSession, 'savedAt'>): Promise<void> {
+export async function saveSession(
+  storage: SessionStorageAdapter,
+  session: Omit<SyncSession, 'savedAt'>,
+): Promise<void> {
   if (!storage.isAvailable()) throw new Error('OS keychain not available - cannot persist session')
   const record = {
     email: session.email,

@@ -20,7 +20,10 @@ test.each([
 })
 
 const resolve = async (host: string) =>
-  (host === 'half.example' ? ['93.184.215.14', '10.0.0.1'] : ['93.184.215.14']).map((address) => ({ address, family: 4 }))
+  (host === 'half.example' ? ['93.184.215.14', '10.0.0.1'] : ['93.184.215.14']).map((address) => ({
+    address,
+    family: 4,
+  }))
 
 test.each([
   ['http://me@example.org/', 'not allowed'],
@@ -47,12 +50,21 @@ const redirecting =
   }
 
 test('three redirects are followed, a fourth and one to a private address are not', async () => {
-  const countdown = createPublicFetch(resolve, redirecting(({ pathname }) => (pathname === '/0' ? null : `/${Number(pathname.slice(1)) - 1}`)))
+  const countdown = createPublicFetch(
+    resolve,
+    redirecting(({ pathname }) => (pathname === '/0' ? null : `/${Number(pathname.slice(1)) - 1}`)),
+  )
   expect(await (await countdown('http://example.org/3')).text()).toBe('here')
   await expect(countdown('http://example.org/4')).rejects.toThrow('redirect limit')
-  const inward = createPublicFetch(resolve, redirecting(() => 'http://192.168.1.1/'))
+  const inward = createPublicFetch(
+    resolve,
+    redirecting(() => 'http://192.168.1.1/'),
+  )
   await expect(inward('http://example.org/')).rejects.toThrow('private address')
-  expect(await fetchUrlMetadata('http://example.org/', { fetchImpl: inward })).toMatchObject({ title: null, domain: 'example.org' })
+  expect(await fetchUrlMetadata('http://example.org/', { fetchImpl: inward })).toMatchObject({
+    title: null,
+    domain: 'example.org',
+  })
 })
 
 test('a request goes to the checked address, whatever the name means by then', async () => {
@@ -61,7 +73,11 @@ test('a request goes to the checked address, whatever the name means by then', a
   })
   await new Promise<void>((ready) => void server.listen(0, '127.0.0.1', ready))
   const { port } = server.address() as AddressInfo
-  const response = await sendRequest(new URL(`http://nowhere.invalid:${port}/`), { address: '127.0.0.1', family: 4 }, {})
+  const response = await sendRequest(
+    new URL(`http://nowhere.invalid:${port}/`),
+    { address: '127.0.0.1', family: 4 },
+    {},
+  )
   expect(await response.text()).toBe(`for nowhere.invalid:${port}`)
   server.close()
 })
@@ -88,17 +104,26 @@ test('a page tells its title, picture and icon, as far as it is read', async () 
     mediaId: null,
     mediaType: null,
   })
-  expect(await fetchUrlMetadata('https://a.org/', page('<title>Only\n this</title>'))).toMatchObject({ title: 'Only this' })
+  expect(await fetchUrlMetadata('https://a.org/', page('<title>Only\n this</title>'))).toMatchObject({
+    title: 'Only this',
+  })
   expect(await fetchUrlMetadata('https://a.org/', page(html, 'image/png'))).toMatchObject({ title: null })
 })
 
 test('a broken page holds nobody up, pictures are not fetched, videos are known without a network', async () => {
   const began = performance.now()
-  for (const broken of ['<meta '.repeat(20_000), `<meta ${'a'.repeat(120_000)}>`, `<title>${'<title '.repeat(17_000)}`]) {
+  for (const broken of [
+    '<meta '.repeat(20_000),
+    `<meta ${'a'.repeat(120_000)}>`,
+    `<title>${'<title '.repeat(17_000)}`,
+  ]) {
     await fetchUrlMetadata('https://a.org/', page(broken))
   }
   expect(performance.now() - began).toBeLessThan(10_000)
   const offline = { fetchImpl: () => Promise.reject(new Error('offline')) }
-  expect(await fetchUrlMetadata('https://a.org/b.PNG?x', offline)).toMatchObject({ mediaType: 'image', faviconUrl: 'https://a.org/favicon.ico' })
+  expect(await fetchUrlMetadata('https://a.org/b.PNG?x', offline)).toMatchObject({
+    mediaType: 'image',
+    faviconUrl: 'https://a.org/favicon.ico',
+  })
   expect(await fetchUrlMetadata(video, offline)).toMatchObject({ mediaType: 'video', mediaId: 'abc', title: null })
 })

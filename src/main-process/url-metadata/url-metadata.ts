@@ -20,7 +20,7 @@ export async function readCappedResponseText(response: Response, cap = LARGEST_P
   if (!response.body) return response.text()
   const chunks: Uint8Array[] = []
   const reader = response.body.getReader()
-  for (let length = 0; length < cap; ) {
+  for (let length = 0; length < cap;) {
     const { done, value } = await reader.read()
     if (done) break
     chunks.push(value)
@@ -73,7 +73,8 @@ function readPage(text: string, url: string): Partial<UrlMetadata> {
     metas
       .find((tag) => keys.includes((tag.get('property') ?? tag.get('name') ?? '').toLowerCase()) && tag.get('content'))
       ?.get('content')
-  const absolute = (address?: string) => (address && URL.canParse(address, url) ? new URL(address, url).href : undefined)
+  const absolute = (address?: string) =>
+    address && URL.canParse(address, url) ? new URL(address, url).href : undefined
   const icon = tagsOf(html, 'link').find((tag) => tag.get('href') && isIcon(tag.get('rel')))
   return {
     title: meta('og:title', 'twitter:title') || titleElement(html),
@@ -147,6 +148,10 @@ export async function fetchUrlMetadata(url: string, options: FetchOptions = {}):
   }
   const video = parseVideoLink(url)
   return video
-    ? fetchVideoMetadata(url, { ...base, mediaProvider: video.provider, mediaId: video.id, mediaType: 'video' }, options)
+    ? fetchVideoMetadata(
+        url,
+        { ...base, mediaProvider: video.provider, mediaId: video.id, mediaType: 'video' },
+        options,
+      )
     : fetchHtmlMetadata(url, base, options)
 }

@@ -84,33 +84,36 @@ export const attachmentsChannels = {
   saveImage: request<(bytes: Uint8Array | ArrayBuffer, name: string, notePath?: string) => SavedImage>()('save-image'),
   chooseImage: request<() => ChosenImage>()('choose-image'),
   chooseImageForNote: request<(notePath?: string) => ChosenImage>()('choose-image-for-note'),
-  addAttachment: request<(notePath: string, sourceFilePath: string) => IpcResult<{ attachment: NoteAttachment }>>()(
-    'add-attachment',
-  ),
-  addAttachmentFromBuffer: request<
-    (notePath: string, bytes: Uint8Array | ArrayBuffer, fileName: string) => IpcResult<{ attachment: NoteAttachment }>
-  >()('add-attachment-from-buffer'),
+  addAttachment:
+    request<(notePath: string, sourceFilePath: string) => IpcResult<{ attachment: NoteAttachment }>>()(
+      'add-attachment',
+    ),
+  addAttachmentFromBuffer:
+    request<
+      (notePath: string, bytes: Uint8Array | ArrayBuffer, fileName: string) => IpcResult<{ attachment: NoteAttachment }>
+    >()('add-attachment-from-buffer'),
   openAttachment: request<(id: number) => IpcResult>()('open-attachment'),
-  readAttachmentBytes: request<(id: number) => IpcResult<{ bytes: Uint8Array; mimeType: string }>>()(
-    'read-attachment-bytes',
-  ),
+  readAttachmentBytes:
+    request<(id: number) => IpcResult<{ bytes: Uint8Array; mimeType: string }>>()('read-attachment-bytes'),
   chooseAttachment: request<() => IpcResult<{ filePath?: string; cancelled?: true }>>()('choose-attachment'),
-  voiceRecordingSave: request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()(
-    'voice-recording-save',
-  ),
+  voiceRecordingSave:
+    request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()('voice-recording-save'),
   voiceListPendingTranscriptions: request<(limit?: number) => AudioRecording[]>()('voice-list-pending-transcriptions'),
   voiceListRecordingsForNote: request<(notePath: string) => AudioRecording[]>()('voice-list-recordings-for-note'),
-  voiceClaimTranscription: request<(claim: { id: string; provider: string }) => IpcResult>()('voice-claim-transcription'),
-  voiceSaveTranscriptDraft: request<(draft: { id: string; transcript: string; provider: string }) => IpcResult>()(
-    'voice-save-transcript-draft',
-  ),
+  voiceClaimTranscription:
+    request<(claim: { id: string; provider: string }) => IpcResult>()('voice-claim-transcription'),
+  voiceSaveTranscriptDraft:
+    request<(draft: { id: string; transcript: string; provider: string }) => IpcResult>()(
+      'voice-save-transcript-draft',
+    ),
   voiceUpdateTranscriptStatus: request<
     (change: { id: string; status: TranscriptStatus; provider: string | null; error: string | null }) => IpcResult
   >()('voice-update-transcript-status'),
   voiceReadAudioBytes: request<(audioFilePath: string) => IpcResult<{ bytes: Uint8Array }>>()('voice-read-audio-bytes'),
-  voiceApplyTranscript: request<
-    (transcript: { recordingId: string; transcript: string; provider: string }) => IpcResult
-  >()('voice-apply-transcript'),
+  voiceApplyTranscript:
+    request<(transcript: { recordingId: string; transcript: string; provider: string }) => IpcResult>()(
+      'voice-apply-transcript',
+    ),
   voiceGenerateInsights: request<(recordingId: string) => InsightsAnswer>()('voice-generate-insights'),
   voiceGetInsights: request<(notePath: string) => VoiceInsightsRecord | null>()('voice-get-insights'),
 }

@@ -72,7 +72,8 @@ type Column = unknown[] | Float64Array | { times: Float64Array }
 /** Writing a time as text and reading it again takes longer than all the rest. */
 function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
   if (column.every((cell) => typeof cell === 'number')) return markObject(new Float64Array(column), frames)
-  if (column.every((cell) => cell instanceof Date)) return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
+  if (column.every((cell) => cell instanceof Date))
+    return markObject({ times: new Float64Array(column.map((date) => date.getTime())) }, frames)
   return markTexts(column, frames) ?? (isPlain(column) ? column : markObject(column, frames))
 }
 
@@ -110,7 +111,9 @@ function markTexts(list: unknown[], frames: Uint8Array[]): unknown[] | null {
 
 function resolveTexts(pieces: string[], frames: ArrayBuffer[]): string[] {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
-  return ([] as string[]).concat(...pieces.map((piece) => decoder.decode(resolve(piece, frames) as Uint8Array).split('\n')))
+  return ([] as string[]).concat(
+    ...pieces.map((piece) => decoder.decode(resolve(piece, frames) as Uint8Array).split('\n')),
+  )
 }
 
 /** Whether JSON alone carries the value unchanged. */
@@ -143,7 +146,9 @@ function withMarks(value: unknown, frames: Uint8Array[]): unknown {
     case 'string':
       return value.charCodeAt(0) === 1 ? `${mark}s${value}` : value
     case 'number':
-      return Number.isFinite(value) && (value !== 0 || 1 / value > 0) ? value : `${mark}f${Object.is(value, -0) ? '-0' : value}`
+      return Number.isFinite(value) && (value !== 0 || 1 / value > 0)
+        ? value
+        : `${mark}f${Object.is(value, -0) ? '-0' : value}`
     case 'boolean':
       return value
     case 'undefined':

@@ -11,7 +11,8 @@ export const connectorsChannels = {
   calendarGetTodayEvents: request<() => DayEventsAnswer>()('calendar-get-today-events'),
   calendarGetEventsForDate: request<(date: string) => DayEventsAnswer>()('calendar-get-events-for-date'),
   calendarGetEventsForRange: request<(range: CalendarRange) => CalendarDays>()('calendar-get-events-for-range'),
-  calendarCreateMeetingNote: request<(event: CalendarEvent) => IpcResult<{ path: string }>>()('calendar-create-meeting-note'),
+  calendarCreateMeetingNote:
+    request<(event: CalendarEvent) => IpcResult<{ path: string }>>()('calendar-create-meeting-note'),
   calendarGetEventLink: request<(...args: any[]) => unknown>()('calendar-get-event-link'),
   calendarClearEventLink: request<(...args: any[]) => unknown>()('calendar-clear-event-link'),
   collectionsLookup: request<(...args: any[]) => unknown>()('collections-lookup'),

@@ -6,7 +6,11 @@
 type Call = (...args: any[]) => unknown
 
 /** A request of the page, answered once by the main process. */
-export interface RequestChannel<Name extends string = string, Member extends Call = Call, Handler extends Call = Member> {
+export interface RequestChannel<
+  Name extends string = string,
+  Member extends Call = Call,
+  Handler extends Call = Member,
+> {
   kind: 'request'
   channel: Name
   /** Turns the member's arguments into the channel's, where they differ. */

@@ -57,8 +57,12 @@ export const localModelsChannels = {
   whisperModelDownload: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-download'),
   whisperModelDelete: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-delete'),
   localSuggestionModelStatus: request<() => LocalSuggestionModelStatus>()('local-suggestion-model-status'),
-  localSuggestionModelDownload: request<(model: { tier: SuggestionTier }) => IpcResult>()('local-suggestion-model-download'),
-  localSuggestionModelSelect: request<(model: { tier: SuggestionTier }) => IpcResult>()('local-suggestion-model-select'),
+  localSuggestionModelDownload: request<(model: { tier: SuggestionTier }) => IpcResult>()(
+    'local-suggestion-model-download',
+  ),
+  localSuggestionModelSelect: request<(model: { tier: SuggestionTier }) => IpcResult>()(
+    'local-suggestion-model-select',
+  ),
   localSuggestionModelCancel: request<() => IpcResult>()('local-suggestion-model-cancel'),
   localSuggestionModelDelete: request<() => IpcResult>()('local-suggestion-model-delete'),
   localSuggestionModelWarmup: request<(...args: any[]) => unknown>()('local-suggestion-model-warmup'),
@@ -68,8 +72,14 @@ export const localModelsChannels = {
   yorvMcpStatus: request<() => McpStatus>()('yorv-mcp-status'),
   yorvMcpCopyToken: request<() => IpcResult>()('yorv-mcp-copy-token'),
   yorvMcpRegenerateToken: request<() => IpcResult>()('yorv-mcp-regenerate-token'),
-  onWhisperDownloadProgress: event<{ tier: WhisperTier; received: number; total: number }>()('whisper:download-progress'),
-  onLocalSuggestionRuntimeProgress: event<{ percent: number; finished?: boolean }>()('local-suggestion:runtime-progress'),
+  onWhisperDownloadProgress: event<{ tier: WhisperTier; received: number; total: number }>()(
+    'whisper:download-progress',
+  ),
+  onLocalSuggestionRuntimeProgress: event<{ percent: number; finished?: boolean }>()(
+    'local-suggestion:runtime-progress',
+  ),
   onLocalSuggestionDownloadProgress: event<SuggestionDownloadProgress>()('local-suggestion:download-progress'),
-  onLocalSuggestionPartial: event<{ requestId: string; suggestion: string; latencyMs: number }>()('local-suggestion:partial'),
+  onLocalSuggestionPartial: event<{ requestId: string; suggestion: string; latencyMs: number }>()(
+    'local-suggestion:partial',
+  ),
 }

@@ -31,18 +31,20 @@ type Changed = IpcResult<{ path: string; syncReplacement: SyncReplacement }>
 /** Notes and folders under a password. */
 export const protectedFilesChannels = {
   protectedFileInfo: request<(path: string) => ProtectedItem>()('protected-file-info'),
-  protectPath: request<
-    (request: {
-      sourcePath: string
-      password: string
-      recoveryQuestions?: { question: string; answer: string }[]
-    }) => Changed
-  >()('protect-path'),
-  accessProtectedPath: request<
-    (
-      request: ProtectedAccess,
-    ) => IpcResult<{ rootPath: string; kind: 'file' | 'folder'; formatVersion: 1 | 2; converted: boolean }>
-  >()('access-protected-path'),
+  protectPath:
+    request<
+      (request: {
+        sourcePath: string
+        password: string
+        recoveryQuestions?: { question: string; answer: string }[]
+      }) => Changed
+    >()('protect-path'),
+  accessProtectedPath:
+    request<
+      (
+        request: ProtectedAccess,
+      ) => IpcResult<{ rootPath: string; kind: 'file' | 'folder'; formatVersion: 1 | 2; converted: boolean }>
+    >()('access-protected-path'),
   removeProtection: request<(request: ProtectedAccess) => Changed>()('remove-protection'),
   closeProtectedPath: request<(path: string) => IpcResult>()('close-protected-path'),
   listProtectedSessions: request<() => { success: true; unlockedRoots: string[] }>()('list-protected-sessions'),

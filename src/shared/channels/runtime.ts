@@ -3,7 +3,15 @@ import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 
 /** The window's own data layer: SQL, files, and news for the other windows. */
 export const runtimeChannels = {
-  runtimeTaskMutation: request<(request: { kind: 'replace'; path: string; content: string; expected: string | null }) => { written: true } | { written: false; current: string | null }>()('runtime:tasks:mutate'),
+  runtimeTaskMutation:
+    request<
+      (request: {
+        kind: 'replace'
+        path: string
+        content: string
+        expected: string | null
+      }) => { written: true } | { written: false; current: string | null }
+    >()('runtime:tasks:mutate'),
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
   runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
   runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
@@ -23,7 +31,12 @@ export const runtimeChannels = {
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),
   runtimeDbExecute: request<(sql: string) => void>()('runtime:db:execute'),
-  runtimeDbBatch: request<(items: { kind: 'query' | 'execute' | 'run'; sql: string; params?: SqlValue[] }[]) => (SqlRow[] | RunResult | null)[]>()('runtime:db:batch'),
+  runtimeDbBatch:
+    request<
+      (
+        items: { kind: 'query' | 'execute' | 'run'; sql: string; params?: SqlValue[] }[],
+      ) => (SqlRow[] | RunResult | null)[]
+    >()('runtime:db:batch'),
   foundationNoteCall: request<(...args: any[]) => unknown>()('foundation:note:call'),
   foundationAppMoveCall: request<(...args: any[]) => unknown>()('foundation:app-move:call'),
   foundationAttachmentCall: request<(...args: any[]) => unknown>()('foundation:attachment:call'),

@@ -27,9 +27,7 @@ export const systemChannels = {
   checkForUpdates: request<() => UpdateState | null>()('updater:check'),
   installUpdate: request<() => unknown>()('updater:install'),
   getAcquisitionContext: request<() => AcquisitionContext>()('get-acquisition-context'),
-  markAcquisitionFirstOpenEmitted: request<(eventId: string) => boolean>()(
-    'mark-acquisition-first-open-emitted',
-  ),
+  markAcquisitionFirstOpenEmitted: request<(eventId: string) => boolean>()('mark-acquisition-first-open-emitted'),
   onDeepLink: event<unknown>()('yorv-deep-link'),
   onOpenMarkdownFiles: event<string[]>()('open-markdown-files'),
   onNotificationNavigateToTask: event<{ taskId: string }>()('notification-navigate-to-task'),

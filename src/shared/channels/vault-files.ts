@@ -12,9 +12,8 @@ export const vaultFilesChannels = {
   selectFolder: request<() => string | null>()('select-folder'),
   /** True for a folder only. */
   pathExists: request<(path: string) => boolean>()('path-exists'),
-  createFreshVault: request<(seedFiles: { name: string; content: string }[], dirName?: string) => Created>()(
-    'create-fresh-vault',
-  ),
+  createFreshVault:
+    request<(seedFiles: { name: string; content: string }[], dirName?: string) => Created>()('create-fresh-vault'),
   readDirectory: request<(path: string) => DirectoryEntry[]>()('read-directory'),
   readFile: request<(path: string) => string | null>()('read-file'),
   writeFile: request<(path: string, content: string) => boolean>()('write-file'),
@@ -22,21 +21,20 @@ export const vaultFilesChannels = {
   renameFile: request<(oldPath: string, newName: string) => Renamed>()('rename-file'),
   createFolder: request<(parentPath: string, folderName: string) => Created>()('create-folder'),
   showInFinder: request<(path: string) => boolean>()('show-in-finder'),
-  showConfirmDialog: request<(question: { title: string; message: string; buttons?: string[] }) => number>()(
-    'show-confirm-dialog',
-  ),
+  showConfirmDialog:
+    request<(question: { title: string; message: string; buttons?: string[] }) => number>()('show-confirm-dialog'),
   /** Decrypts or encrypts a note that leaves or enters a protected folder. */
   moveFile: request<(sourcePath: string, targetDir: string) => Renamed>()('move-file'),
-  importExternalFile: request<
-    (
-      sourcePath: string,
-      targetDir: string,
-    ) => { success: true; path: string; isDirectory?: boolean } | { success: false; error: string }
-  >()('import-external-file'),
+  importExternalFile:
+    request<
+      (
+        sourcePath: string,
+        targetDir: string,
+      ) => { success: true; path: string; isDirectory?: boolean } | { success: false; error: string }
+    >()('import-external-file'),
   startNativeDrag: request<(path: string) => IpcResult>()('start-native-drag'),
-  listVaultFolders: request<(vaultPath: string) => { success: boolean; folders: string[]; error?: string }>()(
-    'list-vault-folders',
-  ),
+  listVaultFolders:
+    request<(vaultPath: string) => { success: boolean; folders: string[]; error?: string }>()('list-vault-folders'),
   listSystemFonts: request<() => { ok: boolean; fonts: string[]; error?: string }>()('list-system-fonts'),
   exportToPdf: request<(html: string, suggestedName: string) => Exported>()('export-to-pdf'),
   exportPresentationPdf: request<(html: string, suggestedName: string) => Exported>()('export-presentation-pdf'),

@@ -20,14 +20,21 @@ test('only the bare bones of an event leave the machine', () => {
           type: 'NoteError',
           value: 'Diary.md is gone',
           mechanism: { handled: false, type: 'on error', data: 'x' },
-          stacktrace: { frames: [{ function: 'openNote', module: 'a b', filename: '/home/me/x.js', lineno: 3, in_app: true }, 7] },
+          stacktrace: {
+            frames: [{ function: 'openNote', module: 'a b', filename: '/home/me/x.js', lineno: 3, in_app: true }, 7],
+          },
         },
         { type: 'TypeError', value: `Error invoking remote method 'runtime:db:run': TypeError: ${busy}` },
       ],
     },
     breadcrumbs: [
       { category: 'ui.click', message: 'Diary' },
-      { category: 'sync.run', level: 'fatal', message: 'sync failed', data: { phase: 'prepare', note_path: '/a', count: NaN } },
+      {
+        category: 'sync.run',
+        level: 'fatal',
+        message: 'sync failed',
+        data: { phase: 'prepare', note_path: '/a', count: NaN },
+      },
     ],
     extra: { diagnostics: { note: 'words', vaultId: 3 }, state: 'words' },
     tags: { window: 'main' },
@@ -51,14 +58,26 @@ test('only the bare bones of an event leave the machine', () => {
         { type: 'TypeError', value: 'database_busy' },
       ],
     },
-    breadcrumbs: [{ category: 'sync.run', level: 'info', message: 'sync failed', data: { phase: 'prepare', count: 0 } }],
+    breadcrumbs: [
+      { category: 'sync.run', level: 'info', message: 'sync failed', data: { phase: 'prepare', count: 0 } },
+    ],
     extra: { diagnostics: { note: '[redacted]', vaultId: 3 } },
-    tags: { error_code: 'database_busy', breadcrumb_privacy: expect.stringMatching(/v1$/), event_privacy: expect.stringMatching(/v2$/) },
+    tags: {
+      error_code: 'database_busy',
+      breadcrumb_privacy: expect.stringMatching(/v1$/),
+      event_privacy: expect.stringMatching(/v2$/),
+    },
   })
 })
 
 test('odd events keep nothing that does not follow the rules', () => {
-  const odd = { release: 'Yorv@4.6.2.1', message: 'sync_run_success', timestamp: Infinity, exception: 7, breadcrumbs: 'x' }
+  const odd = {
+    release: 'Yorv@4.6.2.1',
+    message: 'sync_run_success',
+    timestamp: Infinity,
+    exception: 7,
+    breadcrumbs: 'x',
+  }
   expect(Object.keys(scrubCrashEvent(odd as never))).toEqual(['message', 'tags'])
   expect(scrubCrashEvent({ message: 'sync_run_failed', exception: { values: Array(25).fill(null) } })).toMatchObject({
     message: 'sync_run_failed',
@@ -74,5 +93,9 @@ test('diagnostics end at seven levels and a hundred items', () => {
 
 test('breadcrumbs that hold texts and addresses are not even recorded', () => {
   const categories = [' Console ', 'Fetch', 'ui.click', 'sync.run', undefined]
-  expect(categories.filter((category) => filterCrashBreadcrumb({ category }))).toEqual(['ui.click', 'sync.run', undefined])
+  expect(categories.filter((category) => filterCrashBreadcrumb({ category }))).toEqual([
+    'ui.click',
+    'sync.run',
+    undefined,
+  ])
 })

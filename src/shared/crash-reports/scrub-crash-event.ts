@@ -56,7 +56,8 @@ const DROPPED_CATEGORIES = set('console fetch http xhr net')
 const IDENTIFIER = /^[A-Za-z_$][\w.$<>-]{0,79}$/
 const SAFE_KEY = /^[A-Za-z]\w{0,79}$/
 const SENSITIVE_KEY = /(?:^|_)(?:content|email|id|name|path|title|token|url|vault)(?:_|$)/i
-const RELEASE = /^(?:Yorv|yorv-desktop|yorv-mobile)@\d{1,3}(?:\.\d{1,3}){2}(?:-(?:alpha|beta|rc)(?:\.?\d{1,3})?)?(?:\+\d{1,9})?$/
+const RELEASE =
+  /^(?:Yorv|yorv-desktop|yorv-mobile)@\d{1,3}(?:\.\d{1,3}){2}(?:-(?:alpha|beta|rc)(?:\.?\d{1,3})?)?(?:\+\d{1,9})?$/
 const EVENT_ID = /^[0-9a-f]{32}$/
 
 const BUSY = 'This database connection is busy executing a query'
@@ -71,7 +72,8 @@ export function crashErrorCode(text: unknown): string | undefined {
 }
 
 type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const isFinite = (value: unknown) => Number.isFinite(value)
 const isBoolean = (value: unknown) => typeof value === 'boolean'
@@ -81,7 +83,9 @@ const isOneOf = (allowed: ReadonlySet<unknown>) => (value: unknown) => allowed.h
 /** The named fields of a record whose values pass their test. */
 function pick(from: unknown, rules: Record<string, (value: unknown) => boolean>): Fields {
   const fields = fieldsOf(from)
-  return Object.fromEntries(Object.entries(rules).flatMap(([key, allows]) => (allows(fields[key]) ? [[key, fields[key]]] : [])))
+  return Object.fromEntries(
+    Object.entries(rules).flatMap(([key, allows]) => (allows(fields[key]) ? [[key, fields[key]]] : [])),
+  )
 }
 
 export function scrubDiagnostics(value: unknown, depth = 0): unknown {
@@ -154,7 +158,10 @@ export function scrubCrashEvent(event: CrashEvent): CrashEvent {
     message: EVENT_MESSAGES.has(event.message) ? event.message : 'application_error',
     ...(exceptions && { exception: { values: exceptions.slice(0, 20).map(scrubExceptionValue) } }),
     ...(Array.isArray(event.breadcrumbs) && {
-      breadcrumbs: event.breadcrumbs.map(fieldsOf).filter(({ category }) => category === 'sync.run').map(scrubBreadcrumb),
+      breadcrumbs: event.breadcrumbs
+        .map(fieldsOf)
+        .filter(({ category }) => category === 'sync.run')
+        .map(scrubBreadcrumb),
     }),
     ...(diagnostics !== undefined && { extra: { diagnostics: scrubDiagnostics(diagnostics) } }),
     tags: {

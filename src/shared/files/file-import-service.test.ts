@@ -14,7 +14,8 @@ function disk(...paths: string[]) {
     copyFile: async (_source, target) => void all.add(target),
     readdir: async (folder) =>
       [...all].flatMap((path) => {
-        const [, name, isDirectory] = (path.startsWith(`${folder}/`) && /^([^/]+)(\/?)$/.exec(path.slice(folder.length + 1))) || []
+        const [, name, isDirectory] =
+          (path.startsWith(`${folder}/`) && /^([^/]+)(\/?)$/.exec(path.slice(folder.length + 1))) || []
         return name ? [{ name, isDirectory: Boolean(isDirectory) }] : []
       }),
   }
@@ -24,10 +25,19 @@ function disk(...paths: string[]) {
 afterEach(() => void vi.restoreAllMocks())
 
 test('files and whole folders come in under a free name', async () => {
-  const { files, all } = disk('/v/', '/v/a.tar.gz', '/v/a.tar (1).gz', '/v/README', '/v/Photos/', '/x/a.tar.gz', '/x/README')
+  const { files, all } = disk(
+    '/v/',
+    '/v/a.tar.gz',
+    '/v/a.tar (1).gz',
+    '/v/README',
+    '/v/Photos/',
+    '/x/a.tar.gz',
+    '/x/README',
+  )
   for (const path of ['/x/Photos/', '/x/Photos/.hidden', '/x/Photos/2026/', '/x/Photos/2026/one.jpg']) all.add(path)
   const imported = []
-  for (const source of ['/x/a.tar.gz', '/x/README', '\\x\\Photos']) imported.push(await FileImportService.create(files, source, '/v'))
+  for (const source of ['/x/a.tar.gz', '/x/README', '\\x\\Photos'])
+    imported.push(await FileImportService.create(files, source, '/v'))
   expect(imported).toEqual([
     { success: true, path: '/v/a.tar (2).gz', isDirectory: false },
     { success: true, path: '/v/README (1)', isDirectory: false },

@@ -47,5 +47,11 @@ export { fenceWalker } from './fences.ts'
 export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { mergeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
 export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
-export { findMentions, isSearchedForMentions, linkMention, UNLINKED_MENTION_SKIP_NAMES, type Mention } from './mentions.ts'
+export {
+  findMentions,
+  isSearchedForMentions,
+  linkMention,
+  UNLINKED_MENTION_SKIP_NAMES,
+  type Mention,
+} from './mentions.ts'
 export { isInsideBackticks, isStructuralLine } from './prose.ts'

@@ -10,8 +10,18 @@ test.each([
     { mood: 5, mood_tags: ['calm', 'a "b"'] },
     '---\naliases:\n  - One\n# note\nmood: 5\nmy-key: a\nmood_tags: ["calm", "a \\"b\\""]\n---\nText',
   ],
-  ['a list below its key is replaced whole', '---\ntags:\n  - a\n  - b\nz: 1\n---\n', { tags: ['c'] }, '---\ntags: ["c"]\nz: 1\n---\n'],
-  ['a colon asks for quotes', '---\r\na: 1\r\n---\r\nText', { note: 'at "9:30"' }, '---\na: 1\nnote: "at \\"9:30\\""\n---\nText'],
+  [
+    'a list below its key is replaced whole',
+    '---\ntags:\n  - a\n  - b\nz: 1\n---\n',
+    { tags: ['c'] },
+    '---\ntags: ["c"]\nz: 1\n---\n',
+  ],
+  [
+    'a colon asks for quotes',
+    '---\r\na: 1\r\n---\r\nText',
+    { note: 'at "9:30"' },
+    '---\na: 1\nnote: "at \\"9:30\\""\n---\nText',
+  ],
   ['a rule is no front matter', 'Text\n---\nmore', { a: 1 }, '---\na: 1\n---\nText\n---\nmore'],
 ])('%s', (_name, text, fields, merged) => {
   expect(mergeFrontMatter(text, fields)).toBe(merged)

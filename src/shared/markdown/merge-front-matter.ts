@@ -6,7 +6,8 @@ const KEY_LINE = /^(\w+):/
 const CONTINUED = /^\s+\S/
 
 function writeValue(value: FrontMatterValue): string {
-  if (typeof value !== 'string') return Array.isArray(value) ? `[${value.map((item) => JSON.stringify(item)).join(', ')}]` : String(value)
+  if (typeof value !== 'string')
+    return Array.isArray(value) ? `[${value.map((item) => JSON.stringify(item)).join(', ')}]` : String(value)
   return /[:#\r\n]/.test(value) ? `"${value.replaceAll('"', '\\"').replace(/\r?\n/g, '\\n')}"` : value
 }
 

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { isAlwaysAutoTrack, parseNoteTaskLines, parseTasksOfNote, readTasksMode, taskExclusionOf } from './note-tasks.ts'
+import {
+  isAlwaysAutoTrack,
+  parseNoteTaskLines,
+  parseTasksOfNote,
+  readTasksMode,
+  taskExclusionOf,
+} from './note-tasks.ts'
 
 const note = `---
 title: [x]
@@ -66,8 +72,13 @@ test('only what the user counts as a task is one', () => {
 })
 
 test('a note may ask for its checkboxes to be tracked', () => {
-  expect(['---\ntasks: auto\r\n---', '---\ntasks: No\n---', '---\nmytasks: no\n---', 'tasks: auto'].map(readTasksMode)).toEqual(
-    ['auto', 'false', 'default', 'default'],
-  )
-  expect(['/v/.yorv/inbox.md', '_kanban/a.md', '/v/inbox.md', ''].map(isAlwaysAutoTrack)).toEqual([true, true, false, false])
+  expect(
+    ['---\ntasks: auto\r\n---', '---\ntasks: No\n---', '---\nmytasks: no\n---', 'tasks: auto'].map(readTasksMode),
+  ).toEqual(['auto', 'false', 'default', 'default'])
+  expect(['/v/.yorv/inbox.md', '_kanban/a.md', '/v/inbox.md', ''].map(isAlwaysAutoTrack)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
 })

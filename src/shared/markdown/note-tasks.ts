@@ -117,7 +117,13 @@ export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusio
   const folders = settings['files.taskExcludedFolders'] ?? DEFAULT_TASK_EXCLUDED_FOLDERS
   const globalFilter = settings['tasks.globalFilter']
   return {
-    folders: typeof folders === 'string' ? folders.split(',').map((name) => name.trim()).filter(Boolean) : [],
+    folders:
+      typeof folders === 'string'
+        ? folders
+            .split(',')
+            .map((name) => name.trim())
+            .filter(Boolean)
+        : [],
     globalFilter: typeof globalFilter === 'string' ? globalFilter.trim() : '',
   }
 }

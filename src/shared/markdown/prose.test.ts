@@ -2,8 +2,23 @@ import { expect, test } from 'vitest'
 import { isInsideBackticks, isStructuralLine } from './prose.ts'
 
 test('structure is told from sentences', () => {
-  const structural = ['  ', 'Pay @task:Ab3', 'x created:2024-05-01T10:00', '[a b]: https://x.org', '<div class="a">', '</p >']
-  const sentences = ['Pay @task', 'created:2024-05-01', '[]: x', '[a] b', 'see [a]:b', '< 5 and > 3', 'a <b>bold</b> word']
+  const structural = [
+    '  ',
+    'Pay @task:Ab3',
+    'x created:2024-05-01T10:00',
+    '[a b]: https://x.org',
+    '<div class="a">',
+    '</p >',
+  ]
+  const sentences = [
+    'Pay @task',
+    'created:2024-05-01',
+    '[]: x',
+    '[a] b',
+    'see [a]:b',
+    '< 5 and > 3',
+    'a <b>bold</b> word',
+  ]
   expect([structural.filter(isStructuralLine), sentences.filter(isStructuralLine)]).toEqual([structural, []])
 })
 

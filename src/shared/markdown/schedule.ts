@@ -16,8 +16,7 @@ export interface TimeBlock {
   done: boolean
 }
 
-const BLOCK =
-  /^(\s*)[-*+]\s+(?:\[([ xX/-])\]\s+)?(\d{1,2})[:.](\d{2})\s*[-–—]+\s*(\d{1,2})[:.](\d{2})\s+(\S.*)$/
+const BLOCK = /^(\s*)[-*+]\s+(?:\[([ xX/-])\]\s+)?(\d{1,2})[:.](\d{2})\s*[-–—]+\s*(\d{1,2})[:.](\d{2})\s+(\S.*)$/
 const FIELD = /\s@([A-Za-z][A-Za-z0-9_-]*):(\S+)$/
 const TAG = /\s#([A-Za-z0-9][A-Za-z0-9_-]*)$/
 

@@ -108,10 +108,7 @@ const EMOJI_FIELDS: FieldRule[] = [
   [/🔁\uFE0F?([A-Za-z0-9, !]+)$/u, (fields, value) => (fields.recurrence = value.trim())],
   [/🏁\uFE0F? *([A-Za-z]+)$/u, (fields, value) => (fields.onCompletion = completionRule(value))],
   [/🆔\uFE0F? *([A-Za-z0-9_-]+)$/u, (fields, value) => (fields.id = value)],
-  [
-    /⛔\uFE0F? *([A-Za-z0-9_-]+(?: *, *[A-Za-z0-9_-]+)*)$/u,
-    (fields, value) => (fields.dependsOn = idList(value)),
-  ],
+  [/⛔\uFE0F? *([A-Za-z0-9_-]+(?: *, *[A-Za-z0-9_-]+)*)$/u, (fields, value) => (fields.dependsOn = idList(value))],
 ]
 
 const INLINE_FIELD =
@@ -167,8 +164,7 @@ function takeInlineField(body: string, fields: TaskFields): string | null {
   return setInlineField(fields, match[1]!, value) ? body.slice(0, from + match.index).trimEnd() : null
 }
 
-const DATE_TIME =
-  '\\d{4}-\\d{2}-\\d{2}(?:T\\d{2}:\\d{2}(?::\\d{2})?(?:\\.\\d{1,3})?(?:Z|[+-]\\d{2}:?\\d{2})?)?'
+const DATE_TIME = '\\d{4}-\\d{2}-\\d{2}(?:T\\d{2}:\\d{2}(?::\\d{2})?(?:\\.\\d{1,3})?(?:Z|[+-]\\d{2}:?\\d{2})?)?'
 
 /** A date, or a date with time and zone, as it follows "due:" in older notes. */
 export const TASK_DATE_VALUE = DATE_TIME
@@ -282,7 +278,10 @@ export function extractTaskTags(description: string): string[] {
 /** The text to show: without tags and without the text that marks tasks as such. */
 export function toCleanText(description: string, globalFilter = ''): string {
   const text = globalFilter ? description.replaceAll(globalFilter, ' ') : description
-  return text.replace(EVERY_TAG, ' ').replace(/\s{2,}/g, ' ').trim()
+  return text
+    .replace(EVERY_TAG, ' ')
+    .replace(/\s{2,}/g, ' ')
+    .trim()
 }
 
 /** Names a task by its text, so that its row is found again after the line moved. */

@@ -3,8 +3,20 @@ import { findMentions, isSearchedForMentions, linkMention } from './mentions.ts'
 import { extractWikilinks } from './wikilinks.ts'
 
 test.each<[string, (string | undefined)[][]]>([
-  ['[[Plan|x]] and ![[ a/b.png ]]', [['Plan', 'x'], ['a/b.png', undefined]]],
-  ['`[[Note#Part]]` [[A|b|c]]', [['Note#Part', undefined], ['A', 'b|c']]],
+  [
+    '[[Plan|x]] and ![[ a/b.png ]]',
+    [
+      ['Plan', 'x'],
+      ['a/b.png', undefined],
+    ],
+  ],
+  [
+    '`[[Note#Part]]` [[A|b|c]]',
+    [
+      ['Note#Part', undefined],
+      ['A', 'b|c'],
+    ],
+  ],
   ['[[]] [[|x]] [[a|]] [[a] [b]] [[open', []],
   ['[[|[[Plan]]', [['Plan', undefined]]],
   ['[[a\nb]]', []],
@@ -25,7 +37,13 @@ test('a long line of openings is read at once', () => {
     const line = `Plan ${piece.repeat(50_000)}]`
     return [extractWikilinks(line).length, findMentions(line, 'Plan', 5).length]
   })
-  expect(found).toEqual([[0, 1], [0, 1], [0, 1], [0, 5], [0, 1]])
+  expect(found).toEqual([
+    [0, 1],
+    [0, 1],
+    [0, 1],
+    [0, 5],
+    [0, 1],
+  ])
 })
 
 const note = `---
@@ -45,7 +63,12 @@ test('mentions are names in sentences, outside links and code', () => {
   expect([places('Plan.md'), places('Plan', 1), places('lan')]).toEqual([[4, 4, 6], [4], []])
   expect(findMentions('Zum Café (Bar), Cafés nicht', 'café', 9)).toHaveLength(1)
   expect(findMentions('I like C++ a lot', 'C++', 9)).toHaveLength(1)
-  expect(['2024-01-05.md', 'Tasks.md', 'AB.md', 'Plan.md'].map(isSearchedForMentions)).toEqual([false, false, false, true])
+  expect(['2024-01-05.md', 'Tasks.md', 'AB.md', 'Plan.md'].map(isSearchedForMentions)).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
 })
 
 test('a mention becomes a link and nothing else changes', () => {
@@ -54,7 +77,13 @@ test('a mention becomes a link and nothing else changes', () => {
     line: 'the [[PLAN]] is',
     text: 'a\r\nthe [[PLAN]] is\nb\r\n',
   })
-  const errors = [[0, ''], [9, ''], [1, 'none'], [1, '[[Plan]]'], [1, '`Plan`']] as const
+  const errors = [
+    [0, ''],
+    [9, ''],
+    [1, 'none'],
+    [1, '[[Plan]]'],
+    [1, '`Plan`'],
+  ] as const
   expect(errors.map(([line, text]) => linkMention(text, line, 'Plan'))).toEqual(
     ['line out of range', 'line out of range', 'no match on line', 'already linked', 'inside code'].map((error) => ({
       success: false,

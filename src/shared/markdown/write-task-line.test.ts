@@ -22,6 +22,13 @@ test.each([
 ])('%j typed as a task', (text, line) => expect(normalizeNewTaskLine(text)).toBe(line))
 
 test('another time takes the place of the first', () => {
-  const times = [null, { start: 540, end: null }, { start: 599.6, end: 1500 }].map((time) => withTaskTime('9:00 - 10:30 Standup', time))
-  expect([...times, withTaskTime('09:00', { start: 0, end: null })]).toEqual(['Standup', '09:00 Standup', '10:00 - 24:00 Standup', '00:00'])
+  const times = [null, { start: 540, end: null }, { start: 599.6, end: 1500 }].map((time) =>
+    withTaskTime('9:00 - 10:30 Standup', time),
+  )
+  expect([...times, withTaskTime('09:00', { start: 0, end: null })]).toEqual([
+    'Standup',
+    '09:00 Standup',
+    '10:00 - 24:00 Standup',
+    '00:00',
+  ])
 })

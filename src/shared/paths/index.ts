@@ -36,7 +36,14 @@ export {
   VAULT_MEDIA_SUFFIXES,
   type AttachmentKind,
 } from './file-kinds.ts'
-export { deduplicateFilename, forwardSlashPath, noteBaseName, pathBaseName, pathDirName, withoutNoteSuffix } from './path-text.ts'
+export {
+  deduplicateFilename,
+  forwardSlashPath,
+  noteBaseName,
+  pathBaseName,
+  pathDirName,
+  withoutNoteSuffix,
+} from './path-text.ts'
 export {
   assertNoPortableCollisions,
   assertPortableSyncPath,

@@ -104,7 +104,9 @@ export const APP_THEMES = [
 
 export type AppThemeId = (typeof APP_THEMES)[number]['id']
 
-const themesById = new Map<string, AppThemeDefinition & { id: AppThemeId }>(APP_THEMES.map((theme) => [theme.id, theme]))
+const themesById = new Map<string, AppThemeDefinition & { id: AppThemeId }>(
+  APP_THEMES.map((theme) => [theme.id, theme]),
+)
 
 export const isKnownAppTheme = (value: unknown): value is AppThemeId =>
   typeof value === 'string' && themesById.has(value)

@@ -80,11 +80,7 @@ const VAULT = [
 ] as const satisfies readonly SettingKey[]
 
 /** Keys of AI providers. */
-const SECRET = [
-  'ai.gemini.apiKey',
-  'ai.openai.apiKey',
-  'ai.anthropic.apiKey',
-] as const satisfies readonly SettingKey[]
+const SECRET = ['ai.gemini.apiKey', 'ai.openai.apiKey', 'ai.anthropic.apiKey'] as const satisfies readonly SettingKey[]
 
 const scopes = new Map<SettingKey, SettingScope>([
   ...PORTABLE.map((key) => [key, 'portable'] as const),

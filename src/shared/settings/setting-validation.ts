@@ -1,5 +1,11 @@
 import type { PlatformKind } from './setting-definition.ts'
-import { defaultSettings, isSettingKey, SETTINGS_BY_KEY, type SettingKey, type SettingsMap } from './settings-registry.ts'
+import {
+  defaultSettings,
+  isSettingKey,
+  SETTINGS_BY_KEY,
+  type SettingKey,
+  type SettingsMap,
+} from './settings-registry.ts'
 
 export type SettingChange =
   | { ok: true; settings: SettingsMap; modifiedKeys: ReadonlySet<SettingKey>; error?: undefined }

@@ -100,7 +100,12 @@ test.each<[string, StoredSettings | null, StoredSettings, boolean]>([
   ['nothing stored', null, {}, false],
   ['values no longer valid', { ...current, 'editor.fontSize': 99, 'editor.gone': 1 }, {}, false],
   ['one toolbar for everything', { 'editor.showToolbar': true }, {}, true],
-  ['a dashboard style', { ...current, 'appearance.dashboardStyle': 'terminal' }, { 'appearance.appTheme': 'terminal' }, true],
+  [
+    'a dashboard style',
+    { ...current, 'appearance.dashboardStyle': 'terminal' },
+    { 'appearance.appTheme': 'terminal' },
+    true,
+  ],
   [
     'a dashboard style beside a theme',
     { ...current, 'appearance.dashboardStyle': 'terminal', 'appearance.appTheme': 'nord' },
@@ -115,7 +120,12 @@ test.each<[string, StoredSettings | null, StoredSettings, boolean]>([
     { 'dailyNotes.folder': 'Days' },
     false,
   ],
-  ['former default bindings', { ...current, 'shortcuts.search': 'mod+k', 'shortcuts.dashboard': 'mod+shift+h' }, {}, true],
+  [
+    'former default bindings',
+    { ...current, 'shortcuts.search': 'mod+k', 'shortcuts.dashboard': 'mod+shift+h' },
+    {},
+    true,
+  ],
   [
     'the former default font',
     { ...current, 'editor.fontFamily': 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, monospace' },

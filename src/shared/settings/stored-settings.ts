@@ -40,7 +40,10 @@ const FORMER_DEFAULT_BINDINGS = [
 const FORMER_DEFAULT_FONT = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, monospace'
 
 /** The defaults with the registered, valid entries of a record over them. */
-export function settingsFromRecord(record: Readonly<StoredSettings> | null, kind: PlatformKind = 'desktop'): LoadedSettings {
+export function settingsFromRecord(
+  record: Readonly<StoredSettings> | null,
+  kind: PlatformKind = 'desktop',
+): LoadedSettings {
   const defaults = defaultSettings(kind)
   const settings: StoredSettings = { ...defaults }
   const modifiedKeys = new Set<SettingKey>()
@@ -57,7 +60,10 @@ export function settingsFromRecord(record: Readonly<StoredSettings> | null, kind
 }
 
 /** What a window makes of the stored settings, including those that earlier versions wrote. */
-export function migrateStoredSettings(stored: Readonly<StoredSettings> | null, kind: PlatformKind = 'desktop'): LoadedSettings {
+export function migrateStoredSettings(
+  stored: Readonly<StoredSettings> | null,
+  kind: PlatformKind = 'desktop',
+): LoadedSettings {
   const loaded = settingsFromRecord(stored, kind)
   const { settings, modifiedKeys } = loaded
 

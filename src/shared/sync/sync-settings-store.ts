@@ -34,7 +34,8 @@ const folderNames = (text: string) =>
 
 function withDefaults(stored: unknown): SyncTypeToggles {
   const given = (typeof stored === 'object' && stored !== null ? stored : {}) as Partial<Record<string, unknown>>
-  const toggle = (name: keyof SyncTypeToggles) => (typeof given[name] === 'boolean' ? given[name] : DEFAULT_SYNC_TYPE_TOGGLES[name])
+  const toggle = (name: keyof SyncTypeToggles) =>
+    typeof given[name] === 'boolean' ? given[name] : DEFAULT_SYNC_TYPE_TOGGLES[name]
   return { images: toggle('images'), audio: toggle('audio'), pdf: toggle('pdf') }
 }
 

@@ -5,19 +5,33 @@ import type { HashedTask } from './task-rows.ts'
 
 /** The rows' lines as the tasks at other lines, all of one text, take them. */
 function taken(rowLines: (number | null)[], taskLines: number[]) {
-  const rows = rowLines.map((line) => ({ id: `${line}`, task_id: null, content_hash: 'x', line_number: line }) as ActionItem)
+  const rows = rowLines.map(
+    (line) => ({ id: `${line}`, task_id: null, content_hash: 'x', line_number: line }) as ActionItem,
+  )
   const tasks = taskLines.map((lineNumber) => ({ taskId: null, contentHash: 'x', lineNumber }) as HashedTask)
   const matches = matchTasksToRows(tasks, rows)
   return tasks.map((task) => matches.get(task)?.line_number)
 }
 
 test.each([
-  [[3, 9], [4, 10], [3, 9]],
+  [
+    [3, 9],
+    [4, 10],
+    [3, 9],
+  ],
   [[3, 9], [9], [9]],
   [[9, 3], [6], [9]],
   [[3, 9], [6], [3]],
-  [[5, 7, 20], [6, 7, 8], [5, 7, 20]],
-  [[null, 4], [1, 2, 3], [null, 4, undefined]],
+  [
+    [5, 7, 20],
+    [6, 7, 8],
+    [5, 7, 20],
+  ],
+  [
+    [null, 4],
+    [1, 2, 3],
+    [null, 4, undefined],
+  ],
   [[], [1], [undefined]],
 ])('of equal rows at %j tasks at %j take those at %j', (rows, tasks, expected) => {
   expect(taken(rows, tasks)).toEqual(expected)
@@ -26,5 +40,12 @@ test.each([
 test('the same task on every line is matched at once', () => {
   // Looking through all rows for each task would take far longer than a test may.
   const lines = Array.from({ length: 50_000 }, (_, index) => index + 1)
-  expect(new Set(taken(lines, lines.map((line) => line + 1))).size).toBe(lines.length)
+  expect(
+    new Set(
+      taken(
+        lines,
+        lines.map((line) => line + 1),
+      ),
+    ).size,
+  ).toBe(lines.length)
 })

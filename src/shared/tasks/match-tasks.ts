@@ -27,13 +27,15 @@ function follow(links: Int32Array, from: number): number {
  */
 function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem | undefined {
   const lineOf = (row: ActionItem) => row.line_number ?? 0
-  const ordered = Array.from(rows, (row, read) => ({ row, read })).sort((one, other) => lineOf(one.row) - lineOf(other.row))
+  const ordered = Array.from(rows, (row, read) => ({ row, read })).sort(
+    (one, other) => lineOf(one.row) - lineOf(other.row),
+  )
   // Places count from 1; those at both ends stand for none.
   const before = Int32Array.from({ length: rows.length + 2 }, (_, place) => place)
   const after = before.slice()
   return (line) => {
     let low = 0
-    for (let high = ordered.length; low < high; ) {
+    for (let high = ordered.length; low < high;) {
       const middle = (low + high) >> 1
       if (lineOf(ordered[middle]!.row) < line) low = middle + 1
       else high = middle
@@ -42,7 +44,8 @@ function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem 
     const below = follow(after, low + 1)
     const [upper, lower] = [ordered[above - 1], ordered[below - 1]]
     if (!upper && !lower) return undefined
-    const difference = upper && lower ? line - lineOf(upper.row) - (lineOf(lower.row) - line) || upper.read - lower.read : 0
+    const difference =
+      upper && lower ? line - lineOf(upper.row) - (lineOf(lower.row) - line) || upper.read - lower.read : 0
     const place = upper && (!lower || difference < 0) ? above : below
     before[place] = place - 1
     after[place] = place + 1
@@ -71,11 +74,17 @@ export function matchTasksToRows(
   const byId = group(named.length > 0 ? rows : [], (row) => [row.task_id, row.id])
   for (const task of named) take(task, free(byId.get(task.taskId!)))
 
-  const byHash = group(rows.filter((row) => !taken.has(row)), (row) => [row.content_hash])
+  const byHash = group(
+    rows.filter((row) => !taken.has(row)),
+    (row) => [row.content_hash],
+  )
   const nearest = new Map(Array.from(byHash, ([hash, members]) => [hash, takeNearest(members)]))
   for (const task of tasks) if (!matches.has(task)) take(task, nearest.get(task.contentHash)?.(task.lineNumber))
 
-  const byLine = group(rows.filter((row) => !taken.has(row)), (row) => [row.line_number])
+  const byLine = group(
+    rows.filter((row) => !taken.has(row)),
+    (row) => [row.line_number],
+  )
   for (const task of tasks) if (!matches.has(task)) take(task, free(byLine.get(task.lineNumber)))
   return matches
 }

@@ -43,7 +43,13 @@ test('titles leave out the time, the tags and the filter', () => {
 
 test('due tasks come by day, then by priority', () => {
   const today = '2024-05-10'
-  const texts = ['none 📅 2024-05-01', 'low 🔽 📅 2024-05-01', 'medium 🔼 📅 2024-05-01', 'early ⏬ 📅 2024-04-30', 'undated']
+  const texts = [
+    'none 📅 2024-05-01',
+    'low 🔽 📅 2024-05-01',
+    'medium 🔼 📅 2024-05-01',
+    'early ⏬ 📅 2024-04-30',
+    'undated',
+  ]
   const due = dueTaskInfos(infos(today, ...texts.map((text) => row(text))), today)
   expect(due.map((info) => info.title)).toEqual(['early', 'medium', 'none', 'low'])
 })

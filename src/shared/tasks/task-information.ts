@@ -134,6 +134,9 @@ export function compareTaskInfos(one: TaskInfo, other: TaskInfo): number {
   )
 }
 
-export function dueTaskInfos<Task extends ActionItem>(infos: readonly TaskInfo<Task>[], today: string): TaskInfo<Task>[] {
+export function dueTaskInfos<Task extends ActionItem>(
+  infos: readonly TaskInfo<Task>[],
+  today: string,
+): TaskInfo<Task>[] {
   return infos.filter((info) => isDueByDate(info, today)).sort(compareTaskInfos)
 }

@@ -1,5 +1,11 @@
 import { registerFileView } from '#core/registry/views.ts'
-import { isBoardPath, isDrawingPath, isLockedFilePath, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import {
+  isBoardPath,
+  isDrawingPath,
+  isLockedFilePath,
+  isMarkdownNotePath,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 import { isImagePath, isPdfPath } from './screen/file-kinds.ts'
 
 const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
@@ -7,6 +13,8 @@ const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
 registerFileView({
   id: 'note',
   hasHead: true,
-  opens: (path) => !isOther(stripLockedSuffix(path)) && [isMarkdownNotePath, isLockedFilePath, isImagePath, isPdfPath].some((opens) => opens(path)),
+  opens: (path) =>
+    !isOther(stripLockedSuffix(path)) &&
+    [isMarkdownNotePath, isLockedFilePath, isImagePath, isPdfPath].some((opens) => opens(path)),
   load: () => import('./screen/editor.tsx'),
 })

@@ -1,9 +1,54 @@
-import { Archive, Bookmark, Check, Eye, FileText, Folder, History, Link, List, Search, Star, TextAlignJustify } from 'lucide-react'
+import {
+  Archive,
+  Bookmark,
+  Check,
+  Eye,
+  FileText,
+  Folder,
+  History,
+  Link,
+  List,
+  Search,
+  Star,
+  TextAlignJustify,
+} from 'lucide-react'
 import { Fragment, useState, type ReactNode } from 'react'
 import { ACCENT_PALETTES, applySettingsToDocument } from '#core/settings/appearance.ts'
 import {
-  AppLogo, ask, Badge, BottomSheet, Button, Callout, Card, Checkbox, Chip, Dialog, EmptyState, IconButton, Keys, Modal, Popover, Progress, Row, say, Segments, Select,
-  showMenu, Skeleton, Slider, Spinner, Switch, Tab, TabList, TextArea, TextField, TreeRow, UiRoot, ViewHeader, VirtualList, type MenuEntry,
+  AppLogo,
+  ask,
+  Badge,
+  BottomSheet,
+  Button,
+  Callout,
+  Card,
+  Checkbox,
+  Chip,
+  Dialog,
+  EmptyState,
+  IconButton,
+  Keys,
+  Modal,
+  Popover,
+  Progress,
+  Row,
+  say,
+  Segments,
+  Select,
+  showMenu,
+  Skeleton,
+  Slider,
+  Spinner,
+  Switch,
+  Tab,
+  TabList,
+  TextArea,
+  TextField,
+  TreeRow,
+  UiRoot,
+  ViewHeader,
+  VirtualList,
+  type MenuEntry,
 } from '#core/ui/index.ts'
 import { DialogCard } from '#core/ui/parts/dialog.tsx'
 import { MenuPanel } from '#core/ui/parts/menu.tsx'
@@ -29,7 +74,13 @@ const noteMenu: MenuEntry[] = [
   { label: 'Toggle Bookmark' },
   'line',
   { label: 'Rename', keys: 'F2' },
-  { label: 'Move to...', entries: [{ label: 'Archive', icon: Archive }, { label: 'Projects', icon: Folder, entries: [{ label: 'Garden path' }] }] },
+  {
+    label: 'Move to...',
+    entries: [
+      { label: 'Archive', icon: Archive },
+      { label: 'Projects', icon: Folder, entries: [{ label: 'Garden path' }] },
+    ],
+  },
   'line',
   { label: 'Delete', danger: true },
 ]
@@ -44,23 +95,51 @@ const Part = ({ name, children }: { name: string; children: ReactNode }) => (
 function Looks() {
   const [look, setLook] = useState(() => {
     const { dataset, classList } = document.documentElement
-    return { theme: dataset.theme ?? 'default', mode: classList.contains('theme-light') ? 'light' : 'dark', accent: 'orange', compact: false, rtl: false }
+    return {
+      theme: dataset.theme ?? 'default',
+      mode: classList.contains('theme-light') ? 'light' : 'dark',
+      accent: 'orange',
+      compact: false,
+      rtl: false,
+    }
   })
   const change = (next: Partial<typeof look>) => {
     const now = { ...look, ...next }
     setLook(now)
     document.documentElement.dir = now.rtl ? 'rtl' : 'ltr'
-    const settings = { 'appearance.appTheme': now.theme, 'appearance.theme': now.mode, 'appearance.accentColor': now.accent, 'appearance.compactMode': now.compact }
+    const settings = {
+      'appearance.appTheme': now.theme,
+      'appearance.theme': now.mode,
+      'appearance.accentColor': now.accent,
+      'appearance.compactMode': now.compact,
+    }
     applySettingsToDocument({ ...defaultSettings(), ...settings } as SettingsMap)
   }
   const accents = Object.keys(ACCENT_PALETTES).map((value) => ({ value, label: value }))
   return (
     <div className="looks">
-      <Select label="Theme" value={look.theme} choices={APP_THEMES.map(({ id, label }) => ({ value: id, label }))} onChange={(theme) => change({ theme })} />
+      <Select
+        label="Theme"
+        value={look.theme}
+        choices={APP_THEMES.map(({ id, label }) => ({ value: id, label }))}
+        onChange={(theme) => change({ theme })}
+      />
       <Select label="Accent" value={look.accent} choices={accents} onChange={(accent) => change({ accent })} />
-      <Segments label="Mode" value={look.mode} choices={[{ value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }]} onChange={(mode) => change({ mode })} />
-      <Button kind="plain" onClick={() => change({ compact: !look.compact })}>Compact</Button>
-      <Button kind="plain" onClick={() => change({ rtl: !look.rtl })}>Right to left</Button>
+      <Segments
+        label="Mode"
+        value={look.mode}
+        choices={[
+          { value: 'light', label: 'Light' },
+          { value: 'dark', label: 'Dark' },
+        ]}
+        onChange={(mode) => change({ mode })}
+      />
+      <Button kind="plain" onClick={() => change({ compact: !look.compact })}>
+        Compact
+      </Button>
+      <Button kind="plain" onClick={() => change({ rtl: !look.rtl })}>
+        Right to left
+      </Button>
     </div>
   )
 }
@@ -87,7 +166,12 @@ function Choices() {
         <span className="number">{size}</span>
       </div>
       <div className="line">
-        <Segments label="Mode" value={mode} choices={['Light', 'Dark', 'System'].map((value) => ({ value, label: value }))} onChange={setMode} />
+        <Segments
+          label="Mode"
+          value={mode}
+          choices={['Light', 'Dark', 'System'].map((value) => ({ value, label: value }))}
+          onChange={setMode}
+        />
       </div>
     </>
   )
@@ -104,9 +188,31 @@ function Fields() {
         <TextField label="Name" disabled value={text} onChange={nothing} />
       </div>
       <div className="line top">
-        <TextField label="Search" icon={Search} clearable placeholder="Search..." value={text} onChange={setText} style={{ width: 208 }} />
-        <TextField label="Name" value="Refit budget" onChange={nothing} error="A note with this name already exists" style={{ width: 208 }} />
-        <Select label="Language" value="en" choices={[{ value: 'en', label: 'English' }, { value: 'fr', label: 'Français' }]} onChange={nothing} />
+        <TextField
+          label="Search"
+          icon={Search}
+          clearable
+          placeholder="Search..."
+          value={text}
+          onChange={setText}
+          style={{ width: 208 }}
+        />
+        <TextField
+          label="Name"
+          value="Refit budget"
+          onChange={nothing}
+          error="A note with this name already exists"
+          style={{ width: 208 }}
+        />
+        <Select
+          label="Language"
+          value="en"
+          choices={[
+            { value: 'en', label: 'English' },
+            { value: 'fr', label: 'Français' },
+          ]}
+          onChange={nothing}
+        />
         <Select label="Language" disabled value="en" choices={[{ value: 'en', label: 'English' }]} onChange={nothing} />
         <TextArea label="Text" className="grow" value={text} onChange={setText} />
       </div>
@@ -123,10 +229,18 @@ function Floating() {
     <div className="line" onContextMenu={(event) => (event.preventDefault(), void showMenu(noteMenu, event))}>
       <Button onClick={(event) => void showMenu(noteMenu, event.currentTarget)}>Menu</Button>
       <Button onClick={() => setDialog(true)}>Dialog</Button>
-      <Button onClick={() => void ask({ title: 'Reset All Settings?', text: 'This cannot be undone.', action: 'Reset All', danger: true })}>Question</Button>
+      <Button
+        onClick={() =>
+          void ask({ title: 'Reset All Settings?', text: 'This cannot be undone.', action: 'Reset All', danger: true })
+        }
+      >
+        Question
+      </Button>
       <Button onClick={(event) => setOpener(event.currentTarget)}>Popover</Button>
       <Button onClick={() => say('success', 'File path copied')}>Message</Button>
-      <Button onClick={() => say('error', 'Could not save', { label: 'Try again', run: nothing })}>Message to act on</Button>
+      <Button onClick={() => say('error', 'Could not save', { label: 'Try again', run: nothing })}>
+        Message to act on
+      </Button>
       <Button onClick={() => setModal(true)}>Modal</Button>
       <Button onClick={() => setSheet(true)}>Bottom sheet</Button>
       {modal && (
@@ -149,7 +263,15 @@ function Floating() {
         </Popover>
       )}
       {dialog && (
-        <Dialog title="Move note" onClose={() => setDialog(false)} footer={<Button kind="main" onClick={() => setDialog(false)}>Move</Button>}>
+        <Dialog
+          title="Move note"
+          onClose={() => setDialog(false)}
+          footer={
+            <Button kind="main" onClick={() => setDialog(false)}>
+              Move
+            </Button>
+          }
+        >
           <TextField label="Folder" value="Projects" onChange={nothing} />
         </Dialog>
       )}
@@ -167,23 +289,41 @@ export const Gallery = () => (
             {(['main', 'ordinary', 'plain', 'danger'] as const).map((kind) => (
               <Fragment key={kind}>
                 <small>{kind}</small>
-                {states.map((state) => <Button key={state} kind={kind} className={state}>Export</Button>)}
-                <Button kind={kind} disabled>Export</Button>
+                {states.map((state) => (
+                  <Button key={state} kind={kind} className={state}>
+                    Export
+                  </Button>
+                ))}
+                <Button kind={kind} disabled>
+                  Export
+                </Button>
               </Fragment>
             ))}
             <small>icon</small>
-            {states.map((state) => <IconButton key={state} icon={Search} label="Search" keys="Ctrl+Shift+F" className={state} />)}
+            {states.map((state) => (
+              <IconButton key={state} icon={Search} label="Search" keys="Ctrl+Shift+F" className={state} />
+            ))}
             <IconButton icon={Search} label="Search" disabled />
           </div>
         </Part>
-        <Part name="Fields"><Fields /></Part>
-        <Part name="Choices"><Choices /></Part>
+        <Part name="Fields">
+          <Fields />
+        </Part>
+        <Part name="Choices">
+          <Choices />
+        </Part>
         <Part name="Tabs">
           <TabList label="Open notes" className="line">
             <Tab name="Today" pinned chosen={false} onChoose={nothing} />
             <Tab name="Reading room" chosen onChoose={nothing} onClose={nothing} />
             <Tab name="Under the pointer" className="is-hover" chosen={false} onChoose={nothing} onClose={nothing} />
-            <Tab name="A name too long for the room that it has" unsaved chosen={false} onChoose={nothing} onClose={nothing} />
+            <Tab
+              name="A name too long for the room that it has"
+              unsaved
+              chosen={false}
+              onChoose={nothing}
+              onClose={nothing}
+            />
           </TabList>
         </Part>
         <Part name="Menus">
@@ -192,20 +332,32 @@ export const Gallery = () => (
             <MenuPanel entries={noteMenu} onDone={nothing} />
             <div className="grow">
               <Row icon={FileText}>Acoustic survey</Row>
-              <Row icon={FileText} className="is-hover">Under the pointer</Row>
-              <Row icon={FileText} chosen>Chosen</Row>
-              <Row icon={FileText} className="is-focus">Focused</Row>
-              <Row icon={FileText} note="Projects/Library refit">Refit budget</Row>
+              <Row icon={FileText} className="is-hover">
+                Under the pointer
+              </Row>
+              <Row icon={FileText} chosen>
+                Chosen
+              </Row>
+              <Row icon={FileText} className="is-focus">
+                Focused
+              </Row>
+              <Row icon={FileText} note="Projects/Library refit">
+                Refit budget
+              </Row>
             </div>
           </div>
         </Part>
-        <Part name="Floating parts"><Floating /></Part>
+        <Part name="Floating parts">
+          <Floating />
+        </Part>
         <Part name="Heads and marks">
           <ViewHeader title="Kanban Boards" icon={List} onBack={nothing}>
             <Button>New board</Button>
           </ViewHeader>
           <div className="line">
-            {[14, 24].map((size) => <AppLogo key={size} size={size} />)}
+            {[14, 24].map((size) => (
+              <AppLogo key={size} size={size} />
+            ))}
             <AppLogo size={64} variant="full" />
           </div>
         </Part>
@@ -213,8 +365,22 @@ export const Gallery = () => (
           <div className="line top">
             <div style={{ width: 300 }} role="tree" aria-label="Notes">
               <TreeRow name="Projects" icon={Folder} depth={0} expanded kind="var(--accent-amber)" />
-              <TreeRow name="Garden path" icon={Folder} depth={1} expanded={false} className="drop" kind="var(--accent-amber)" />
-              <TreeRow name="Reading room" icon={FileText} depth={1} selected kind="var(--accent-text)" mark={<Star className="icon small solid" />} />
+              <TreeRow
+                name="Garden path"
+                icon={Folder}
+                depth={1}
+                expanded={false}
+                className="drop"
+                kind="var(--accent-amber)"
+              />
+              <TreeRow
+                name="Reading room"
+                icon={FileText}
+                depth={1}
+                selected
+                kind="var(--accent-text)"
+                mark={<Star className="icon small solid" />}
+              />
               <TreeRow name="Refit budget" icon={FileText} depth={1} className="is-hover" />
               <TreeRow name="Sourdough" icon={FileText} depth={1} className="idle" mark={<Badge>idle</Badge>} />
             </div>
@@ -226,11 +392,17 @@ export const Gallery = () => (
         <Part name="Small things">
           <div className="line">
             <Chip>library/refit</Chip>
-            <Chip icon={Check} onRemove={nothing}>3</Chip>
+            <Chip icon={Check} onRemove={nothing}>
+              3
+            </Chip>
             <Badge>Legacy</Badge>
             <Badge accent>Modified</Badge>
-            <span className="tooltip">Search <Keys>Ctrl+Shift+F</Keys></span>
-            <span className="drop-here" style={{ height: 32, padding: '0 16px' }}>Drop to open in new tab</span>
+            <span className="tooltip">
+              Search <Keys>Ctrl+Shift+F</Keys>
+            </span>
+            <span className="drop-here" style={{ height: 32, padding: '0 16px' }}>
+              Drop to open in new tab
+            </span>
           </div>
           <div className="line">
             <Toast tone="success" text="File path copied" />
@@ -239,11 +411,18 @@ export const Gallery = () => (
             <Toast tone="error" text="Could not save" action={{ label: 'Try again', run: nothing }} />
           </div>
           <div className="line">
-            <div className="pill"><Spinner /><span className="number">Indexing notes... 86/128</span></div>
+            <div className="pill">
+              <Spinner />
+              <span className="number">Indexing notes... 86/128</span>
+            </div>
           </div>
           <div className="line top">
             {(['info', 'tip', 'warning', 'danger'] as const).map((kind) => (
-              <div key={kind} className="grow"><Callout kind={kind} title={kind}>Hang one lamp first.</Callout></div>
+              <div key={kind} className="grow">
+                <Callout kind={kind} title={kind}>
+                  Hang one lamp first.
+                </Callout>
+              </div>
             ))}
           </div>
         </Part>
@@ -255,20 +434,42 @@ export const Gallery = () => (
               <Skeleton width="70%" />
               <Skeleton />
             </div>
-            <EmptyState icon={Bookmark} title="No bookmarks yet">Right-click a note and select Bookmark</EmptyState>
-            <Card className="pressable grow"><b>Weekly Digest</b><p className="hint">View your weekly insights</p></Card>
+            <EmptyState icon={Bookmark} title="No bookmarks yet">
+              Right-click a note and select Bookmark
+            </EmptyState>
+            <Card className="pressable grow">
+              <b>Weekly Digest</b>
+              <p className="hint">View your weekly insights</p>
+            </Card>
           </div>
         </Part>
         <Part name="Colours">
           <div className="colours">
-            {colours.map((name) => <span key={name}><i style={{ background: `var(--${name})` }} />{name}</span>)}
+            {colours.map((name) => (
+              <span key={name}>
+                <i style={{ background: `var(--${name})` }} />
+                {name}
+              </span>
+            ))}
           </div>
         </Part>
         <Part name="Dialogs">
           <div className="stage">
-            <DialogCard title="Change Folder Icon" onClose={nothing} style={{ width: 340 }}>Library refit</DialogCard>
-            <DialogCard title="Reset All Settings?" question onClose={nothing} style={{ width: 384 }}
-              footer={<><Button kind="plain">Cancel</Button><Button kind="danger">Reset All</Button></>}>
+            <DialogCard title="Change Folder Icon" onClose={nothing} style={{ width: 340 }}>
+              Library refit
+            </DialogCard>
+            <DialogCard
+              title="Reset All Settings?"
+              question
+              onClose={nothing}
+              style={{ width: 384 }}
+              footer={
+                <>
+                  <Button kind="plain">Cancel</Button>
+                  <Button kind="danger">Reset All</Button>
+                </>
+              }
+            >
               This will reset all settings to their default values. This cannot be undone.
             </DialogCard>
           </div>

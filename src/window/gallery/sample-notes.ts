@@ -50,8 +50,10 @@ Four claps in each corner, with the shelves empty and again with the books back.
 
 The echo is worst where the ceiling meets the long wall. Felt panels there first.
 `,
-  'Projects/Library refit/Refit budget.md': '# Refit budget\n\nFelt panels, 62 m²: 1,860\nLamps, 21 in all: 2,310\nCork flooring, samples first\n',
-  'Projects/Library refit/Lamps and seats.md': '# Lamps and seats\n\nMeasure the window seats before ordering the brass lamps.\n',
+  'Projects/Library refit/Refit budget.md':
+    '# Refit budget\n\nFelt panels, 62 m²: 1,860\nLamps, 21 in all: 2,310\nCork flooring, samples first\n',
+  'Projects/Library refit/Lamps and seats.md':
+    '# Lamps and seats\n\nMeasure the window seats before ordering the brass lamps.\n',
   'Projects/Library refit/Floor plan.excalidraw': '{}',
   'Projects/Garden path/Beds.md': '# Beds\n\n- [ ] Pick up seed potatoes\n- [ ] Edge the path with old bricks\n',
   'Daily/2026-12-24.md': '- Returned the sound meter\n- Fed the sourdough\n',

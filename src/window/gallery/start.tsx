@@ -26,7 +26,8 @@ export function startGallery(root: HTMLElement) {
   document.documentElement.dir = ask.get('dir') ?? 'ltr'
   if (ask.get('gallery') === 'window') {
     const notes = { ...sampleNotes }
-    for (let count = 0; count < Number(ask.get('notes') ?? 0); count++) notes[`Archive/Note ${count}.md`] = `Note ${count}\n`
+    for (let count = 0; count < Number(ask.get('notes') ?? 0); count++)
+      notes[`Archive/Note ${count}.md`] = `Note ${count}\n`
     const fake = createFakeBridge({ vaultPath: ask.has('empty') ? null : '/home/me/Harbour notes', notes, settings })
     window.appBridge = fake.bridge
     Object.assign(window, { fake })

@@ -6,7 +6,9 @@ import { openNote } from './note-actions.ts'
 /** Puts the cursor back into the note of the pane that has the focus. */
 export const focusText = () =>
   document
-    .querySelector<HTMLElement>(`[data-pane="${focusedPaneOf(appStore.getState())}"] .cm-content[contenteditable="true"]`)
+    .querySelector<HTMLElement>(
+      `[data-pane="${focusedPaneOf(appStore.getState())}"] .cm-content[contenteditable="true"]`,
+    )
     ?.focus({ preventScroll: true })
 
 /** Opens a note to write in it; a view takes the focus only when no field or list holds it. */

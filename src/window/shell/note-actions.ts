@@ -1,4 +1,11 @@
-import { bookmarksController, copyToClipboard, deletionQuestion, notesController, shellController, uiController } from '#core/controllers/index.ts'
+import {
+  bookmarksController,
+  copyToClipboard,
+  deletionQuestion,
+  notesController,
+  shellController,
+  uiController,
+} from '#core/controllers/index.ts'
 import { fileNameOf } from '#core/models/index.ts'
 import { errorText, exportController, openEditorRegistry, type ExportFormat } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -21,7 +28,8 @@ export async function mayDelete(...named: Parameters<typeof deletionQuestion>): 
 }
 
 export async function removeEntry(path: string, refresh?: boolean): Promise<void> {
-  if (!(await notesController.delete(path, { closeTabs: true, refresh }))) sayFailed(`Could not delete "${fileNameOf(path)}"`)
+  if (!(await notesController.delete(path, { closeTabs: true, refresh })))
+    sayFailed(`Could not delete "${fileNameOf(path)}"`)
 }
 
 export async function deleteNote(path: string): Promise<void> {
@@ -39,7 +47,9 @@ export async function readCurrentText(path: string): Promise<string | null> {
 
 export async function exportNoteAt(path: string, format: ExportFormat): Promise<void> {
   await saveFirst(path)
-  await exportController.exportFromPath(path, format).catch((error: unknown) => sayFailed(`Export failed: ${errorText(error)}`))
+  await exportController
+    .exportFromPath(path, format)
+    .catch((error: unknown) => sayFailed(`Export failed: ${errorText(error)}`))
 }
 
 async function copy(text: string, what: 'path' | 'name'): Promise<void> {

@@ -27,7 +27,11 @@ export function registerVoiceHandlers(given: Given): void {
   const notes = createVoiceNotes({ ...given, indexNoteContent: given.indexing.indexNoteContent })
   const isText = (value: unknown): value is string => nonEmptyStringSchema.safeParse(value).success
 
-  function reject<Answer>(channel: string, reason: Parameters<typeof logIpcValidationRejection>[1], answer: Answer): Answer {
+  function reject<Answer>(
+    channel: string,
+    reason: Parameters<typeof logIpcValidationRejection>[1],
+    answer: Answer,
+  ): Answer {
     logIpcValidationRejection(channel, reason)
     return answer
   }
@@ -99,7 +103,9 @@ export function registerVoiceHandlers(given: Given): void {
     const input = voiceTranscriptApplySchema.safeParse(request)
     if (!input.success) return reject('voice-apply-transcript', input.error, INVALID)
     const { recordingId, transcript, provider } = input.data
-    return answering('[Voice] Error applying transcript', () => notes.applyTranscript(recordingId, transcript, provider))
+    return answering('[Voice] Error applying transcript', () =>
+      notes.applyTranscript(recordingId, transcript, provider),
+    )
   })
 
   // Insights are made by an AI service, and none is connected yet.

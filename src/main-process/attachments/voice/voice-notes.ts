@@ -48,10 +48,13 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 
 function isVoiceSaveJournal(value: unknown): value is VoiceSaveJournal {
   const { version, metadata } = (value ?? {}) as Partial<VoiceSaveJournal>
-  const { notePath, noteTitle, noteContent, audioFileName, audioFilePath, createdAt, recording } = metadata ?? ({} as Metadata)
+  const { notePath, noteTitle, noteContent, audioFileName, audioFilePath, createdAt, recording } =
+    metadata ?? ({} as Metadata)
   return (
     version === 1 &&
-    [notePath, noteTitle, noteContent, audioFileName, audioFilePath, recording?.id, recording?.mime_type].every(isText) &&
+    [notePath, noteTitle, noteContent, audioFileName, audioFilePath, recording?.id, recording?.mime_type].every(
+      isText,
+    ) &&
     [createdAt, recording?.duration_ms].every(Number.isFinite)
   )
 }
@@ -66,8 +69,7 @@ export function recoveredRecordingId(notePath: string, audioPath: string): strin
 }
 
 export interface VoiceNotesOptions
-  extends Pick<Context, 'getVaultPath' | 'assertInsideVault'>,
-    Partial<{ makeId(): string }> {
+  extends Pick<Context, 'getVaultPath' | 'assertInsideVault'>, Partial<{ makeId(): string }> {
   index: Pick<
     IndexDatabase,
     | 'getDb'
@@ -91,7 +93,8 @@ export interface VoiceNotesOptions
 export function createVoiceNotes(options: VoiceNotesOptions) {
   const { index, files, attachmentsDir, getVaultPath, assertInsideVault, makeId = randomUUID } = options
   const connection = index.getDb()
-  const inTurn = <Result>(work: () => Result) => getTransactionScope(connection).step(() => connection.transaction(work)())
+  const inTurn = <Result>(work: () => Result) =>
+    getTransactionScope(connection).step(() => connection.transaction(work)())
   /** One save at a time, and never beside a recovery, which would finish the save under way a second time. */
   let last: Promise<unknown> = Promise.resolve()
   function oneByOne<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -112,7 +115,13 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     const size = statSync(audioFilePath).size
     await inTurn(() => {
       if (!index.getNote(notePath)) {
-        index.upsertNote({ path: notePath, title: noteTitle, created: createdAt, modified: createdAt, quick_capture: 1 })
+        index.upsertNote({
+          path: notePath,
+          title: noteTitle,
+          created: createdAt,
+          modified: createdAt,
+          quick_capture: 1,
+        })
       }
       addAudioAttachment(notePath, audioFileName, audioFilePath, size)
       // The watcher may have been quicker and taken the new note for one from another device.
@@ -232,7 +241,8 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           recorded_at: sidecar.recordedAt || Math.round(status.birthtimeMs),
           device_id: 'synced',
         })
-        if (hasTranscriptContent(text, withoutFrontMatter(text))) index.updateTranscriptStatus(id, 'complete', 'recovered')
+        if (hasTranscriptContent(text, withoutFrontMatter(text)))
+          index.updateTranscriptStatus(id, 'complete', 'recovered')
         return true
       })
     },

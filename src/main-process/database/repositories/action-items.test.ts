@@ -30,7 +30,11 @@ const ids = (path = '/v/a.md') => tasks.getActionItemsForNote(path).map((row) =>
 test('a task keeps its row while its line moves or is reworded', () => {
   const [bob, dora, anotherBob] = index('- [ ] Call Bob\n- [ ] Ask Dora\n- [ ] Call Bob').insertedIds
   const moved = index('# Plan\n- [ ] Call Bob\n- [ ] Ask Dora\n- [ ] Call Bob')
-  expect(ids()).toEqual([[2, bob], [3, dora], [4, anotherBob]])
+  expect(ids()).toEqual([
+    [2, bob],
+    [3, dora],
+    [4, anotherBob],
+  ])
   expect(moved).toEqual({ insertedIds: [], updatedIds: [bob, dora, anotherBob], removedIds: [], orphanedIds: [] })
 
   const before = tasks.getActionItemById(dora!)
@@ -40,7 +44,12 @@ test('a task keeps its row while its line moves or is reworded', () => {
   expect(after?.content_hash).not.toBe(before?.content_hash)
 
   const gone = index('- [ ] Ask Dora about lunch')
-  expect(gone).toEqual({ insertedIds: [], updatedIds: [dora], removedIds: [bob, anotherBob], orphanedIds: [bob, anotherBob] })
+  expect(gone).toEqual({
+    insertedIds: [],
+    updatedIds: [dora],
+    removedIds: [bob, anotherBob],
+    orphanedIds: [bob, anotherBob],
+  })
   expect(index('- [ ] Ask Dora about lunch').updatedIds).toEqual([])
 })
 
@@ -124,7 +133,11 @@ test('a task carried over is marked in its note while its line still holds it', 
     const text = '- [ ] Pay 📅 2024-05-01\r\n- [x] Call\r\n'
     writeFileSync(path, text)
     const [pay, call] = index(text, path).insertedIds
-    expect(await tasks.migrateTask(pay!, folder)).toEqual({ success: true, taskText: 'Pay 📅 2024-05-01', status: 'open' })
+    expect(await tasks.migrateTask(pay!, folder)).toEqual({
+      success: true,
+      taskText: 'Pay 📅 2024-05-01',
+      status: 'open',
+    })
     expect(readFileSync(path, 'utf8')).toBe('- [>] Pay 📅 2024-05-01\r\n- [x] Call\r\n')
 
     const edited = '- [ ] First\n- [ ] Another\n'

@@ -300,7 +300,9 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
         const path = isAbsolute(row.note_path) ? row.note_path : join(vaultPath, row.note_path)
         await updateTaskInMarkdown(path, row.line_number, 'migrated', row.text)
       }
-      sql("UPDATE action_items SET status = 'migrated', checked = 1, updated_at = CURRENT_TIMESTAMP WHERE id = ?").run(id)
+      sql("UPDATE action_items SET status = 'migrated', checked = 1, updated_at = CURRENT_TIMESTAMP WHERE id = ?").run(
+        id,
+      )
       return { success: true, taskText: row.text, status: row.status }
     },
 
@@ -309,7 +311,8 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
         WHERE status = 'done' OR (status IN ('open', 'in_progress') AND checked = 1)`).run().changes,
 
     archiveActionItem: (id: string) =>
-      sql("UPDATE action_items SET status = 'archived', updated_at = CURRENT_TIMESTAMP WHERE id = ?").run(id).changes > 0,
+      sql("UPDATE action_items SET status = 'archived', updated_at = CURRENT_TIMESTAMP WHERE id = ?").run(id).changes >
+      0,
 
     deleteActionItem: (id: string) => sql('DELETE FROM action_items WHERE id = ?').run(id).changes > 0,
 
@@ -319,8 +322,9 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     },
 
     cleanupOrphanedItems: (days = 30) =>
-      sql("DELETE FROM action_items WHERE status = 'orphaned' AND julianday('now') - julianday(updated_at) > ?").run(days)
-        .changes,
+      sql("DELETE FROM action_items WHERE status = 'orphaned' AND julianday('now') - julianday(updated_at) > ?").run(
+        days,
+      ).changes,
   }
 }
 

@@ -71,12 +71,23 @@ test('unlinked mentions are found in the files and can be linked', async () => {
     add('other.md', 'big, or a plan')
     const found = await links.findUnlinkedMentions(own, 'Big Plan.md')
     expect(found).toHaveLength(100)
-    expect(found[0]).toEqual({ source_path: other, target_name: 'Big Plan', context: 'See the big plan.', line_number: 1 })
+    expect(found[0]).toEqual({
+      source_path: other,
+      target_name: 'Big Plan',
+      context: 'See the big plan.',
+      line_number: 1,
+    })
     expect(log).toHaveBeenCalledTimes(1)
 
-    expect(await links.rewriteMentionAsWikilink(other, 1, 'Big Plan')).toEqual({ success: true, line: 'See the [[big plan]].' })
+    expect(await links.rewriteMentionAsWikilink(other, 1, 'Big Plan')).toEqual({
+      success: true,
+      line: 'See the [[big plan]].',
+    })
     expect(readFileSync(other, 'utf8')).toBe('See the [[big plan]].\r\n')
-    expect(await links.rewriteMentionAsWikilink(other, 1, 'Big Plan')).toEqual({ success: false, error: 'already linked' })
+    expect(await links.rewriteMentionAsWikilink(other, 1, 'Big Plan')).toEqual({
+      success: false,
+      error: 'already linked',
+    })
     expect(await links.rewriteMentionAsWikilink(join(folder, 'gone.md'), 1, 'x')).toMatchObject({ success: false })
   } finally {
     rmSync(folder, { recursive: true })

@@ -1,10 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import {
-  extractWikilinks,
-  findMentions,
-  isSearchedForMentions,
-  linkMention,
-} from '#shared/markdown'
+import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { editNote } from '../../indexing/edit-note.ts'
 import type { Connection } from '../types.ts'
@@ -48,7 +43,11 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
   /** Paths of the notes that hold the words of the name side by side; null when that cannot be told. */
   function candidatesFor(name: string): ReadonlySet<unknown> | null {
-    const phrase = name.replace(/["*:()^+-]/g, ' ').split(/\s+/).filter(Boolean).join(' ')
+    const phrase = name
+      .replace(/["*:()^+-]/g, ' ')
+      .split(/\s+/)
+      .filter(Boolean)
+      .join(' ')
     if (!phrase) return null
     try {
       return new Set(sql('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(`"${phrase}"`))
@@ -129,7 +128,8 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       // Listed before the first file is read: an iterator left open would hold up every write.
       const paths: string[] = []
       for (const { path } of iterateNotes()) {
-        if (path !== notePath && /\.(?:md|markdown)$/.test(path) && (!candidates || candidates.has(path))) paths.push(path)
+        if (path !== notePath && /\.(?:md|markdown)$/.test(path) && (!candidates || candidates.has(path)))
+          paths.push(path)
       }
       const found: UnlinkedMention[] = []
       for (const path of paths) {

@@ -33,7 +33,12 @@ test('notes are found by the beginnings of their words', () => {
     ['/v/garden.md'],
     2,
   ])
-  expect([found('"--**"'), found('&&'), found(' '), found('sea" AND deeper) NEAR(')]).toEqual([[], [], [], ['/v/Projects/a.md']])
+  expect([found('"--**"'), found('&&'), found(' '), found('sea" AND deeper) NEAR(')]).toEqual([
+    [],
+    [],
+    [],
+    ['/v/Projects/a.md'],
+  ])
   expect(found('projects', 10, '/v/Projects')).toEqual(['/v/Projects/a.md'])
   expect(console.error).not.toHaveBeenCalled()
 })
@@ -54,7 +59,8 @@ test('a hit tells where, and when the note was changed', () => {
 })
 
 test('a note has one row, found without reading the table', () => {
-  for (const path of ['/v/a.md', '/v/b.md', '/v/a.md', '/v/a "b" (c).md', '/v/a "b" (c).md']) add(path, `text of ${path}`)
+  for (const path of ['/v/a.md', '/v/b.md', '/v/a.md', '/v/a "b" (c).md', '/v/a "b" (c).md'])
+    add(path, `text of ${path}`)
   expect(Array.from(index.iterateFtsContent(), (row) => row.path)).toEqual(['/v/b.md', '/v/a.md', '/v/a "b" (c).md'])
   index.removeFromIndex('/v/a.md')
   expect(found('text').length).toBe(2)

@@ -3,7 +3,9 @@ import type { Connection } from '../types.ts'
 export type PreferencesRepository = ReturnType<typeof createPreferencesRepository>
 
 export function createPreferencesRepository(connection: Connection) {
-  const setPrefStmt = connection.prepare<[string, string]>('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)')
+  const setPrefStmt = connection.prepare<[string, string]>(
+    'INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)',
+  )
   const find = connection.prepare<[string], string | null>('SELECT value FROM preferences WHERE key = ?').pluck()
   const findAll = connection.prepare<[string], { key: string; value: string | null }>(
     'SELECT key, value FROM preferences WHERE key IN (SELECT value FROM json_each(?))',

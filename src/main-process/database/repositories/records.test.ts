@@ -191,7 +191,13 @@ test('the audit log is filtered by table and row', () => {
   const insert = database
     .getDb()
     .prepare("INSERT INTO audit_log (timestamp, table_name, operation, row_id) VALUES (1, ?, 'INSERT', ?)")
-  for (const [table, row] of [['notes', 'a'], ['tags', 'a'], ['notes', 'b'], ['notes', 'a']]) insert.run(table, row)
+  for (const [table, row] of [
+    ['notes', 'a'],
+    ['tags', 'a'],
+    ['notes', 'b'],
+    ['notes', 'a'],
+  ])
+    insert.run(table, row)
   const ids = (options?: object) => database.getAuditLog(options).map(({ id }) => id)
   expect([ids(), ids({ table: 'notes' }), ids({ table: 'notes', rowId: 'a', limit: 1 }), ids({ table: '' })]).toEqual([
     [4, 3, 2, 1],

@@ -56,6 +56,8 @@ export function searchNotes(connection: Connection, query: string, limit = 50, f
 /** Notes whose title holds the text, latest first; "%" and "_" stand for any letters. */
 export function searchTitles(connection: Connection, text: string, limit = 50): TitleHit[] {
   return connection
-    .prepare<[string, number], TitleHit>('SELECT path, title FROM notes WHERE title LIKE ? ORDER BY modified DESC LIMIT ?')
+    .prepare<[string, number], TitleHit>(
+      'SELECT path, title FROM notes WHERE title LIKE ? ORDER BY modified DESC LIMIT ?',
+    )
     .all(`%${text}%`, limit)
 }

@@ -36,7 +36,10 @@ test('tags have one name in lower case and count only notes that exist', () => {
 test('a decision on a suggested tag stands against later suggestions', () => {
   addNote('a')
   const suggest = (confidence: number) =>
-    database.upsertAutoTags('a', ['Plan', 'trip', 'food'].map((tag) => ({ tag, source: 'words', confidence })))
+    database.upsertAutoTags(
+      'a',
+      ['Plan', 'trip', 'food'].map((tag) => ({ tag, source: 'words', confidence })),
+    )
   suggest(0.5)
   database.rejectAutoTag('a', 'trip')
   database.promoteAutoTagToUserTag('a', 'Plan')

@@ -54,7 +54,7 @@ export function createTagMatcher(tags: readonly string[]): (text: string) => str
     for (let first = 1; first < pieces.length; first += 2) {
       let letters = pieces[first]!
       let written = letters
-      for (let at = first; beginnings.has(letters); ) {
+      for (let at = first; beginnings.has(letters);) {
         for (const known of whole.get(letters) ?? []) {
           if (!found.has(known) && (at === first || known.pattern.test(written))) found.add(known)
         }

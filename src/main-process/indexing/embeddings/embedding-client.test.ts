@@ -37,7 +37,11 @@ function clientOver(reply: (request: EmbeddingRequest) => unknown) {
   return { client, started }
 }
 
-const failureOf = (work: Promise<unknown>) => work.then(() => 'none', (error: Error) => error.message)
+const failureOf = (work: Promise<unknown>) =>
+  work.then(
+    () => 'none',
+    (error: Error) => error.message,
+  )
 
 test('only 384 finite numbers are a vector', async () => {
   const good = new Float32Array(384).fill(0.5)
@@ -92,7 +96,8 @@ test('the real program turns texts into vectors that tell their subjects apart',
     rmSync(folder, { recursive: true })
   })
   const [cats, dog, car] = await Promise.all(['Cats!', 'a dog', 'CAR'].map(client.embedText))
-  const similarity = (one: Float32Array, other: Float32Array) => one.reduce((sum, value, at) => sum + value * other[at]!, 0)
+  const similarity = (one: Float32Array, other: Float32Array) =>
+    one.reduce((sum, value, at) => sum + value * other[at]!, 0)
   expect(similarity(cats!, cats!)).toBeCloseTo(1)
   expect(similarity(cats!, dog!)).toBeGreaterThan(0.95)
   expect(similarity(cats!, car!)).toBe(0)

@@ -36,7 +36,10 @@ export const forkEmbeddingProcess = (modelsFolder: string) => (): EmbeddingProce
     // Vectors arrive as they are, not as texts of numbers.
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: { ...process.env, YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder, modelName: SENTENCE_MODEL }) },
+    env: {
+      ...process.env,
+      YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder, modelName: SENTENCE_MODEL }),
+    },
   })
 }
 
@@ -88,8 +91,14 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
         else request.reject(new Error('Embedding process could not complete the request'))
       }),
     )
-    started.on('exit', whileCurrent(() => stop('Embedding process exited')))
-    started.on('error', whileCurrent(() => stop('Embedding process failed')))
+    started.on(
+      'exit',
+      whileCurrent(() => stop('Embedding process exited')),
+    )
+    started.on(
+      'error',
+      whileCurrent(() => stop('Embedding process failed')),
+    )
     return started
   }
 
@@ -143,7 +152,8 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
       await ensureEmbeddingModel()
     } catch (error) {
       // Without a network this comes every half a minute.
-      if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
+      if (String(error) !== lastFailure)
+        console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
       lastFailure = String(error)
     }
   }

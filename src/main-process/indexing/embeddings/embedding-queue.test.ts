@@ -33,7 +33,8 @@ test('notes are embedded once their model is there, and again only when they cha
     queue.queueEmbeddingJob(path)
     return path
   }
-  const done = (count: number) => vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }))
+  const done = (count: number) =>
+    vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }))
 
   const path = save('a.md', 'one')
   for (const ignored of ['a.MD', '.yorv/inbox.md', 'a.txt']) queue.queueEmbeddingJob(join(folder, ignored))

@@ -128,4 +128,5 @@ export class EmbeddingQueue {
 }
 
 const isUnchanged = (chunks: readonly NoteChunk[], stored: ReadonlyMap<number, string>) =>
-  chunks.length === stored.size && chunks.every(({ chunkIndex, embeddingHash }) => stored.get(chunkIndex) === embeddingHash)
+  chunks.length === stored.size &&
+  chunks.every(({ chunkIndex, embeddingHash }) => stored.get(chunkIndex) === embeddingHash)

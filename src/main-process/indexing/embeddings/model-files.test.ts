@@ -20,7 +20,9 @@ test('a download goes on where it was cut off, and a wrong file is refused', asy
       return
     }
     const digest = createHash('sha256').update(MODEL).digest('hex')
-    response.writeHead(302, { location: '/elsewhere', 'x-linked-etag': `"${digest}"`, 'x-linked-size': MODEL.length }).end()
+    response
+      .writeHead(302, { location: '/elsewhere', 'x-linked-etag': `"${digest}"`, 'x-linked-size': MODEL.length })
+      .end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const folder = mkdtempSync(join(tmpdir(), 'yorv-fetch-'))

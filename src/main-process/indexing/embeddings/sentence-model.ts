@@ -15,7 +15,11 @@ export async function loadSentenceModel(folder: string): Promise<(text: string) 
   return async (text) => {
     const tokens = tokenize(text)
     const input = (valueOf: (token: number) => number) =>
-      new Tensor('int64', BigInt64Array.from(tokens, (token) => BigInt(valueOf(token))), [1, tokens.length])
+      new Tensor(
+        'int64',
+        BigInt64Array.from(tokens, (token) => BigInt(valueOf(token))),
+        [1, tokens.length],
+      )
     const feeds: Record<string, Tensor> = {
       input_ids: input((token) => token),
       attention_mask: input(() => 1),

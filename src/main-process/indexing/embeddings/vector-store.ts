@@ -33,7 +33,8 @@ const REMOVE_VECTOR = `
 /** Vectors without a chunk are of no use, and the note of a chunk without a vector must be embedded again. */
 function dropHalves(connection: Connection): void {
   // Quick even for hundreds of thousands, as no chunk's text need be read.
-  const sumOf = (table: string) => connection.prepare(`SELECT count(*) || ':' || total(rowid) FROM ${table}`).pluck().get()
+  const sumOf = (table: string) =>
+    connection.prepare(`SELECT count(*) || ':' || total(rowid) FROM ${table}`).pluck().get()
   if (sumOf('note_chunks') === sumOf('vec_chunks_rowids')) return
   connection.exec(`
     DELETE FROM vec_chunks WHERE chunk_id IN
@@ -81,14 +82,16 @@ export function openVectorStore(connection: Connection) {
   })
   const sql = ready ? prepare() : null
 
-  const store = connection.transaction((path: string, chunks: readonly NoteChunk[], vectors: readonly Float32Array[]) => {
-    if (!sql?.hasNote.get(path)) return
-    sql.remove.run(path)
-    for (const [at, { chunkIndex, chunkText, heading, charOffset, embeddingHash }] of chunks.entries()) {
-      const { lastInsertRowid } = sql.insertChunk.run(path, chunkIndex, chunkText, heading, charOffset, embeddingHash)
-      sql.insertVector.run(BigInt(lastInsertRowid), bytesOf(vectors[at]!))
-    }
-  })
+  const store = connection.transaction(
+    (path: string, chunks: readonly NoteChunk[], vectors: readonly Float32Array[]) => {
+      if (!sql?.hasNote.get(path)) return
+      sql.remove.run(path)
+      for (const [at, { chunkIndex, chunkText, heading, charOffset, embeddingHash }] of chunks.entries()) {
+        const { lastInsertRowid } = sql.insertChunk.run(path, chunkIndex, chunkText, heading, charOffset, embeddingHash)
+        sql.insertVector.run(BigInt(lastInsertRowid), bytesOf(vectors[at]!))
+      }
+    },
+  )
 
   return {
     isVectorStoreReady: (): boolean => sql !== null,

@@ -39,8 +39,15 @@ beforeAll(() => {
   ]
   for (const [path, ...vectors] of notes) {
     index.upsertNote({ path, title: path.slice(-4, -3), created: 1, modified: 2 })
-    store.storeNoteEmbeddings(path, vectors.map((_, at) => chunk(at, 'x'.repeat(250))), vectors)
-    index.getDb().prepare('INSERT INTO notes_fts VALUES (?, ?, ?)').run(path, '', path.includes('b.md') ? 'garden house' : 'garden')
+    store.storeNoteEmbeddings(
+      path,
+      vectors.map((_, at) => chunk(at, 'x'.repeat(250))),
+      vectors,
+    )
+    index
+      .getDb()
+      .prepare('INSERT INTO notes_fts VALUES (?, ?, ?)')
+      .run(path, '', path.includes('b.md') ? 'garden house' : 'garden')
   }
 })
 afterAll(() => {
@@ -88,7 +95,9 @@ test('no vector outlives its note', () => {
   expect(vectorCount()).toBe(3)
 
   // As an earlier version, or one without the vector extension, may have left them.
-  db.exec("DROP TRIGGER remove_vector; DELETE FROM note_chunks WHERE note_path LIKE '%b.md'; DELETE FROM vec_chunks WHERE chunk_id = 2")
+  db.exec(
+    "DROP TRIGGER remove_vector; DELETE FROM note_chunks WHERE note_path LIKE '%b.md'; DELETE FROM vec_chunks WHERE chunk_id = 2",
+  )
   const reopened = openVectorStore(db)
   expect([vectorCount(), [...reopened.getEmbeddedNotePaths()]]).toEqual([0, []])
 })
@@ -97,7 +106,10 @@ test('tags are suggested from the words of the vault', async () => {
   const note = join(folder, 'Garden.md')
   writeFileSync(note, '# Roses and compost')
   const tagger = createTagSuggester(join(folder, 'yorv.db'))
-  const suggested = await tagger.suggestTags([{ path: note, title: 'Garden' }, { path: join(folder, 'gone.md'), title: '' }])
+  const suggested = await tagger.suggestTags([
+    { path: note, title: 'Garden' },
+    { path: join(folder, 'gone.md'), title: '' },
+  ])
   tagger.close()
   expect(suggested).toHaveLength(1)
   expect(suggested[0]!.tags.map(({ tag }) => tag)).toContain('compost')

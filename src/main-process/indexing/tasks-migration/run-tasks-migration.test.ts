@@ -52,7 +52,10 @@ test('each task gets an id and loses nothing', async () => {
     ['- [x] Shipped ✅ 2024-05-01'],
     ['- [ ] Pay rent ⏫ 📅 2024-05-01'],
     ['  - [/] Plan #work/project #café', '  - [/] Plan @task:ID created:2024-04-20 #work/project #café'],
-    ['- [ ] Call !high due:2024-05-01T09:30 ^block-1', '- [ ] Call @task:ID !high due:2024-05-01T09:30 created:2024-04-20 ^block-1'],
+    [
+      '- [ ] Call !high due:2024-05-01T09:30 ^block-1',
+      '- [ ] Call @task:ID !high due:2024-05-01T09:30 created:2024-04-20 ^block-1',
+    ],
     ['- [ ] Ask the p1 team due:2024-05-01', '- [ ] Ask the p1 team @task:ID due:2024-05-01 created:2024-04-20'],
     ['- [ ] Windows line !low\r', '- [ ] Windows line @task:ID !low created:2024-04-20\r'],
     ['- [ ] just a #list'],

@@ -39,11 +39,11 @@ const files = createLocalFileSystem()
 export function hasIntentSignal(row: ActionItem): boolean {
   return Boolean(
     row.priority ||
-      row.due_date ||
-      row.status === 'in_progress' ||
-      row.status === 'done' ||
-      row.completed_at ||
-      isAlwaysAutoTrack(row.note_path),
+    row.due_date ||
+    row.status === 'in_progress' ||
+    row.status === 'done' ||
+    row.completed_at ||
+    isAlwaysAutoTrack(row.note_path),
   )
 }
 
@@ -67,9 +67,13 @@ function tagsOf({ tags }: ActionItem): string[] {
 }
 
 /** Said with today's marks, such as 📅: the older words beside them would say everything twice. */
-function isInCurrentForm(line: string, older: { priority: unknown; dueDate: unknown; createdAt: unknown; completedAt: unknown }) {
+function isInCurrentForm(
+  line: string,
+  older: { priority: unknown; dueDate: unknown; createdAt: unknown; completedAt: unknown },
+) {
   const fields = parseTaskLine(line)?.fields
-  const says = fields && Object.values(fields).some((value) => (Array.isArray(value) ? value.length > 0 : value !== null))
+  const says =
+    fields && Object.values(fields).some((value) => (Array.isArray(value) ? value.length > 0 : value !== null))
   return says && !older.priority && !older.dueDate && !older.createdAt && !older.completedAt
 }
 

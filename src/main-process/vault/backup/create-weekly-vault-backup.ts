@@ -51,11 +51,19 @@ function isDue(last: string | null, now: number): boolean {
 }
 
 async function removeOldArchives(folder: string): Promise<void> {
-  const archives = (await readdir(folder)).filter((name) => name.startsWith('vault-backup-') && name.endsWith('.tar.gz'))
-  for (const name of archives.sort().reverse().slice(KEPT)) await rm(join(folder, name), { force: true }).catch(() => {})
+  const archives = (await readdir(folder)).filter(
+    (name) => name.startsWith('vault-backup-') && name.endsWith('.tar.gz'),
+  )
+  for (const name of archives.sort().reverse().slice(KEPT))
+    await rm(join(folder, name), { force: true }).catch(() => {})
 }
 
-async function packInto(vaultPath: string, folder: string, name: BackupName, options: VaultBackupOptions): Promise<void> {
+async function packInto(
+  vaultPath: string,
+  folder: string,
+  name: BackupName,
+  options: VaultBackupOptions,
+): Promise<void> {
   const { archive = packVault, flushFolder = flushFolderToDisk } = options
   await archive(vaultPath, name.temporaryPath)
   const handle = await open(name.temporaryPath, 'r')

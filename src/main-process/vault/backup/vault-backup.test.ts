@@ -41,7 +41,9 @@ test('packs the vault without its backups, once for two requests by different wa
   await Promise.all([backup(), backup(join(base, 'link'))])
   const names = readdirSync(folder)
   expect(names).toEqual([expect.stringMatching(/^vault-backup-2026-03-07T09-15-02-123Z-[0-9a-f-]{36}\.tar\.gz$/)])
-  const packed = execFileSync('tar', ['-tzf', join(folder, names[0]!)], { encoding: 'utf8' }).trim().split('\n')
+  const packed = execFileSync('tar', ['-tzf', join(folder, names[0]!)], { encoding: 'utf8' })
+    .trim()
+    .split('\n')
   expect(packed.sort()).toEqual(['./', './.yorv/', './a.md'])
 })
 
@@ -64,7 +66,11 @@ test.each([
   ['an id with other characters', { createId: () => '../x' }],
 ])('%s leaves nothing behind and does not fail the caller', async (_name, more) => {
   await backup(vault, more)
-  expect([readdirSync(folder), preferences.size, warned.mock.calls]).toEqual([[], 0, [['[backup] vault backup failed']]])
+  expect([readdirSync(folder), preferences.size, warned.mock.calls]).toEqual([
+    [],
+    0,
+    [['[backup] vault backup failed']],
+  ])
 })
 
 test('gives up when 32 names are taken', () => {

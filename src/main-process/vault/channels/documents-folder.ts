@@ -3,7 +3,10 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 
 /** Where the user keeps documents: on Linux the desktop lists that folder, in the user's language. */
-export function documentsFolder(home = homedir(), config = process.env.XDG_CONFIG_HOME || join(home, '.config')): string {
+export function documentsFolder(
+  home = homedir(),
+  config = process.env.XDG_CONFIG_HOME || join(home, '.config'),
+): string {
   const usual = join(home, 'Documents')
   if (process.platform !== 'linux') return usual
   try {

@@ -1,5 +1,10 @@
 import { basename, dirname } from 'node:path'
-import { forwardSlashPath, isProtectionManifestPath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  isProtectionManifestPath,
+  LOCKED_FILE_SUFFIX,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 import type { FileApi } from '../files/index.ts'
 import {
   type ChangingFiles,

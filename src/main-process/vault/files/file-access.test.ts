@@ -126,7 +126,9 @@ describe('the plain file system', () => {
 
   test('renames without replacing', async () => {
     writeFileSync(at('vault', 'b.md'), 'b')
-    await expect(files.renameNoReplace(at('vault', 'a.md'), at('vault', 'b.md'))).rejects.toMatchObject({ code: 'EEXIST' })
+    await expect(files.renameNoReplace(at('vault', 'a.md'), at('vault', 'b.md'))).rejects.toMatchObject({
+      code: 'EEXIST',
+    })
     expect(readFileSync(at('vault', 'b.md'), 'utf8')).toBe('b')
   })
 })

@@ -15,7 +15,11 @@ export class FoundationAccountError extends Error {
 
 type Check = () => void | Promise<void>
 
-const settled = (work: Promise<unknown>) => work.then(() => {}, () => {})
+const settled = (work: Promise<unknown>) =>
+  work.then(
+    () => {},
+    () => {},
+  )
 
 /** Lets long jobs work on files only while its check passes before and after each call, and until it is closed. */
 export class FileWorkSession {

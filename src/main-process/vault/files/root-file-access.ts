@@ -1,4 +1,14 @@
-import { closeSync, constants, fstatSync, lstatSync, opendirSync, openSync, read, readSync, realpathSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  opendirSync,
+  openSync,
+  read,
+  readSync,
+  realpathSync,
+} from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
@@ -142,7 +152,11 @@ async function listLimited(path: string, most: number, check: (path: string) => 
  * File access confined to one folder: no path and no link leads out of it.
  * "owned" takes no locks, for work that already holds the root's.
  */
-export function createRootFileAccess(root: string, limits?: ReadLimits, mode: 'ordinary' | 'owned' = 'ordinary'): FileApi {
+export function createRootFileAccess(
+  root: string,
+  limits?: ReadLimits,
+  mode: 'ordinary' | 'owned' = 'ordinary',
+): FileApi {
   if (limits) {
     const { maxReadBytes, maxDirectoryEntries } = limits
     const sound = [maxReadBytes, maxDirectoryEntries].every((limit) => Number.isSafeInteger(limit) && limit >= 1)

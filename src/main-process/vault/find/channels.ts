@@ -11,7 +11,10 @@ const findInFilesSchema = z.object({
   filePaths: z.custom<string[]>((paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string')),
 })
 
-export function registerFindInFilesHandlers({ channels, getVaultPath }: Pick<Context, 'channels' | 'getVaultPath'>): void {
+export function registerFindInFilesHandlers({
+  channels,
+  getVaultPath,
+}: Pick<Context, 'channels' | 'getVaultPath'>): void {
   const running = new Set<AbortController>()
 
   channels.handle('find-in-files', async (page, input) => {

@@ -48,7 +48,10 @@ test('answers lines, offsets and neighbours, and passes over other files', async
     wasCancelled: false,
   })
   expect((await find({ query: 'a.b[', caseSensitive: true, filePaths })).totalMatches).toBe(1)
-  expect(warn).toHaveBeenCalledWith('[findInFiles] failed to read file during search', expect.stringContaining('ENOENT'))
+  expect(warn).toHaveBeenCalledWith(
+    '[findInFiles] failed to read file during search',
+    expect.stringContaining('ENOENT'),
+  )
   expect(await find({ query: '(', useRegex: true, filePaths })).toMatchObject({ results: [], wasCancelled: false })
   warn.mockRestore()
 })
@@ -74,11 +77,19 @@ test('stops at the 500th match within a file, and before long lines fill the mem
 
 test('answers the first matches of a long list in its order, whichever files were searched first', async () => {
   const slow = note('slow.md', `${'a'.repeat(23)}b\na`)
-  const [none, many, endless] = [note('none.md', 'nothing'), note('many.md', 'a\n'.repeat(300)), note('endless.md', `${'a'.repeat(40)}b`)]
+  const [none, many, endless] = [
+    note('none.md', 'nothing'),
+    note('many.md', 'a\n'.repeat(300)),
+    note('endless.md', `${'a'.repeat(40)}b`),
+  ]
   const others = Array.from({ length: 600 }, () => none)
   const filePaths = [slow, ...others, many, ...others, many, ...others, endless]
   const { results } = await find({ query: '(a+)+$', useRegex: true, filePaths })
-  expect(results.map(({ fileName, matchCount }) => `${fileName} ${matchCount}`)).toEqual(['slow.md 1', 'many.md 300', 'many.md 199'])
+  expect(results.map(({ fileName, matchCount }) => `${fileName} ${matchCount}`)).toEqual([
+    'slow.md 1',
+    'many.md 300',
+    'many.md 199',
+  ])
 })
 
 test('a cancel ends a pattern that never comes to an end, and keeps what was found', async () => {

@@ -92,6 +92,9 @@ test('copies nothing from a folder around the vault', async () => {
 
 test('takes over what damaged settings still hold', () => {
   put('source/.obsidian/app.json', '{')
-  put('source/.obsidian/hotkeys.json', '{"daily-notes":[{"modifiers":[],"key":"F5"}],"app:go-back":5,"app:go-forward":[]}')
+  put(
+    'source/.obsidian/hotkeys.json',
+    '{"daily-notes":[{"modifiers":[],"key":"F5"}],"app:go-back":5,"app:go-forward":[]}',
+  )
   expect(readObsidianVaultSettings(source)).toEqual({ theme: null, hotkeys: { 'shortcuts.dailyNote': 'f5' } })
 })

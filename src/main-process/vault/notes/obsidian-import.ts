@@ -34,7 +34,14 @@ interface Kind {
 
 const kindsOf = (options: ObsidianImportOptions): Kind[] => [
   { phase: 'markdown', count: 'markdownCount', noun: '', matches: isNote, wanted: true, hasPlace: true },
-  { phase: 'images', count: 'imageCount', noun: 'image ', matches: isImage, wanted: options.importImages, hasPlace: false },
+  {
+    phase: 'images',
+    count: 'imageCount',
+    noun: 'image ',
+    matches: isImage,
+    wanted: options.importImages,
+    hasPlace: false,
+  },
   { phase: 'pdfs', count: 'pdfCount', noun: 'PDF ', matches: isPdf, wanted: options.importPdfs, hasPlace: false },
   {
     phase: 'excalidraw',

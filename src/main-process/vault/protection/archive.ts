@@ -52,7 +52,8 @@ export const protectedKeyslotsOf = ({ password, recovery }: EarlierContainer): P
 function safeRelativePath(path: string): string {
   const segments = path.replaceAll('\\', '/').split('/')
   const refused =
-    /^[a-z]:/i.test(path) || segments.some((segment) => !segment || segment === '.' || segment === '..' || segment.includes('\0'))
+    /^[a-z]:/i.test(path) ||
+    segments.some((segment) => !segment || segment === '.' || segment === '..' || segment.includes('\0'))
   if (refused) throw new Error('Invalid path in protected archive')
   return segments.join('/')
 }

@@ -1,14 +1,21 @@
 import { dirname } from 'node:path'
 import type { Context } from '../../start/context.ts'
-import { logIpcValidationRejection, nonEmptyStringSchema, protectedAccessSchema, protectPathSchema } from '../../channels/index.ts'
+import {
+  logIpcValidationRejection,
+  nonEmptyStringSchema,
+  protectedAccessSchema,
+  protectPathSchema,
+} from '../../channels/index.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
 import { getInfo, removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ProtectionSessions } from './sessions.ts'
 import type { ChangingFiles, SyncReplacement } from './types.ts'
 
-export interface ProtectionDependencies
-  extends Pick<Context, 'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage'> {
+export interface ProtectionDependencies extends Pick<
+  Context,
+  'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage'
+> {
   files: ChangingFiles
   sessions: ProtectionSessions
   /** Remembers for sync that files were replaced, not deleted. Never throws. */

@@ -1,7 +1,13 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
 import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
-import { contentOf, type EarlierContainer, openProtectedArchive, parseProtectedFileJson, protectedKeyslotsOf } from './archive.ts'
+import {
+  contentOf,
+  type EarlierContainer,
+  openProtectedArchive,
+  parseProtectedFileJson,
+  protectedKeyslotsOf,
+} from './archive.ts'
 import type { ProtectedArchive } from './archive.ts'
 import {
   decodeLockFile,
@@ -119,7 +125,13 @@ async function convertEarlierContainer(
   try {
     const keyslot = protectedKeyslotsOf(container)
     if (archive.rootIsDirectory) {
-      const { rootPath, conversion } = await convertProtectedArchiveToFolder(files, containerPath, archive, keyslot, dek)
+      const { rootPath, conversion } = await convertProtectedArchiveToFolder(
+        files,
+        containerPath,
+        archive,
+        keyslot,
+        dek,
+      )
       return { success: true, rootPath, kind: 'folder', dek, formatVersion: 1, conversion }
     }
     const entry = archive.entries.find(({ isDirectory }) => !isDirectory)

@@ -201,7 +201,13 @@ test('a container of the first form becomes a protected folder, and no path of i
     const sealed = syncCrypto.sealEnvelope(key, new TextEncoder().encode(JSON.stringify(archive)))
     const { password: slot } = slots
     const ciphertextBase64 = Buffer.from(sealed).toString('base64')
-    return JSON.stringify({ version: 1, kind: 'yorv-protected-file', rootIsDirectory: true, password: slot, ciphertextBase64 })
+    return JSON.stringify({
+      version: 1,
+      kind: 'yorv-protected-file',
+      rootIsDirectory: true,
+      password: slot,
+      ciphertextBase64,
+    })
   }
   const evil = await write('Evil.yorv-lock', container('../../escaped.md'))
   expect(await unlock(files, { targetPath: evil, password }, vault)).toMatchObject({ success: false })

@@ -4,10 +4,12 @@ import type { Context } from '../../start/context.ts'
 export function registerFileWatcherHandlers({ channels, watcher }: Context): void {
   channels.handle('scan-vault', (_page, vault) => {
     const pieces = new PassThrough({ objectMode: true })
-    watcher.scanVault(vault, (entries) => pieces.write(entries)).then(
-      () => pieces.end(),
-      (error) => pieces.destroy(error),
-    )
+    watcher
+      .scanVault(vault, (entries) => pieces.write(entries))
+      .then(
+        () => pieces.end(),
+        (error) => pieces.destroy(error),
+      )
     return pieces
   })
   channels.handle('start-watching', (_page, vault) => watcher.startWatching(vault))

@@ -132,7 +132,12 @@ test('notes that went while nobody watched leave the index, others stay', async 
   const first = watcher.startWatching(vault)
   const second = watcher.startWatching(vault)
   expect(await Promise.all([first, second])).toEqual([false, true])
-  expect(index.listNotePathsAndTitles().map(({ path }) => path).toSorted()).toEqual(kept.toSorted())
+  expect(
+    index
+      .listNotePathsAndTitles()
+      .map(({ path }) => path)
+      .toSorted(),
+  ).toEqual(kept.toSorted())
   expect(events).toEqual([])
   const names: string[] = []
   await watcher.scanVault(vault, (entries) => names.push(...entries.map(({ name }) => name)))
@@ -162,7 +167,9 @@ test('tasks stored under a relative path join those of the note', async () => {
     ['4', 'b.md', 'other'],
   ]
   for (const [id, note, text] of tasks) {
-    db.prepare("INSERT INTO action_items (id, note_path, text, content_hash, created_at, updated_at) VALUES (?, ?, ?, '', '', '')").run(id, note, text)
+    db.prepare(
+      "INSERT INTO action_items (id, note_path, text, content_hash, created_at, updated_at) VALUES (?, ?, ?, '', '', '')",
+    ).run(id, note, text)
   }
   await watcher.startWatching(vault)
   expect(db.prepare('SELECT id, note_path FROM action_items ORDER BY id').raw().all()).toEqual([
@@ -170,5 +177,10 @@ test('tasks stored under a relative path join those of the note', async () => {
     ['3', path],
     ['4', at('b.md')],
   ])
-  expect(index.listNotePathsAndTitles().map((row) => row.path).toSorted()).toEqual([path, at('b.md')])
+  expect(
+    index
+      .listNotePathsAndTitles()
+      .map((row) => row.path)
+      .toSorted(),
+  ).toEqual([path, at('b.md')])
 })

@@ -25,13 +25,7 @@ export type VaultWatcher = ReturnType<typeof createVaultWatcher>
 
 type Given = Pick<
   Context,
-  | 'index'
-  | 'indexing'
-  | 'getSetting'
-  | 'pages'
-  | 'pendingRenames'
-  | 'checkAndClearSyncWrite'
-  | 'hasSyncWriteMark'
+  'index' | 'indexing' | 'getSetting' | 'pages' | 'pendingRenames' | 'checkAndClearSyncWrite' | 'hasSyncWriteMark'
 >
 
 /** Tells the main window what others do to the open vault, and keeps the index free of files that are gone. */
@@ -112,14 +106,19 @@ export function createVaultWatcher({
   async function untilEmbeddingsHaveRoom(isCurrent: () => boolean): Promise<void> {
     if (indexing.getEmbeddingQueueLength() < EMBEDDINGS_FULL) return
     const start = Date.now()
-    while (isCurrent() && indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW && Date.now() - start <= BACKFILL_PATIENCE_MS) {
+    while (
+      isCurrent() &&
+      indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW &&
+      Date.now() - start <= BACKFILL_PATIENCE_MS
+    ) {
       await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
     }
   }
 
   /** Has the notes embedded that never were, a few at a time behind all that is saved meanwhile. */
   async function backfillEmbeddings(isEligible: (path: string) => boolean, isCurrent: () => boolean): Promise<void> {
-    const isDue = (path: string) => isMarkdownNotePath(path) && indexing.getChunkHashes(path).size === 0 && isEligible(path)
+    const isDue = (path: string) =>
+      isMarkdownNotePath(path) && indexing.getChunkHashes(path).size === 0 && isEligible(path)
     for await (const paths of indexedPaths(isCurrent)) {
       for (const path of paths.filter(isDue)) {
         await untilEmbeddingsHaveRoom(isCurrent)
@@ -140,7 +139,9 @@ export function createVaultWatcher({
         getDailyNotesFolder: () => getSetting('dailyNotes.folder', '') || null,
       })
       if (!isCurrent() || skipped || tasksMigrated === 0) return
-      console.log(`[migrate-tasks-v2] tagged ${tasksMigrated} tasks across ${filesTouched} files; backup at ${backupPath}`)
+      console.log(
+        `[migrate-tasks-v2] tagged ${tasksMigrated} tasks across ${filesTouched} files; backup at ${backupPath}`,
+      )
       tasksChanged()
     } catch (error) {
       console.error('[migrate-tasks-v2] failed:', error)

@@ -184,7 +184,8 @@ export const NOTE_SETTINGS = [
     type: 'boolean',
     default: false,
     title: 'Auto-Activate Inbox Notes on Edit',
-    description: 'Move an Inbox note to Active when you edit it. When off, notes stay in the Inbox until you move them.',
+    description:
+      'Move an Inbox note to Active when you edit it. When off, notes stay in the Inbox until you move them.',
     category: 'files',
     subcategory: 'Lifecycle',
   },

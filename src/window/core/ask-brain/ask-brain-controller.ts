@@ -3,7 +3,13 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { getRuntime } from '../runtime/runtime-context.ts'
 import { trackEvent, type EventProperties } from '../services/track-event.ts'
-import { askBrainChats, loadAskBrainSession, type AskBrainRole, type AskBrainSession, type AskBrainSource } from './chats.ts'
+import {
+  askBrainChats,
+  loadAskBrainSession,
+  type AskBrainRole,
+  type AskBrainSession,
+  type AskBrainSource,
+} from './chats.ts'
 
 export type AskBrainScope =
   | { mode: 'notes'; notePaths: string[] }
@@ -44,7 +50,8 @@ function bridgePort(): AskBrainPort {
   const { askBrainStream, onAskBrainStreamChunk } = findAppBridge() ?? {}
   return {
     stream: askBrainStream && ((...asked) => askBrainStream(...asked) as Promise<AskBrainResult>),
-    onStreamChunk: onAskBrainStreamChunk && ((listener) => onAskBrainStreamChunk((chunk) => listener(chunk as AskBrainStreamChunk))),
+    onStreamChunk:
+      onAskBrainStreamChunk && ((listener) => onAskBrainStreamChunk((chunk) => listener(chunk as AskBrainStreamChunk))),
   }
 }
 

@@ -79,20 +79,20 @@ export const askBrainChats = {
     ),
 
   async messages(db: RuntimeDatabase, chatId: string): Promise<AskBrainMessage[]> {
-    const rows = await db.query<MessageRow>('SELECT * FROM ask_brain_messages WHERE chat_id = ? ORDER BY created_at, id', [chatId])
+    const rows = await db.query<MessageRow>(
+      'SELECT * FROM ask_brain_messages WHERE chat_id = ? ORDER BY created_at, id',
+      [chatId],
+    )
     return rows.map(toMessage)
   },
 
   async create(db: RuntimeDatabase, title: string, folderScope: string | null = null): Promise<AskBrainChat> {
     const now = Date.now()
     const chat = { id: crypto.randomUUID(), title, folder_scope: folderScope, created_at: now, updated_at: now }
-    await db.run('INSERT INTO ask_brain_chats (id, title, folder_scope, created_at, updated_at) VALUES (?, ?, ?, ?, ?)', [
-      chat.id,
-      title,
-      folderScope,
-      now,
-      now,
-    ])
+    await db.run(
+      'INSERT INTO ask_brain_chats (id, title, folder_scope, created_at, updated_at) VALUES (?, ?, ?, ?, ?)',
+      [chat.id, title, folderScope, now, now],
+    )
     return chat
   },
 
@@ -119,7 +119,11 @@ export interface LoadedAskBrainSession extends AskBrainSession {
 }
 
 /** The wanted chat when it says something, or else the latest one. */
-export async function loadAskBrainSession(db: RuntimeDatabase, chatId: string | null, limit = 20): Promise<LoadedAskBrainSession> {
+export async function loadAskBrainSession(
+  db: RuntimeDatabase,
+  chatId: string | null,
+  limit = 20,
+): Promise<LoadedAskBrainSession> {
   const chats = await askBrainChats.list(db, limit)
   for (const id of new Set([chatId, chats[0]?.id])) {
     const messages = id ? await askBrainChats.messages(db, id) : []

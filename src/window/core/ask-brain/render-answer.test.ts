@@ -3,11 +3,17 @@ import { renderAskBrainAnswer } from './render-answer.ts'
 
 test.each([
   ['', ''],
-  ['<b> & [S2] and [S10], not [s1]', '<p class="mb-2">&lt;b&gt; &amp; <span class="ask-brain-citation">S2</span> and <span class="ask-brain-citation">S10</span>, not [s1]</p>'],
+  [
+    '<b> & [S2] and [S10], not [s1]',
+    '<p class="mb-2">&lt;b&gt; &amp; <span class="ask-brain-citation">S2</span> and <span class="ask-brain-citation">S10</span>, not [s1]</p>',
+  ],
   ['# Plan\n\n**Now** and *then*', '<h1>Plan</h1></p><p class="mb-2"><strong>Now</strong> and <em>then</em>'],
   ['```js\n*a* [b]\n\n```', '<pre><code>*a* [b]</code></pre>'],
   ['- one\n- two', '<li>one</li><li>two</li>'],
-  ['[a](ftp://b) [c](mailto:d)', '<p class="mb-2">[a](ftp://b) <a href="mailto:d" target="_blank" rel="noopener noreferrer">c</a></p>'],
+  [
+    '[a](ftp://b) [c](mailto:d)',
+    '<p class="mb-2">[a](ftp://b) <a href="mailto:d" target="_blank" rel="noopener noreferrer">c</a></p>',
+  ],
 ])('renders %j', (answer, html) => expect(renderAskBrainAnswer(answer)).toBe(html))
 
 test('nothing leaves the address of a link', () => {

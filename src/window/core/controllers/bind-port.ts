@@ -3,6 +3,9 @@ type Rest<Call> = Call extends (port: any, ...args: infer Args) => infer Result 
 
 /** The operations without their first argument: the port is asked for at each call. */
 export function bindPort<Port, All extends Operations<Port>>(operations: All, getPort: () => Port) {
-  const bound = Object.entries(operations).map(([name, call]) => [name, (...args: unknown[]) => call(getPort(), ...args)])
+  const bound = Object.entries(operations).map(([name, call]) => [
+    name,
+    (...args: unknown[]) => call(getPort(), ...args),
+  ])
   return Object.fromEntries(bound) as { [Name in keyof All]: Rest<All[Name]> }
 }

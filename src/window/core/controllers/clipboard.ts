@@ -7,7 +7,10 @@ interface PhoneClipboard {
 }
 
 const pageClipboard = () => (typeof navigator === 'undefined' ? undefined : navigator.clipboard)
-const phoneReader = () => [getNativePlugin<PhoneClipboard>('YorvClipboard'), getNativePlugin<PhoneClipboard>('Clipboard')].find((plugin) => plugin?.read)
+const phoneReader = () =>
+  [getNativePlugin<PhoneClipboard>('YorvClipboard'), getNativePlugin<PhoneClipboard>('Clipboard')].find(
+    (plugin) => plugin?.read,
+  )
 
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {

@@ -31,7 +31,8 @@ export function createDashboardController({ store = appStore, track = trackEvent
     activeNotesOpenedFromToday: (source: string) => report('dashboard_v2_go_to_active_notes', { source }),
     recentActivityOpened: () => report('dashboard_v2_recent_activity_open'),
     recentActivityLongPressed: () => report('recent_activity_long_press', { mode: 'action_sheet' }),
-    recentActivityAction: (action: 'rename' | 'delete' | 'multi_select') => report('recent_activity_action', { action }),
+    recentActivityAction: (action: 'rename' | 'delete' | 'multi_select') =>
+      report('recent_activity_action', { action }),
     recentActivityRenameSucceeded: () => report('recent_activity_rename_success'),
     recentActivityDeleteSucceeded: (count: number) => report('recent_activity_delete_success', { count }),
     brainstormOpened: (state: 'existing' | 'empty') => report('dashboard_v2_brainstorm_opened', { state }),

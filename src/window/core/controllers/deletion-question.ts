@@ -17,7 +17,11 @@ export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string 
     return { title, message: `Are you sure you want to delete ${what} permanently?`, buttons: ['Cancel', 'Delete'] }
   }
   if (kind === 'note') {
-    return { title, message: `Are you sure you want to delete ${what}? It will be moved to Trash.`, buttons: ['Cancel', 'Delete'] }
+    return {
+      title,
+      message: `Are you sure you want to delete ${what}? It will be moved to Trash.`,
+      buttons: ['Cancel', 'Delete'],
+    }
   }
   return { title, message: `Are you sure you want to move ${what} to the trash?`, buttons: ['Cancel', 'Move to Trash'] }
 }

@@ -47,5 +47,7 @@ export async function duplicateNote(fs: FsDriver, request: DuplicationRequest): 
   if (content === null) return false
   const title = `${request.name.replace(/\.(?:md|markdown)(?:\.yorv-lock)?$/i, '')} (copy)`
   const targetDirectory = isProtected ? parentPathOf(path) : undefined
-  return (await request.create({ title, content, isQuickCapture: !isProtected, defaultLocation: 'root', targetDirectory })).success
+  return (
+    await request.create({ title, content, isQuickCapture: !isProtected, defaultLocation: 'root', targetDirectory })
+  ).success
 }

@@ -37,7 +37,10 @@ const row = (path: string, modified: number, indexed: number | null): KnownRow =
 function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort = {}) {
   const log: string[] = []
   const handlers: Record<string, (payload: any) => void> = {}
-  const on = (name: string) => (handler: (payload: any) => void) => ((handlers[name] = handler), () => delete handlers[name])
+  const on = (name: string) => (handler: (payload: any) => void) => (
+    (handlers[name] = handler),
+    () => delete handlers[name]
+  )
   const adapter: FileWatcherPort = {
     native: {
       isAvailable: () => true,
@@ -52,7 +55,8 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
     notes: {
       getAll: async () => rows,
       find: async (path) => rows.find((known) => known.path === path) ?? null,
-      bulkUpsert: async (records) => void log.push(`upsert ${records.length > 3 ? records.length : records.map(({ path }) => path)}`),
+      bulkUpsert: async (records) =>
+        void log.push(`upsert ${records.length > 3 ? records.length : records.map(({ path }) => path)}`),
       delete: async (path) => void log.push(`forget ${path}`),
       ...port.notes,
     },
@@ -106,9 +110,19 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 test('the start reads only what was changed while the program was closed', async () => {
-  const disk = [entry('/v/f', 1, true), ...['same', 'edited', 'new', 'unread'].map((name) => entry(`/v/f/${name}.md`)), entry('/v/a.png')]
+  const disk = [
+    entry('/v/f', 1, true),
+    ...['same', 'edited', 'new', 'unread'].map((name) => entry(`/v/f/${name}.md`)),
+    entry('/v/a.png'),
+  ]
   disk.push({ ...entry('/v/huge.md'), size: 2 ** 25 })
-  const rows = [row('/v/f/same.md', 1000, 1000), row('/v/f/edited.md', 900, 900), row('/v/f/unread.md', 1000, null), row('/v/huge.md', 1000, null), row('/v/gone.md', 1, 1)]
+  const rows = [
+    row('/v/f/same.md', 1000, 1000),
+    row('/v/f/edited.md', 900, 900),
+    row('/v/f/unread.md', 1000, null),
+    row('/v/huge.md', 1000, null),
+    row('/v/gone.md', 1, 1),
+  ]
   const { logged, paths } = start(disk, rows)
   await settle()
   expect(paths()).toEqual(disk.map(({ path }) => path))
@@ -148,7 +162,10 @@ test('a file that comes and goes is never shown, and later ones are', async () =
   send('added', entry('/v/b.md'))
   send('added', entry('/v/c.md'))
   await settle(300)
-  expect([paths(), logged()]).toEqual([['/v/b.md', '/v/c.md'], ['upsert /v/b.md,/v/c.md', 'index /v/b.md', 'index /v/c.md']])
+  expect([paths(), logged()]).toEqual([
+    ['/v/b.md', '/v/c.md'],
+    ['upsert /v/b.md,/v/c.md', 'index /v/b.md', 'index /v/c.md'],
+  ])
   send('added', entry('/v/Secret/folder.yorv-keys'))
   expect(logged()).toEqual(['list all'])
 })
@@ -182,7 +199,10 @@ test('sync refreshes the notes that it names', async () => {
   disk.push(entry('/v/x/b.md'))
   expect(await bus.refresh('/other', ['/v/x/b.md'])).toBe(false)
   await bus.refresh('/v', ['/v/x/b.md', '/v/.yorv/c.md', '/v/gone.md', '/v/x/b.md'])
-  expect([paths(), logged()]).toEqual([['/v/a.md', '/v/x', '/v/x/b.md'], ['upsert /v/x/b.md', 'index /v/x/b.md']])
+  expect([paths(), logged()]).toEqual([
+    ['/v/a.md', '/v/x', '/v/x/b.md'],
+    ['upsert /v/x/b.md', 'index /v/x/b.md'],
+  ])
   await expect(bus.refresh('/v', ['/elsewhere/a.md'])).rejects.toThrow('outside')
 })
 

@@ -80,7 +80,11 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
   const folders = new Set<string>()
   for (const path of paths) {
     const above: string[] = []
-    for (let folder = parentPathOf(path); folder.length > vaultPath.length && !folders.has(folder); folder = parentPathOf(folder)) {
+    for (
+      let folder = parentPathOf(path);
+      folder.length > vaultPath.length && !folders.has(folder);
+      folder = parentPathOf(folder)
+    ) {
       above.unshift(folder)
     }
     for (const folder of above) folders.add(folder)
@@ -181,7 +185,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const [entries] = await Promise.all(both)
     const work: IndexWork = { stale: [], unread: [] }
     const records: NoteRecord[] = []
-    await inTurns(entries, (entry) => void records.push(compare(entry, work)), () => isCurrent(started))
+    await inTurns(
+      entries,
+      (entry) => void records.push(compare(entry, work)),
+      () => isCurrent(started),
+    )
     if (!isCurrent(started)) return
     notes.replaceNotes(records)
     await updateIndex(work, started)
@@ -220,7 +228,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       records.push(record)
     }
     if (isCurrent(started) && records.length) {
-      const folders = folderRecords(vaultPath, records.map(({ path }) => path))
+      const folders = folderRecords(
+        vaultPath,
+        records.map(({ path }) => path),
+      )
       notes.reconcileNotes([...folders.filter(({ path }) => !findNote(getNotes(), path)), ...records])
     }
     if (isLive && generation !== started) await fullReload()
@@ -264,7 +275,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     changed.clear()
     if (!batch.length) return
     notes.applyFileChanges(
-      batch.map(({ entry, activate }): FileChange => ({ path: entry.path, modified: new Date(entry.modified), activate })),
+      batch.map(({ entry, activate }): FileChange => ({
+        path: entry.path,
+        modified: new Date(entry.modified),
+        activate,
+      })),
     )
     for (const { entry, activate } of batch) if (activate) inBackground(notes.moveToBucket(entry.path, 'active'))
     const reindex = async () => {

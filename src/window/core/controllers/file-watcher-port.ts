@@ -73,11 +73,21 @@ async function getAll(): Promise<KnownRow[]> {
   const { db } = getRuntime().adapters
   const after = async (id: number) => (await db.query<{ last: number | null; rows: string }>(NEXT_ROWS, [id]))[0]
   const rows: KnownRow[] = []
-  for (let some = await after(0); some?.last; ) {
+  for (let some = await after(0); some?.last;) {
     // The next ones are read while these are taken in.
     const next = after(some.last)
-    for (const [path, title, created, modified, quick_capture, lifecycle_override, indexed_modified] of JSON.parse(some.rows)) {
-      rows.push({ path, title: title && cutFrom(path, title), created, modified, quick_capture, lifecycle_override, indexed_modified })
+    for (const [path, title, created, modified, quick_capture, lifecycle_override, indexed_modified] of JSON.parse(
+      some.rows,
+    )) {
+      rows.push({
+        path,
+        title: title && cutFrom(path, title),
+        created,
+        modified,
+        quick_capture,
+        lifecycle_override,
+        indexed_modified,
+      })
     }
     some = await next
   }
@@ -89,7 +99,12 @@ async function findAll(paths: readonly string[]): Promise<KnownRow[]> {
   const rows: KnownRow[] = []
   for (let at = 0; at < paths.length; at += PATHS_PER_QUERY) {
     const some: SqlValue[] = paths.slice(at, at + PATHS_PER_QUERY)
-    rows.push(...(await db.query<KnownRow>(`SELECT ${COLUMNS} FROM notes WHERE path IN (${some.map(() => '?').join(',')})`, some)))
+    rows.push(
+      ...(await db.query<KnownRow>(
+        `SELECT ${COLUMNS} FROM notes WHERE path IN (${some.map(() => '?').join(',')})`,
+        some,
+      )),
+    )
   }
   return rows
 }

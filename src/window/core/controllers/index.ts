@@ -1,4 +1,9 @@
-export { analyticsBootstrap, createAnalyticsBootstrap, getAnalyticsPort, type AnalyticsPort } from './analytics/analytics-bootstrap.ts'
+export {
+  analyticsBootstrap,
+  createAnalyticsBootstrap,
+  getAnalyticsPort,
+  type AnalyticsPort,
+} from './analytics/analytics-bootstrap.ts'
 export {
   identifyAnalyticsUser,
   initAnalytics,
@@ -14,7 +19,12 @@ export {
   type OnboardingVariant,
 } from './analytics/onboarding-experiment.ts'
 export { bindPort } from './bind-port.ts'
-export { bookmarksController, BookmarksService, createBookmarksController, getBookmarksPort } from './bookmarks-controller.ts'
+export {
+  bookmarksController,
+  BookmarksService,
+  createBookmarksController,
+  getBookmarksPort,
+} from './bookmarks-controller.ts'
 export { canReadClipboard, copyToClipboard, readClipboard } from './clipboard.ts'
 export {
   createDailyNotesController,
@@ -39,7 +49,12 @@ export { fileWatcher } from './file-watcher.ts'
 export { getFileWatcherPort, type FileWatcherPort } from './file-watcher-port.ts'
 export { createNavigationController, navigationController, type NavigationController } from './navigation-controller.ts'
 export { noteMoveEvents, type NoteMove } from './note-move-events.ts'
-export { createNotesController, notesController, type CreateNoteOptions, type NotesController } from './notes-controller.ts'
+export {
+  createNotesController,
+  notesController,
+  type CreateNoteOptions,
+  type NotesController,
+} from './notes-controller.ts'
 export { getNotesPort, type NotesPort } from './notes-port.ts'
 export { loadPreference, loadPreferences, persistPreference } from './preferences.ts'
 export {
@@ -50,7 +65,13 @@ export {
   type RemovalResult,
   type UnlockResult,
 } from './protected-files-service.ts'
-export { createShellController, getShellPort, shellController, type ShellController, type ShellPort } from './shell-controller.ts'
+export {
+  createShellController,
+  getShellPort,
+  shellController,
+  type ShellController,
+  type ShellPort,
+} from './shell-controller.ts'
 export { tagsController } from './tags-controller.ts'
 export { registerTaskLists, type TaskLists } from './task-lists.ts'
 export { localTextStorage, type TextStorage } from './text-storage.ts'

@@ -90,10 +90,20 @@ test('a new listing keeps what only the window knows, and changes nothing when n
   await openVault({ 'a.md': 'x' })
   await notes.create({ title: 'Captured', content: 'words' })
   appStore.setState({
-    notes: state().notes.map((note) => ({ ...note, lifecycle_override: 'inbox', quick_capture: true, content: 'loaded' })),
+    notes: state().notes.map((note) => ({
+      ...note,
+      lifecycle_override: 'inbox',
+      quick_capture: true,
+      content: 'loaded',
+    })),
   })
   await notes.refreshVault()
-  expect(state().notes[0]).toMatchObject({ path: '/v/a.md', lifecycle_override: 'inbox', quick_capture: true, content: 'loaded' })
+  expect(state().notes[0]).toMatchObject({
+    path: '/v/a.md',
+    lifecycle_override: 'inbox',
+    quick_capture: true,
+    content: 'loaded',
+  })
   const before = state().notes
   await notes.refreshVault()
   expect(state().notes).toBe(before)
@@ -107,7 +117,9 @@ test('tabs close when their files are really gone', async () => {
   await notes.closeTabsForDeletedFiles()
   expect(state().tabs).toHaveLength(4)
   // The list lacks b, but the disk has it.
-  state().setNotes([{ path: '/v/a.md', name: 'a', content: '', created: new Date(), modified: new Date(), isDirectory: false }])
+  state().setNotes([
+    { path: '/v/a.md', name: 'a', content: '', created: new Date(), modified: new Date(), isDirectory: false },
+  ])
   await notes.closeTabsForDeletedFiles()
   expect(state().tabs.map(({ path }) => path)).toEqual(['/v/pinned.md', '/v/a.md', '/v/b.md'])
 })

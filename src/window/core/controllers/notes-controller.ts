@@ -23,8 +23,9 @@ import { bookmarksController } from './bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
-export interface NotesControllerOptions
-  extends Partial<Pick<NotesPort, 'scanVault' | 'deleteFile' | 'shareNote' | 'onOpenNoteRequest' | 'isAvailable'>> {
+export interface NotesControllerOptions extends Partial<
+  Pick<NotesPort, 'scanVault' | 'deleteFile' | 'shareNote' | 'onOpenNoteRequest' | 'isAvailable'>
+> {
   db: RuntimeDatabase
   fs: FsDriver
   platform?: NotesPort
@@ -55,7 +56,13 @@ export function createNotesController(options: NotesControllerOptions) {
   let reportingDay = ''
 
   async function confirmUserOpen(path: string, source: string): Promise<void> {
-    if (isNativeMobile() || !onboardingExperiment.read() || onboardingExperiment.isSeed(path) || !USER_SOURCES.has(source)) return
+    if (
+      isNativeMobile() ||
+      !onboardingExperiment.read() ||
+      onboardingExperiment.isSeed(path) ||
+      !USER_SOURCES.has(source)
+    )
+      return
     const text = await controller.read(path)
     if (text?.trim()) onboardingExperiment.noteOpened(source)
   }
@@ -183,7 +190,9 @@ export function createNotesController(options: NotesControllerOptions) {
         return { notes: appendNotes(withSamePlaces(notes, next), added) }
       }),
     applyFileChanges: (changes: FileChange[]): void =>
-      appStore.setState(({ notes }) => ({ notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)) })),
+      appStore.setState(({ notes }) => ({
+        notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)),
+      })),
     removePath(path: string): void {
       const closing = tabsBelow(path)
       dropRecords(path)
@@ -207,8 +216,10 @@ export function createNotesController(options: NotesControllerOptions) {
       const content = request.content ?? ''
       if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
       if (telemetry?.created) trackEvent('note_created')
-      if (telemetry?.mobileSource && isNativeMobile()) trackEvent('mobile_note_created', { source: telemetry.mobileSource })
-      const captured = request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
+      if (telemetry?.mobileSource && isNativeMobile())
+        trackEvent('mobile_note_created', { source: telemetry.mobileSource })
+      const captured =
+        request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
       state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
       if (open) {
         controller.open(result.path, true, source)
@@ -316,7 +327,8 @@ export function createNotesController(options: NotesControllerOptions) {
         reportedSaves.clear()
       }
       const key = `${trigger}:${outcome}`
-      if (!reportedSaves.has(key) && trackEvent('desktop_note_save_result', { trigger, outcome })) reportedSaves.add(key)
+      if (!reportedSaves.has(key) && trackEvent('desktop_note_save_result', { trigger, outcome }))
+        reportedSaves.add(key)
     },
 
     canAccessFiles: (): boolean => (options.isAvailable ?? port().isAvailable)(),

@@ -22,7 +22,10 @@ type Key = { password: string } | { recoveryAnswers: string[] }
 const unavailable = { success: false, error: 'Protected files are not available on this platform.' } as const
 
 /** Every editor saves first, and nothing is typed meanwhile: a late save would bring the old file back. */
-async function withSavedText<Result>(path: string, change: () => Promise<Result>): Promise<Result | { success: false }> {
+async function withSavedText<Result>(
+  path: string,
+  change: () => Promise<Result>,
+): Promise<Result | { success: false }> {
   try {
     return await openEditorRegistry.run(change, path)
   } catch (error) {
@@ -67,14 +70,16 @@ export const protectedFilesService = {
     if (!protect) return unavailable
     const answer = await withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions }))
     // It is locked from now on, so nothing may go on showing its text.
-    if (answer.success) for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)
+    if (answer.success)
+      for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)
     return answer
   },
 
   unlockWithPassword: (path: string, password: string) => unlock(path, { password }),
   unlockWithRecovery: (path: string, recoveryAnswers: string[]) => unlock(path, { recoveryAnswers }),
   removeProtectionWithPassword: (path: string, password: string) => removeProtection(path, { password }),
-  removeProtectionWithRecovery: (path: string, recoveryAnswers: string[]) => removeProtection(path, { recoveryAnswers }),
+  removeProtectionWithRecovery: (path: string, recoveryAnswers: string[]) =>
+    removeProtection(path, { recoveryAnswers }),
   lock: (path: string): void => appStore.getState().lockProtectedRoot(path),
 
   /** The main process keeps the keys while this page is loaded again. */

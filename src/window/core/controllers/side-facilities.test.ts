@@ -43,7 +43,10 @@ test('bookmarks are written in the order of the clicks, also after a failure', a
 test('the dashboard opens over no split and no tab, and a list of notes opens the sidebar', () => {
   const store = createAppStore()
   const collapsed: boolean[] = []
-  const controller = createNavigationController({ appStore: store, setSidebarCollapsed: (flag) => collapsed.push(flag) })
+  const controller = createNavigationController({
+    appStore: store,
+    setSidebarCollapsed: (flag) => collapsed.push(flag),
+  })
   store.getState().openNote('/v/a.md')
   store.getState().toggleSplitView()
   controller.openDashboard()
@@ -63,7 +66,13 @@ test('without any clipboard nothing is thrown', async () => {
 test('the workspace knows which folders are open', async () => {
   expect(await protectedFilesService.unlockWithPassword('/v/a', 'x')).toMatchObject({ success: false })
   const appBridge: Partial<AppBridge> = {
-    accessProtectedPath: async () => ({ success: true, rootPath: '/v/Secret', kind: 'folder', formatVersion: 2, converted: false }),
+    accessProtectedPath: async () => ({
+      success: true,
+      rootPath: '/v/Secret',
+      kind: 'folder',
+      formatVersion: 2,
+      converted: false,
+    }),
     protectPath: async ({ sourcePath }) => ({
       success: true,
       path: `${sourcePath}.yorv-lock`,
@@ -73,7 +82,10 @@ test('the workspace knows which folders are open', async () => {
   }
   vi.stubGlobal('window', { appBridge })
   await protectedFilesService.unlockWithPassword('/v/Secret/a.md.yorv-lock', 'x')
-  expect([protectedFilesService.isUnlocked('/v/Secret/b'), protectedFilesService.isUnlocked('/v/Secrets')]).toEqual([true, false])
+  expect([protectedFilesService.isUnlocked('/v/Secret/b'), protectedFilesService.isUnlocked('/v/Secrets')]).toEqual([
+    true,
+    false,
+  ])
   appStore.getState().openNote('/v/plain.md')
   await protectedFilesService.protect('/v/plain.md', 'password', [])
   expect(appStore.getState().tabs).toEqual([])

@@ -7,7 +7,10 @@ import { createUiController } from './ui-controller.ts'
 function start(texts: Record<string, string> = {}) {
   const log: unknown[][] = []
   const store = createUiStore()
-  const uiPreferenceStorage: TextStorage = { get: (key) => texts[key] ?? null, set: (key, value) => ((texts[key] = value), true) }
+  const uiPreferenceStorage: TextStorage = {
+    get: (key) => texts[key] ?? null,
+    set: (key, value) => ((texts[key] = value), true),
+  }
   const controller = createUiController({
     store,
     uiPreferenceStorage,
@@ -76,15 +79,15 @@ test('without a desktop, menus are left to the page', async () => {
     }),
   })
   const question = { title: 'Delete Item', message: '' }
-  expect([without.showContextMenu('/v/a', false), without.onOpenSettings(() => {})(), await without.showConfirmDialog(question)]).toEqual([
-    false,
-    undefined,
-    null,
-  ])
-  expect([shell.showContextMenu('/v/a', true, 'locked'), shell.changeLanguage('fr'), await shell.showConfirmDialog(question)]).toEqual([
-    true,
-    true,
-    1,
-  ])
+  expect([
+    without.showContextMenu('/v/a', false),
+    without.onOpenSettings(() => {})(),
+    await without.showConfirmDialog(question),
+  ]).toEqual([false, undefined, null])
+  expect([
+    shell.showContextMenu('/v/a', true, 'locked'),
+    shell.changeLanguage('fr'),
+    await shell.showConfirmDialog(question),
+  ]).toEqual([true, true, 1])
   expect(calls).toEqual([['/v/a', true, 'locked'], ['fr']])
 })

@@ -94,20 +94,24 @@ export function createUiController(options: UiControllerOptions = {}) {
   const showToast = createToastTimer(store)
 
   return {
-    showToast: (message: string, type: Toast['type'], action?: ToastAction) => showToast(message, type, TOAST_MS, action),
+    showToast: (message: string, type: Toast['type'], action?: ToastAction) =>
+      showToast(message, type, TOAST_MS, action),
     requestSettings: (category: string) => store.getState().requestSettings(category),
 
     toggleSidebar: () => void uiLayoutOperations.toggleSidebar(store, persist),
     setSidebarCollapsed: (collapsed: boolean) => void uiLayoutOperations.setSidebarCollapsed(store, persist, collapsed),
     setFileTreeHeight: (height: number) => void uiLayoutOperations.setFileTreeHeight(store, persist, height),
-    toggleZenMode: () => void track('zen_mode_toggled', { enabled: uiLayoutOperations.toggleZenMode(store, setFullScreen) }),
+    toggleZenMode: () =>
+      void track('zen_mode_toggled', { enabled: uiLayoutOperations.toggleZenMode(store, setFullScreen) }),
     setZenMode: (on: boolean) => void uiLayoutOperations.setZenMode(store, setFullScreen, on),
-    togglePreviewMode: () => void track('preview_mode_toggled', { enabled: uiLayoutOperations.togglePreviewMode(store) }),
+    togglePreviewMode: () =>
+      void track('preview_mode_toggled', { enabled: uiLayoutOperations.togglePreviewMode(store) }),
     toggleRawMode: () => void track('raw_mode_toggled', { enabled: uiLayoutOperations.toggleRawMode(store) }),
 
     gsdModeActivated: () => void track('gsd_mode_activated'),
     floatingMenuToggled: (opened: boolean) => void track('floating_menu_toggled', { opened }),
-    floatingMenuAction: (action: string, extra?: EventProperties) => void track('floating_menu_action', { action, ...extra }),
+    floatingMenuAction: (action: string, extra?: EventProperties) =>
+      void track('floating_menu_action', { action, ...extra }),
     rightBarTabSelected: (tab: string) => void track('right_bar_tab_selected', { tab }),
     rightBarSlotChanged: (view: string) => void track('right_bar_slot_changed', { view }),
     themeChanged: (theme: string) => void track('theme_changed', { theme }),

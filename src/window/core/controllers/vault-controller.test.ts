@@ -18,7 +18,9 @@ function start(stored: Record<string, string>, port: VaultPort = {}, canSwitchVa
     forceReindex: async () => (log.push('empty the index'), true),
     scanVault: async (path) => {
       log.push(`scan ${path}`)
-      return [{ path: `${path}/n.md`, name: 'n.md', isDirectory: false, created: new Date(), modified: new Date(), size: 1 }]
+      return [
+        { path: `${path}/n.md`, name: 'n.md', isDirectory: false, created: new Date(), modified: new Date(), size: 1 },
+      ]
     },
     ...port,
   }
@@ -48,7 +50,12 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
   const session = workspaceSessionWriter.serialize(state())
   const before = state()
   appStore.setState(initial, true)
-  const { controller, stored } = start({ vaultPath: '/a', recentVaults: '["/a","/gone","/b"]', session, sidebarCollapsed: 'false' })
+  const { controller, stored } = start({
+    vaultPath: '/a',
+    recentVaults: '["/a","/gone","/b"]',
+    session,
+    sidebarCollapsed: 'false',
+  })
   await controller.loadSettings()
   expect(state()).toMatchObject({
     vaultPath: '/a',
@@ -74,17 +81,31 @@ test.each([
   expect(sessions.map(({ tabs }) => tabs.map(({ path }) => path))).toEqual([paths, paths])
 })
 
-const tab = (id: string, pane: string) => ({ id, pane, path: `/${id}`, history: [`/${id}`], historyIndex: 0, lastAccess: 'no time' })
+const tab = (id: string, pane: string) => ({
+  id,
+  pane,
+  path: `/${id}`,
+  history: [`/${id}`],
+  historyIndex: 0,
+  lastAccess: 'no time',
+})
 
 test.each([
   ['broken', { tabs: [], dashboardLens: 'today' }],
-  ['{"tabs":5,"dashboardLens":"connect","splitView":{"dividerPosition":95}}', { dashboardLens: 'brainstorm', splitView: { dividerPosition: 80 } }],
+  [
+    '{"tabs":5,"dashboardLens":"connect","splitView":{"dividerPosition":95}}',
+    { dashboardLens: 'brainstorm', splitView: { dividerPosition: 80 } },
+  ],
   [
     JSON.stringify({ tabs: [tab('a', 'secondary')], activeTabId: 'x', splitView: { enabled: true } }),
     { tabs: [{ pane: 'primary', pinned: false }], activeTabId: 'a', splitView: { enabled: false } },
   ],
   [
-    JSON.stringify({ tabs: [tab('a', 'primary'), tab('b', 'secondary')], activeTabId: 'b', splitView: { enabled: true } }),
+    JSON.stringify({
+      tabs: [tab('a', 'primary'), tab('b', 'secondary')],
+      activeTabId: 'b',
+      splitView: { enabled: true },
+    }),
     { activeTabId: 'a', splitView: { enabled: true, activeSecondaryTabId: 'b', dividerPosition: 50 } },
   ],
 ])('a stored session %s comes back sound', (text, expected) => {
@@ -115,7 +136,12 @@ test('nothing of the old vault reaches the new one', async () => {
     'store recentVaults',
     'scan /b',
   ])
-  expect([state().vaultPath, state().tabs, state().notes.map(({ path }) => path), stored.session]).toEqual(['/b', [], ['/b/n.md'], ''])
+  expect([state().vaultPath, state().tabs, state().notes.map(({ path }) => path), stored.session]).toEqual([
+    '/b',
+    [],
+    ['/b/n.md'],
+    '',
+  ])
 })
 
 test.each<[string, Parameters<typeof start>[1], boolean, string]>([
@@ -125,7 +151,11 @@ test.each<[string, Parameters<typeof start>[1], boolean, string]>([
   const { controller, log } = start({}, port, () => isFree)
   appStore.setState({ vaultPath: '/a', recentVaults: ['/a', '/gone'] })
   expect(await controller.switchToVault(path)).toMatchObject({ success: false })
-  expect([state().vaultPath, uiStore.getState().toast?.message, log.includes('stop watching')]).toEqual(['/a', message, false])
+  expect([state().vaultPath, uiStore.getState().toast?.message, log.includes('stop watching')]).toEqual([
+    '/a',
+    message,
+    false,
+  ])
 })
 
 test('text that cannot be saved keeps its vault open', async () => {
@@ -144,6 +174,11 @@ test('with the old rows still in the index, the old vault goes on', async () => 
   await controller.setVaultPath('/a')
   state().openNote('/a/x.md')
   await expect(controller.switchToVault('/b')).rejects.toThrow('index')
-  expect([state().vaultPath, state().vaultSetupInProgress, state().tabs.length, log.at(-1)]).toEqual(['/a', false, 1, 'watch /a'])
+  expect([state().vaultPath, state().vaultSetupInProgress, state().tabs.length, log.at(-1)]).toEqual([
+    '/a',
+    false,
+    1,
+    'watch /a',
+  ])
   expect(parseWorkspaceSession(stored.session!).tabs).toEqual(state().tabs)
 })

@@ -83,7 +83,12 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         const { vaultPath, recentVaults, session } = stored
         // The window shows its workspace already, and what the user has opened there stays open.
         const isInUse = vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown)
-        appStore.setState({ vaultPath, recentVaults, onboardingComplete: vaultPath !== null, ...(isInUse ? {} : session) })
+        appStore.setState({
+          vaultPath,
+          recentVaults,
+          onboardingComplete: vaultPath !== null,
+          ...(isInUse ? {} : session),
+        })
         if (isInUse) await workspaceSessionWriter.save(preferences, state())
       } catch (error) {
         console.error('[VaultController] Failed to load settings:', error)

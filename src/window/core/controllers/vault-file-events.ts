@@ -21,7 +21,8 @@ const subscribe =
 export const vaultIndexAdapter = {
   isAvailable: (port: FileWatcherPort): boolean => port.native?.isAvailable?.() ?? false,
   getAllNotes: async (port: FileWatcherPort): Promise<KnownRow[]> => (await port.notes?.getAll?.()) ?? [],
-  findNote: async (port: FileWatcherPort, path: string): Promise<KnownRow | null> => (await port.notes?.find?.(path)) ?? null,
+  findNote: async (port: FileWatcherPort, path: string): Promise<KnownRow | null> =>
+    (await port.notes?.find?.(path)) ?? null,
   async findNotes(port: FileWatcherPort, paths: readonly string[]): Promise<KnownRow[]> {
     if (port.notes?.findAll) return port.notes.findAll(paths)
     const rows = await Promise.all(paths.map((path) => vaultIndexAdapter.findNote(port, path)))

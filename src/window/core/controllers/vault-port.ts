@@ -33,7 +33,8 @@ export function getVaultPort(): VaultPort {
 type FreshVault = Awaited<ReturnType<AppBridge['createFreshVault']>>
 
 export const vaultOperations = {
-  pathExists: async (port: VaultPort, path: string): Promise<boolean> => (port.pathExists ? port.pathExists(path) : true),
+  pathExists: async (port: VaultPort, path: string): Promise<boolean> =>
+    port.pathExists ? port.pathExists(path) : true,
   async selectFolder(port: VaultPort): Promise<string | null> {
     const folder = await port.selectFolder?.()
     return folder ? normalizePath(folder) : null
@@ -43,11 +44,15 @@ export const vaultOperations = {
     seedFiles: { name: string; content: string }[],
     folderName?: string,
   ): Promise<FreshVault> =>
-    port.createFreshVault?.(seedFiles, folderName) ?? { success: false, error: 'Fresh vault creation is not available' },
+    port.createFreshVault?.(seedFiles, folderName) ?? {
+      success: false,
+      error: 'Fresh vault creation is not available',
+    },
   canSelectFolder: (port: VaultPort): boolean => port.selectFolder !== undefined,
   canCreateFreshVault: (port: VaultPort): boolean => port.createFreshVault !== undefined,
   stopWatching: async (port: VaultPort): Promise<void> => void (await port.stopWatching?.()),
-  scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> => (await port.scanVault?.(vaultPath)) ?? [],
+  scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> =>
+    (await port.scanVault?.(vaultPath)) ?? [],
   /** Fails when rows of the old vault are still there. */
   async forceReindex(port: VaultPort): Promise<void> {
     if ((await port.forceReindex?.()) === false) throw new Error('The index could not be reset')

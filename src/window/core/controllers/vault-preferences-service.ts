@@ -21,7 +21,13 @@ const DEFAULT_TREE_HEIGHT = 300
 
 export const VaultPreferencesService = {
   async load(preferences: VaultPreferencesAccessor, exists: Exists): Promise<VaultPreferences> {
-    const stored = await preferences.get(['vaultPath', 'recentVaults', SESSION_PREFERENCE, 'fileTreeHeight', 'sidebarCollapsed'])
+    const stored = await preferences.get([
+      'vaultPath',
+      'recentVaults',
+      SESSION_PREFERENCE,
+      'fileTreeHeight',
+      'sidebarCollapsed',
+    ])
     const vaultPath = stored.vaultPath || null
     const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
     return {

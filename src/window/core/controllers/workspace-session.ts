@@ -28,8 +28,10 @@ export const hasSessionChanged = (now: WorkspaceSession, before: WorkspaceSessio
 export const workspaceSessionWriter = {
   serialize: ({ tabs, activeTabId, dashboardLens, splitView }: WorkspaceSession): string =>
     JSON.stringify({ tabs, activeTabId, dashboardLens, splitView }),
-  save: (preferences: { set(key: string, value: string): Promise<unknown> }, state: WorkspaceSession): Promise<unknown> =>
-    preferences.set(SESSION_PREFERENCE, workspaceSessionWriter.serialize(state)),
+  save: (
+    preferences: { set(key: string, value: string): Promise<unknown> },
+    state: WorkspaceSession,
+  ): Promise<unknown> => preferences.set(SESSION_PREFERENCE, workspaceSessionWriter.serialize(state)),
 }
 
 function restoreTab(saved: WorkspaceTab): WorkspaceTab {
@@ -56,7 +58,10 @@ const activeIn = (tabs: readonly WorkspaceTab[], pane: PaneId, wanted: unknown) 
 }
 
 /** Two panes only where both have a tab; the focus always comes back to the first. */
-export function normalizeSplitView(saved: Partial<SplitViewState> | null | undefined, tabs: readonly WorkspaceTab[]): SplitViewState {
+export function normalizeSplitView(
+  saved: Partial<SplitViewState> | null | undefined,
+  tabs: readonly WorkspaceTab[],
+): SplitViewState {
   const divider = saved?.dividerPosition
   const split: SplitViewState = {
     ...DEFAULT_SPLIT_VIEW,
@@ -75,7 +80,12 @@ export function parseWorkspaceSession(text: string | null): WorkspaceSession {
     let tabs = Array.isArray(saved.tabs) ? saved.tabs.map(restoreTab) : []
     const splitView = normalizeSplitView(saved.splitView, tabs)
     if (!splitView.enabled) tabs = tabs.map((tab) => ({ ...tab, pane: 'primary' }))
-    return { tabs, activeTabId: activeIn(tabs, 'primary', saved.activeTabId), dashboardLens: restoreLens(saved.dashboardLens), splitView }
+    return {
+      tabs,
+      activeTabId: activeIn(tabs, 'primary', saved.activeTabId),
+      dashboardLens: restoreLens(saved.dashboardLens),
+      splitView,
+    }
   } catch (error) {
     console.error('[VaultPreferencesService] Failed to parse session:', error)
     return defaultWorkspaceSession()

@@ -1,6 +1,13 @@
 import { createInstance, type TOptions } from 'i18next'
 import { initReactI18next } from 'react-i18next'
-import { isLanguage, languageOfTag, textDirection, withPluralForms, type Language, type TextTable } from '#shared/language'
+import {
+  isLanguage,
+  languageOfTag,
+  textDirection,
+  withPluralForms,
+  type Language,
+  type TextTable,
+} from '#shared/language'
 import { texts as english } from './tables/en/index.ts'
 
 /** English is always there, since it fills the gaps of the others; they load when they are chosen. */

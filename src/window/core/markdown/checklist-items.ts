@@ -10,7 +10,13 @@ export interface ChecklistItem {
   lineNumber: number
 }
 
-const STATUS_OF_BOX: Record<string, ChecklistStatus> = { ' ': 'todo', '/': 'in_progress', x: 'done', X: 'done', '>': 'migrated' }
+const STATUS_OF_BOX: Record<string, ChecklistStatus> = {
+  ' ': 'todo',
+  '/': 'in_progress',
+  x: 'done',
+  X: 'done',
+  '>': 'migrated',
+}
 const ORDER: readonly ChecklistStatus[] = ['todo', 'in_progress', 'done', 'migrated']
 
 /** The boxes of a note, open ones first. */

@@ -2,15 +2,20 @@ import { expect, test } from 'vitest'
 import { markdownToHtml } from './markdown-to-html.ts'
 
 test.each([
-  ['- [x] a ~~b~~ www.x.org\n', '<ul>\n<li><input checked="" disabled="" type="checkbox"> a <del>b</del> <a href="http://www.x.org">www.x.org</a></li>\n</ul>\n'],
+  [
+    '- [x] a ~~b~~ www.x.org\n',
+    '<ul>\n<li><input checked="" disabled="" type="checkbox"> a <del>b</del> <a href="http://www.x.org">www.x.org</a></li>\n</ul>\n',
+  ],
   ['<style>a{}</style>\n<iframe src="x"></iframe>', '<style>a{}</style>\n<iframe src="x"></iframe>'],
   ['no[^x] note, and `[^a]`\n\n[^a]: unused', '<p>no[^x] note, and <code>[^a]</code></p>\n'],
 ])('%j as HTML', (text, html) => expect(markdownToHtml(text)).toBe(html))
 
 test('footnotes stand at the end, in the order of their references', () => {
-  const text = 'a[^B] b[^x] c[^b]\n[^x]: goes\non\n\n    - and on\n\nafter\n\n- in a list\n\n  [^b]: see[^late]\n\n[^late]: end\n'
+  const text =
+    'a[^B] b[^x] c[^b]\n[^x]: goes\non\n\n    - and on\n\nafter\n\n- in a list\n\n  [^b]: see[^late]\n\n[^late]: end\n'
   const back = (number: number) => ` <a href="#fnref-${number}" role="doc-backlink">↩</a>`
-  const reference = (number: number, id = `${number}`) => `<sup><a href="#fn-${number}" id="fnref-${id}" role="doc-noteref">${number}</a></sup>`
+  const reference = (number: number, id = `${number}`) =>
+    `<sup><a href="#fn-${number}" id="fnref-${id}" role="doc-noteref">${number}</a></sup>`
   expect(markdownToHtml(text).replaceAll('\n', ' ')).toBe(
     `<p>a${reference(1)} b${reference(2)} c${reference(1, '1-2')}</p> <p>after</p> <ul> <li><p>in a list</p> </li> </ul> ` +
       `<section class="footnotes" role="doc-endnotes"> <ol> <li id="fn-1"> <p>see${reference(3)}${back(1)}</p> </li> ` +

@@ -19,7 +19,12 @@ afterEach(() => {
 })
 
 test('searches by any begun word, within a folder and among given notes', async () => {
-  const texts = { 'Projects/a': 'the state of the art', 'Projects Archive/b': 'art state', 'Projects/Sub/c': 'an artist', d: 'other' }
+  const texts = {
+    'Projects/a': 'the state of the art',
+    'Projects Archive/b': 'art state',
+    'Projects/Sub/c': 'an artist',
+    d: 'other',
+  }
   for (const [name, text] of Object.entries(texts)) await SearchModel.replaceContent(db, `/v/${name}.md`, name, text)
   await SearchModel.replaceContent(db, '/v/d.md', 'd', 'changed')
   const found = async (...args: [string, number?, string?, string[]?]) =>
@@ -48,7 +53,8 @@ test('searches by any begun word, within a folder and among given notes', async 
 })
 
 test('a link counts once, whether its note was found or only named', async () => {
-  const insert = 'INSERT INTO backlinks (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)'
+  const insert =
+    'INSERT INTO backlinks (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)'
   for (const [source, target, name, line] of [
     ['/v/b.md', '/v/Plan.md', 'plan', 1],
     ['/v/a.md', null, 'PLAN', 7],
@@ -56,17 +62,28 @@ test('a link counts once, whether its note was found or only named', async () =>
   ] as const)
     await db.run(insert, [source, target, name, '', line])
   const links = await backlinkModel.getBacklinks(db, '/v/Plan.md', 'Plan.md')
-  expect(links.map(({ source_path, line_number }) => [source_path, line_number])).toEqual([['/v/b.md', 1], ['/v/a.md', 7]])
+  expect(links.map(({ source_path, line_number }) => [source_path, line_number])).toEqual([
+    ['/v/b.md', 1],
+    ['/v/a.md', 7],
+  ])
   expect(await backlinkModel.getBacklinkCount(db, '/v/Plan.md', 'Plan.md')).toBe(2)
 })
 
 test('tags count for notes that exist, and a decision about a suggestion stays', async () => {
   const day = 86_400_000
   const now = Date.now()
-  for (const [path, age] of [['a', 1], ['b', 100], ['c', 200]] as const)
+  for (const [path, age] of [
+    ['a', 1],
+    ['b', 100],
+    ['c', 200],
+  ] as const)
     await NoteModel.upsert(db, { path, title: path, created: 0, modified: now - age * day })
   const suggest = (path: string, ...tags: string[]) =>
-    tagModel.upsertAutoTags(db, path, tags.map((tag) => ({ tag, source: 'text', confidence: 0.5 })))
+    tagModel.upsertAutoTags(
+      db,
+      path,
+      tags.map((tag) => ({ tag, source: 'text', confidence: 0.5 })),
+    )
   for (const path of ['a', 'b', 'c', 'gone']) await suggest(path, 'Work', 'idea')
   await tagModel.confirmAutoTag(db, 'a', 'Work')
   await tagModel.rejectAutoTag(db, 'a', 'idea')
@@ -81,10 +98,21 @@ test('tags count for notes that exist, and a decision about a suggestion stays',
     await tagModel.resurfacingTags(db, now - 7 * day, now - 50 * day),
   ]).toEqual([
     [{ name: 'work', color: '#9CA3AF', count: 1 }],
-    [{ tag: 'Work', count: 3 }, { tag: 'idea', count: 2 }, { tag: 'new', count: 1 }],
-    [['Work', 1], ['new', null]],
+    [
+      { tag: 'Work', count: 3 },
+      { tag: 'idea', count: 2 },
+      { tag: 'new', count: 1 },
+    ],
+    [
+      ['Work', 1],
+      ['new', null],
+    ],
     ['b', 'c'],
-    [{ tag: 'work', count: 1 }, { tag: 'Work', count: 1 }, { tag: 'new', count: 1 }],
+    [
+      { tag: 'work', count: 1 },
+      { tag: 'Work', count: 1 },
+      { tag: 'new', count: 1 },
+    ],
     [{ tag: 'Work', pastCount: 2, recentCount: 1 }],
   ])
   await tagModel.removeManualTagsForNote(db, 'a')
@@ -102,8 +130,14 @@ test('emptying the index works without the tables of semantic search, and tells 
 test('a vault that is indexed again keeps what its files do not know', async () => {
   await NoteModel.upsert(db, { path: 'a', title: 'a', created: 0, modified: 5, quick_capture: 1 })
   await db.run("UPDATE notes SET indexed_modified = 5, lifecycle_override = 'idle'")
-  await db.run("INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at) VALUES ('r', 'a', 'a.webm', 1, 1, '', 1)")
-  await tagModel.upsertAutoTags(db, 'a', ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })))
+  await db.run(
+    "INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at) VALUES ('r', 'a', 'a.webm', 1, 1, '', 1)",
+  )
+  await tagModel.upsertAutoTags(
+    db,
+    'a',
+    ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })),
+  )
   await tagModel.rejectAutoTag(db, 'a', 'no')
 
   expect(await SearchModel.forceReindex(db, { isSameVault: true })).toBe(true)
@@ -111,5 +145,9 @@ test('a vault that is indexed again keeps what its files do not know', async () 
     await db.query('SELECT path, quick_capture, lifecycle_override, indexed_modified FROM notes'),
     await db.query('SELECT id FROM audio_recordings'),
     await db.query('SELECT tag FROM auto_tags'),
-  ]).toEqual([[{ path: 'a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }], [{ id: 'r' }], [{ tag: 'no' }]])
+  ]).toEqual([
+    [{ path: 'a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }],
+    [{ id: 'r' }],
+    [{ tag: 'no' }],
+  ])
 })

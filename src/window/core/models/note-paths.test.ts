@@ -5,12 +5,21 @@ test('titles become file names that every disk takes', () => {
   const titles = ['a/b:c.md', '   ', '.md', '???', `${'x'.repeat(99)} y`, `${'x'.repeat(99)}😀`, '漢'.repeat(100)]
   const names = titles.map(sanitizeNoteTitle)
   expect(names).toEqual(['a-b-c', 'Untitled', 'Untitled', '---', 'x'.repeat(99), 'x'.repeat(99), '漢'.repeat(73)])
-  expect(['Board.Excalidraw.MD', 'Plan.md.yorv-lock', 'data.json'].map(stripKnownNoteSuffix)).toEqual(['Board', 'Plan', 'data.json'])
+  expect(['Board.Excalidraw.MD', 'Plan.md.yorv-lock', 'data.json'].map(stripKnownNoteSuffix)).toEqual([
+    'Board',
+    'Plan',
+    'data.json',
+  ])
 })
 
 test('a folder is protected by a manifest of its own or above it, never by one above the vault', async () => {
   const asked: string[] = []
-  const fs = { exists: async (path: string) => (asked.push(path), path === '/v/Secret/folder.yorv-keys' || path === '/folder.yorv-keys') }
+  const fs = {
+    exists: async (path: string) => (
+      asked.push(path),
+      path === '/v/Secret/folder.yorv-keys' || path === '/folder.yorv-keys'
+    ),
+  }
   const inside = (folder: string) => isInsideProtectedFolder(fs, '/v', folder)
   expect([await inside('/v/Secret/a/b'), await inside('/v/Secrets'), await inside('/v')]).toEqual([true, false, false])
   asked.length = 0

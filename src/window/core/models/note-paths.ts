@@ -1,7 +1,4 @@
-import {
-  noteFileSuffix,
-  PROTECTED_FOLDER_MANIFEST_NAME,
-} from '#shared/paths/index.ts'
+import { noteFileSuffix, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 export {

@@ -24,7 +24,8 @@ const CONTENT_SEARCH = `
   SELECT path, title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, rank
   FROM notes_fts WHERE notes_fts MATCH ? ORDER BY rank LIMIT ?`
 
-const CONTENT_OF_PATH = 'SELECT path, title, substr(content, 1, 3000) AS snippet, ? AS rank FROM notes_fts WHERE path = ? LIMIT 1'
+const CONTENT_OF_PATH =
+  'SELECT path, title, substr(content, 1, 3000) AS snippet, ? AS rank FROM notes_fts WHERE path = ? LIMIT 1'
 
 /** In this order: links between the tables must not stop it halfway. */
 const INDEX_TABLES = ['notes', 'notes_fts', 'note_tags', 'tags', 'auto_tags', 'backlinks', 'action_items']
@@ -50,7 +51,9 @@ export const SearchModel = {
     // What lies elsewhere is left out here, so more is asked for.
     const fetched = among || prefix ? limit * 10 : limit
     const hits = await db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, fetched])
-    return hits.filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix))).slice(0, limit)
+    return hits
+      .filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix)))
+      .slice(0, limit)
   },
 
   async contentForPaths(db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> {
@@ -82,7 +85,8 @@ export const SearchModel = {
    */
   async forceReindex(db: RuntimeDatabase, { isSameVault = false } = {}): Promise<boolean> {
     try {
-      for (const table of INDEX_TABLES) await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
+      for (const table of INDEX_TABLES)
+        await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
       for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
       await db.execute('DELETE FROM note_summaries')
       return true

@@ -54,7 +54,9 @@ export const tagModel = {
     db.query(`SELECT * FROM auto_tags WHERE note_path = ? AND ${VISIBLE} ORDER BY confidence DESC`, [path]),
 
   allAutoTags: (db: RuntimeDatabase): Promise<AutoTagCount[]> =>
-    db.query(`${LONG_READ} ${countsOf('auto_tags', 'tag', 'confirmed < 1 OR confirmed > 1 OR')} ORDER BY count DESC, tag`),
+    db.query(
+      `${LONG_READ} ${countsOf('auto_tags', 'tag', 'confirmed < 1 OR confirmed > 1 OR')} ORDER BY count DESC, tag`,
+    ),
 
   async tagsSince(db: RuntimeDatabase, time: number): Promise<AutoTagCount[]> {
     const [manual, automatic] = await Promise.all([
@@ -77,8 +79,14 @@ export const tagModel = {
     type Row = { tag: string; past_count: number; recent_count: number }
     const times = [pastBefore, recentSince]
     const answers = await Promise.all([
-      db.query<Row>(`${LONG_READ} SELECT t.name AS tag, ${PERIOD_COUNTS} ${MANUAL} GROUP BY t.name ${RESURFACING}`, times),
-      db.query<Row>(`${LONG_READ} SELECT a.tag, ${PERIOD_COUNTS} ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ${RESURFACING}`, times),
+      db.query<Row>(
+        `${LONG_READ} SELECT t.name AS tag, ${PERIOD_COUNTS} ${MANUAL} GROUP BY t.name ${RESURFACING}`,
+        times,
+      ),
+      db.query<Row>(
+        `${LONG_READ} SELECT a.tag, ${PERIOD_COUNTS} ${AUTOMATIC} WHERE ${VISIBLE} GROUP BY a.tag ${RESURFACING}`,
+        times,
+      ),
     ])
     const [manual, automatic] = answers.map((rows) =>
       rows.map((row) => ({ tag: row.tag, pastCount: row.past_count, recentCount: row.recent_count })),

@@ -45,11 +45,13 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
   const allFolders = () => {
     const all = new Set(folders)
     for (const path of files.keys())
-      for (let folder = pathDirName(path); vaultPath && folder.length > vaultPath.length; folder = pathDirName(folder)) all.add(folder)
+      for (let folder = pathDirName(path); vaultPath && folder.length > vaultPath.length; folder = pathDirName(folder))
+        all.add(folder)
     return all
   }
   const exists = (path: string) => files.has(path) || allFolders().has(path)
-  const send = (member: string, ...payload: unknown[]) => listeners.get(member)?.forEach((listener) => listener(...payload))
+  const send = (member: string, ...payload: unknown[]) =>
+    listeners.get(member)?.forEach((listener) => listener(...payload))
 
   function search(expression: string, start: string, end: string, limit: number): SqlRow[] {
     const words = [...expression.matchAll(/"([^"]+)"/g)].map((match) => match[1]!.toLowerCase())
@@ -137,9 +139,12 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return { success: true }
     },
     runtimeDbQuery: async (sql: string, params: SqlValue[] = []): Promise<SqlRow[]> => {
-      if (sql.includes('notes_fts')) return search(String(params[2]), String(params[0]), String(params[1]), Number(params[3]))
+      if (sql.includes('notes_fts'))
+        return search(String(params[2]), String(params[0]), String(params[1]), Number(params[3]))
       if (!sql.includes('FROM preferences')) return []
-      return params.flatMap((key) => (preferences.has(String(key)) ? [{ key, value: preferences.get(String(key))! }] : []))
+      return params.flatMap((key) =>
+        preferences.has(String(key)) ? [{ key, value: preferences.get(String(key))! }] : [],
+      )
     },
     runtimeDbRun: async (_sql, params = []) => {
       preferences.set(String(params[0]), String(params[1]))
@@ -157,7 +162,10 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     pathExists: async (path) => path === vaultPath || allFolders().has(path),
     openExternal: async () => true,
     listSystemFonts: async () => ({ ok: true, fonts: ['DejaVu Sans', 'Liberation Mono', 'Liberation Serif'] }),
-    listVaultFolders: async (root) => ({ success: true, folders: [...allFolders()].map((path) => path.slice(root.length + 1)) }),
+    listVaultFolders: async (root) => ({
+      success: true,
+      folders: [...allFolders()].map((path) => path.slice(root.length + 1)),
+    }),
     loadSettings: async () => settings,
     saveSettings: async (next) => (Object.assign(settings, next), true),
     clipboardWriteText: async () => true as const,

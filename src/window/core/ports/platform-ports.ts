@@ -4,7 +4,8 @@
  */
 const ports = new Map<string, object>()
 
-export const getPlatformPort = <Port extends object>(name: string): Port | undefined => ports.get(name) as Port | undefined
+export const getPlatformPort = <Port extends object>(name: string): Port | undefined =>
+  ports.get(name) as Port | undefined
 
 export interface PortOptions<Port> {
   adapter?: Port

@@ -17,7 +17,11 @@ test.each([
 
 test('the phone shell lacks what only the desktop can do', () => {
   const commands = ['export-pdf', 'new-note', 'split-right', 'toggle-outline'].map((id) => ({ id }))
-  expect([filterCommandsByCapability(commands), getNativePlatformName(), getNativePlugin('App')]).toEqual([commands, 'web', undefined])
+  expect([filterCommandsByCapability(commands), getNativePlatformName(), getNativePlugin('App')]).toEqual([
+    commands,
+    'web',
+    undefined,
+  ])
   const phoneRuntime: PhoneRuntime = { isNative: () => true, platformName: () => 'ios', plugins: { App: {} } }
   vi.stubGlobal('window', { phoneRuntime })
   expect([filterCommandsByCapability(commands), getNativePlatformName()]).toEqual([[{ id: 'new-note' }], 'ios'])

@@ -19,9 +19,13 @@ export interface FeatureServices {
 
 const services: Partial<FeatureServices> = {}
 
-export function registerFeatureService<Name extends keyof FeatureServices>(name: Name, service: FeatureServices[Name]): void {
+export function registerFeatureService<Name extends keyof FeatureServices>(
+  name: Name,
+  service: FeatureServices[Name],
+): void {
   services[name] = service
 }
 
 /** Undefined while the feature isn't part of the program. */
-export const featureService = <Name extends keyof FeatureServices>(name: Name): FeatureServices[Name] | undefined => services[name]
+export const featureService = <Name extends keyof FeatureServices>(name: Name): FeatureServices[Name] | undefined =>
+  services[name]

@@ -19,13 +19,19 @@ export interface InboxCaptures<Settings extends AmbientCaptureSettings = Ambient
   detectUrl(text: string): (InboxCapture & { sourceUrl: string }) | null
   /** Looks up the page, too. */
   captureUrl(url: string, source: 'clipboard'): Promise<InboxCapture>
-  classifyCapture(text: string, source: 'clipboard', wanted: AmbientCaptureSettings & { settings: Settings }): InboxCapture | null
+  classifyCapture(
+    text: string,
+    source: 'clipboard',
+    wanted: AmbientCaptureSettings & { settings: Settings },
+  ): InboxCapture | null
   storeInboxCapture(capture: InboxCapture): Promise<unknown>
 }
 
 let registered: InboxCaptures | undefined
 
-export const registerInboxCaptures = <Settings extends AmbientCaptureSettings>(captures: InboxCaptures<Settings>): void => {
+export const registerInboxCaptures = <Settings extends AmbientCaptureSettings>(
+  captures: InboxCaptures<Settings>,
+): void => {
   registered = captures as unknown as InboxCaptures
 }
 export const inboxCaptures = (): InboxCaptures | undefined => registered

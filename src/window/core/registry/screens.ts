@@ -65,8 +65,10 @@ export type ScreenName = keyof Screens
 const screens = new Map<ScreenName, ReturnType<typeof fetched<any>>>()
 
 /** Called by a feature's `entry.ts`; the screen is fetched when it is first shown. */
-export const registerScreen = <Name extends ScreenName>(name: Name, load: () => Promise<{ default: ComponentType<Screens[Name]> }>) =>
-  void screens.set(name, fetched(load))
+export const registerScreen = <Name extends ScreenName>(
+  name: Name,
+  load: () => Promise<{ default: ComponentType<Screens[Name]> }>,
+) => void screens.set(name, fetched(load))
 
 /** For a screen that will be needed in a moment. */
 export const fetchScreen = (name: ScreenName): void => void screens.get(name)?.load()

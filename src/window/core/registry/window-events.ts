@@ -48,7 +48,10 @@ export function sendWindowEvent<Name extends WindowEventName>(name: Name, ...[de
 }
 
 /** Answers how to stop listening. Anybody can send: a handler looks at what it is given before it trusts it. */
-export function onWindowEvent<Name extends WindowEventName>(name: Name, run: (detail: WindowEvents[Name]) => void): () => void {
+export function onWindowEvent<Name extends WindowEventName>(
+  name: Name,
+  run: (detail: WindowEvents[Name]) => void,
+): () => void {
   const take = (event: Event) => run((event as CustomEvent<WindowEvents[Name]>).detail)
   window.addEventListener(name, take)
   return () => window.removeEventListener(name, take)

@@ -9,7 +9,8 @@ const RANDOM_BYTES_AT_ONCE = 65_536
 export const createRuntimeCrypto = (): RuntimeCrypto => ({
   randomBytes(count) {
     const bytes = new Uint8Array(count)
-    for (let at = 0; at < count; at += RANDOM_BYTES_AT_ONCE) crypto.getRandomValues(bytes.subarray(at, at + RANDOM_BYTES_AT_ONCE))
+    for (let at = 0; at < count; at += RANDOM_BYTES_AT_ONCE)
+      crypto.getRandomValues(bytes.subarray(at, at + RANDOM_BYTES_AT_ONCE))
     return bytes
   },
   async sha256(data) {

@@ -22,7 +22,8 @@ export interface RuntimeDatabase {
 const LONGEST_WAIT_MS = 12_000
 
 const direct: RuntimeDatabase = {
-  query: async <Row>(sql: string, params: SqlValue[] = []) => (await requireAppBridge().runtimeDbQuery(sql, params)) as Row[],
+  query: async <Row>(sql: string, params: SqlValue[] = []) =>
+    (await requireAppBridge().runtimeDbQuery(sql, params)) as Row[],
   run: async (sql, params = []) => requireAppBridge().runtimeDbRun(sql, params),
   execute: async (sql) => requireAppBridge().runtimeDbExecute(sql),
   batch: async (statements) => requireAppBridge().runtimeDbBatch(statements),

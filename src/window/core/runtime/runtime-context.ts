@@ -36,7 +36,8 @@ export function createRuntimeContext(adapters: RuntimeAdapters) {
       const values = Object.fromEntries(keys.map((key) => [key, null])) as Record<Key, string | null>
       if (!keys.length) return values
       const sql = `SELECT key, value FROM preferences WHERE key IN (${keys.map(() => '?').join(',')})`
-      for (const { key, value } of await db.query<{ key: Key; value: string | null }>(sql, [...keys])) values[key] = value
+      for (const { key, value } of await db.query<{ key: Key; value: string | null }>(sql, [...keys]))
+        values[key] = value
       return values
     },
     async show(key: string): Promise<string | null> {
@@ -92,7 +93,8 @@ export function createRuntimeContext(adapters: RuntimeAdapters) {
     manualTags: { removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path) },
     syncTypeToggles: {
       getTypeToggles: () => SyncSettingsStore.loadTypeToggles(syncPreferences),
-      setTypeToggles: (changed: Partial<SyncTypeToggles>) => SyncSettingsStore.saveTypeToggles(syncPreferences, changed),
+      setTypeToggles: (changed: Partial<SyncTypeToggles>) =>
+        SyncSettingsStore.saveTypeToggles(syncPreferences, changed),
     },
     syncExcludedFolders: {
       getExcludedFolders: () => SyncSettingsStore.loadExcludedFolders(syncPreferences),

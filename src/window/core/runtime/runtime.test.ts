@@ -73,7 +73,11 @@ test('hooks follow the changes of files, and only those around a rename can fail
     },
     renameFailed: (path) => void calls.push(`failed ${path}`),
   })
-  const outcome = (work: Promise<void>) => work.then(() => 'done', (error: Error) => error.message)
+  const outcome = (work: Promise<void>) =>
+    work.then(
+      () => 'done',
+      (error: Error) => error.message,
+    )
   expect([
     await outcome(files.writeFile('a', 'x')),
     await outcome(files.rename('a', 'A')),
@@ -82,6 +86,9 @@ test('hooks follow the changes of files, and only those around a rename can fail
     await outcome(files.rename('held', 'free')),
   ]).toEqual(['done', 'done', 'done', 'Rename target already exists.', 'held'])
   expect(calls).toEqual(['wrote a, info of a', 'a to A', 'a to free', 'failed a'])
-  expect([log.mock.calls.map(([text]) => text), 'writeFileBytes' in files]).toEqual([['[VaultFsDriver] mutation hook failed:'], false])
+  expect([log.mock.calls.map(([text]) => text), 'writeFileBytes' in files]).toEqual([
+    ['[VaultFsDriver] mutation hook failed:'],
+    false,
+  ])
   log.mockRestore()
 })

@@ -6,7 +6,8 @@ export const shell = {
   minimize: () => requireAppBridge().windowMinimize(),
   maximize: () => requireAppBridge().windowMaximize(),
   close: () => requireAppBridge().windowClose(),
-  indexNoteContent: (path: string, title: string, content: string) => requireAppBridge().indexNoteContent(path, title, content),
+  indexNoteContent: (path: string, title: string, content: string) =>
+    requireAppBridge().indexNoteContent(path, title, content),
   refreshNoteRecords: (records: { path: string }[]) => requireAppBridge().refreshNoteRecords(records),
   /** To the system's trash, unless the user wants files gone at once. */
   deleteFile: (path: string) => requireAppBridge().deleteFile(path),

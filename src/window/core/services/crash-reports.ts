@@ -29,7 +29,8 @@ function report(call: () => void): void {
   }
 }
 
-export const addCrashBreadcrumb = (breadcrumb: CrashBreadcrumb): void => report(() => reporter?.addBreadcrumb?.(breadcrumb))
+export const addCrashBreadcrumb = (breadcrumb: CrashBreadcrumb): void =>
+  report(() => reporter?.addBreadcrumb?.(breadcrumb))
 
 export const captureCrashMessage = (message: string, level: string, diagnostics?: unknown): void =>
   report(() => reporter?.captureMessage?.(message, level, diagnostics))

@@ -2,7 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '../ports/fake-bridge.ts'
 import { getRuntime } from '../runtime/index.ts'
-import { openDailyNoteInWorkspace, type DailyNoteWorkspace, type OpenDailyNoteRequest } from './open-daily-note-in-workspace.ts'
+import {
+  openDailyNoteInWorkspace,
+  type DailyNoteWorkspace,
+  type OpenDailyNoteRequest,
+} from './open-daily-note-in-workspace.ts'
 
 let index: IndexDatabase
 const { db, fs } = getRuntime().adapters
@@ -48,7 +52,10 @@ test('today is made once, even when it is asked for twice at the same moment', a
     { success: true, path, created: true },
     { success: true, path, created: false },
   ])
-  expect([files.get(path), shown.toSorted()]).toEqual(['# 2026-03-01\n\n', [`record ${path}`, 'tab second pane', 'tab second pane']])
+  expect([files.get(path), shown.toSorted()]).toEqual([
+    '# 2026-03-01\n\n',
+    [`record ${path}`, 'tab second pane', 'tab second pane'],
+  ])
   expect(index.getNote(path)?.title).toBe('2026-03-01')
 })
 
@@ -66,5 +73,8 @@ test('a note of the vault that was left stays out of the new one', async () => {
   const { state, shown, open } = openVault()
   const opening = open()
   state.vaultPath = '/other'
-  expect([await opening, shown]).toEqual([{ success: false, error: 'Workspace changed while opening the daily note' }, []])
+  expect([await opening, shown]).toEqual([
+    { success: false, error: 'Workspace changed while opening the daily note' },
+    [],
+  ])
 })

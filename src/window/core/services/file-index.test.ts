@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import { FileIndex, treeLines, type VaultFile } from './file-index.ts'
 
-const file = (path: string, isDirectory = false): VaultFile => ({ name: path.slice(path.lastIndexOf('/') + 1), path, isDirectory })
+const file = (path: string, isDirectory = false): VaultFile => ({
+  name: path.slice(path.lastIndexOf('/') + 1),
+  path,
+  isDirectory,
+})
 
 const shown = (index: FileIndex, ...expanded: string[]) =>
   treeLines(index, new Set(expanded)).map(({ file, depth }) => '  '.repeat(depth) + file.name)
@@ -15,7 +19,13 @@ test('follows files and folders as they come, move and go', () => {
     file('/v/data.json'),
     file('/elsewhere/a.md'),
   ])
-  expect(shown(index, '/v/Plans', '/v/Plans/Garden')).toEqual(['Plans', '  Garden', '    Path.md', 'week 2.md', 'Week 10.md'])
+  expect(shown(index, '/v/Plans', '/v/Plans/Garden')).toEqual([
+    'Plans',
+    '  Garden',
+    '    Path.md',
+    'week 2.md',
+    'Week 10.md',
+  ])
   expect(index.fileCount).toBe(3)
 
   index.add(file('/v/Week 3.md'))
@@ -26,7 +36,13 @@ test('follows files and folders as they come, move and go', () => {
   index.rename('/v/Plans', '/v/Attic')
   index.add(file('/v/Attic/Anna.md'))
   index.remove('/v/week 2.md')
-  expect(shown(index, '/v/Attic', '/v/Attic/Garden')).toEqual(['Attic', '  Garden', '    Path.md', '  Anna.md', 'Week 10.md'])
+  expect(shown(index, '/v/Attic', '/v/Attic/Garden')).toEqual([
+    'Attic',
+    '  Garden',
+    '    Path.md',
+    '  Anna.md',
+    'Week 10.md',
+  ])
   expect(index.find('/v/Plans/Garden/Path.md')).toBeUndefined()
 
   index.remove('/v/Attic')
@@ -36,7 +52,10 @@ test('follows files and folders as they come, move and go', () => {
 
 test('links find their files by name or by the end of the path, as long as they are there', () => {
   const paths = ['/v/a/Plan.md', '/v/b/plan.markdown', '/v/b/scan.pdf', '/v/b/read.md.md']
-  const index = new FileIndex('/v', paths.map((path) => file(path)))
+  const index = new FileIndex(
+    '/v',
+    paths.map((path) => file(path)),
+  )
   const found = (...targets: string[]) => targets.map((target) => index.names.find(target)?.path)
   expect(found(' PLAN ', 'b\\plan', 'scan.pdf', 'read.md', 'a/plan.md')).toEqual([...paths, paths[0]])
   expect(found('', 'a', 'lan', 'scan', 'c/plan', 'b/plan.md').filter(Boolean)).toEqual([])

@@ -18,13 +18,19 @@ export interface TreeLine {
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
-export const vaultFileOf = ({ path, isDirectory }: Omit<VaultFile, 'name'>): VaultFile => ({ name: nameOf(path), path, isDirectory })
+export const vaultFileOf = ({ path, isDirectory }: Omit<VaultFile, 'name'>): VaultFile => ({
+  name: nameOf(path),
+  path,
+  isDirectory,
+})
 
 /** By name as people count: 2 before 10. */
 export const nameCollator = once(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }))
 
 const inOrder = (one: VaultFile, other: VaultFile) =>
-  Number(other.isDirectory) - Number(one.isDirectory) || nameCollator().compare(one.name, other.name) || Number(one.path > other.path) - Number(one.path < other.path)
+  Number(other.isDirectory) - Number(one.isDirectory) ||
+  nameCollator().compare(one.name, other.name) ||
+  Number(one.path > other.path) - Number(one.path < other.path)
 
 /** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
 function placeOf(file: VaultFile, sorted: TreeLine[]): number {

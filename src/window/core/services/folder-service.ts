@@ -11,9 +11,14 @@ type Files = Pick<FsDriver, 'readdir' | 'exists' | 'mkdir'>
 /** Each folder is followed by those inside it. */
 async function foldersBelow(fs: Files, folder: string, prefix: string): Promise<string[]> {
   const entries = await fs.readdir(folder)
-  const walked = entries.filter(({ name, isDirectory }) => isDirectory && !name.startsWith('.') && name !== 'node_modules')
+  const walked = entries.filter(
+    ({ name, isDirectory }) => isDirectory && !name.startsWith('.') && name !== 'node_modules',
+  )
   const found = await Promise.all(
-    walked.map(async ({ name }) => [prefix + name, ...(await foldersBelow(fs, `${folder}/${name}`, `${prefix}${name}/`))]),
+    walked.map(async ({ name }) => [
+      prefix + name,
+      ...(await foldersBelow(fs, `${folder}/${name}`, `${prefix}${name}/`)),
+    ]),
   )
   return found.flat()
 }

@@ -85,6 +85,11 @@ export {
 export type { ScratchpadEntry } from './scratchpad/scratchpad-repository.ts'
 export { scratchpadStore, type ScratchpadMode, type ScratchpadStore } from './scratchpad/scratchpad-store.ts'
 export { tagService } from './tag-service.ts'
-export { createTagsController, type TagsController, type TagsControllerOptions, type TagsState } from './tags-controller.ts'
+export {
+  createTagsController,
+  type TagsController,
+  type TagsControllerOptions,
+  type TagsState,
+} from './tags-controller.ts'
 export { throttledReload } from './throttled-reload.ts'
 export { setEventTracker, trackEvent, type EventProperties, type TrackEvent } from './track-event.ts'

@@ -130,8 +130,10 @@ export const NoteFileService = {
     targetFolder: string,
     options: MoveOptions = {},
   ): Promise<FileOperationResult> {
-    const { vaultPath = getRuntimeVaultDir(), moveAcrossProtection = (from, to) => requireAppBridge().moveFile(from, to) } =
-      options
+    const {
+      vaultPath = getRuntimeVaultDir(),
+      moveAcrossProtection = (from, to) => requireAppBridge().moveFile(from, to),
+    } = options
     const oldPath = normalizePath(path)
     const folder = normalizePath(targetFolder)
     const newPath = `${folder}/${fileNameOf(path)}`

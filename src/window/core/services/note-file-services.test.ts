@@ -2,7 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../ports/fake-bridge.ts'
 import { getRuntime, setRuntimeVaultDir } from '../runtime/index.ts'
-import { CreateNoteFileService, NoteFileService, openEditorRegistry, QuickCaptureFileService, tagService } from './index.ts'
+import {
+  CreateNoteFileService,
+  NoteFileService,
+  openEditorRegistry,
+  QuickCaptureFileService,
+  tagService,
+} from './index.ts'
 
 let fake: FakeBridge
 let index: IndexDatabase
@@ -32,7 +38,11 @@ test('notes of one title created at once all get a file and a row', async () => 
   const capture = QuickCaptureFileService.create(db, fs, '/v', 'Ideas', 'three')
   const made = await Promise.all([create('one'), create('two'), capture])
   expect(made.map(({ path }) => fake.files.get(path!))).toEqual(['one', 'two', '# Ideas\n\nthree'])
-  expect(made.map(({ path }) => path).sort()).toEqual(['/v/Inbox/Ideas (1).md', '/v/Inbox/Ideas (2).md', '/v/Inbox/Ideas.md'])
+  expect(made.map(({ path }) => path).sort()).toEqual([
+    '/v/Inbox/Ideas (1).md',
+    '/v/Inbox/Ideas (2).md',
+    '/v/Inbox/Ideas.md',
+  ])
   expect(rows('SELECT title, quick_capture, bucket FROM notes ORDER BY title')).toEqual(
     ['Ideas', 'Ideas (1)', 'Ideas (2)'].map((title) => [title, 1, 'inbox']),
   )
@@ -42,10 +52,19 @@ test('notes of one title created at once all get a file and a row', async () => 
 test('a protected folder gets encrypted files, and their words stay out of the index', async () => {
   openVault({ 'Secret/folder.yorv-keys': '', 'plain.md': '' })
   const create = (targetDirectory: string) =>
-    CreateNoteFileService.call(db, fs, { vaultPath: '/v', title: 'x', content: 'words', isQuickCapture: false, targetDirectory })
+    CreateNoteFileService.call(db, fs, {
+      vaultPath: '/v',
+      title: 'x',
+      content: 'words',
+      isQuickCapture: false,
+      targetDirectory,
+    })
   expect(await create('/v/Secret')).toEqual({ success: true, path: '/v/Secret/x.md.yorv-lock' })
   expect(await NoteFileService.write(db, fs, '/v/Secret/x.md.yorv-lock', 'more', { index: true })).toBe(true)
-  expect([rows('SELECT path, bucket FROM notes'), rows('SELECT * FROM notes_fts')]).toEqual([[['/v/Secret/x.md.yorv-lock', 'active']], []])
+  expect([rows('SELECT path, bucket FROM notes'), rows('SELECT * FROM notes_fts')]).toEqual([
+    [['/v/Secret/x.md.yorv-lock', 'active']],
+    [],
+  ])
   expect([(await create('/vault')).error, (await create('/v/plain.md')).error]).toEqual([
     'Target folder must be inside the vault',
     'Target path is not a folder',
@@ -71,14 +90,23 @@ test.each([
 
 test('nothing is renamed or moved onto another note', async () => {
   openVault({ 'a.md': '', 'b.md': '', 'F/a.md': '' })
-  expect([await NoteFileService.rename(db, fs, '/v/a.md', 'b'), await NoteFileService.move(db, fs, '/v/a.md', '/v/F')]).toEqual([
+  expect([
+    await NoteFileService.rename(db, fs, '/v/a.md', 'b'),
+    await NoteFileService.move(db, fs, '/v/a.md', '/v/F'),
+  ]).toEqual([
     { success: false, error: 'A note named "b.md" already exists.' },
     { success: false, error: 'A file with that name already exists in the target folder' },
   ])
 })
 
 test('only moves that cross the border of a protected folder go through encryption', async () => {
-  openVault({ 'One/folder.yorv-keys': '', 'Two/folder.yorv-keys': '', 'One/Sub/a.md.yorv-lock': '', 'b.md': '', 'F/c.md': '' })
+  openVault({
+    'One/folder.yorv-keys': '',
+    'Two/folder.yorv-keys': '',
+    'One/Sub/a.md.yorv-lock': '',
+    'b.md': '',
+    'F/c.md': '',
+  })
   const crossed: string[] = []
   const moveAcrossProtection = async (path: string, folder: string) => {
     crossed.push(`${path} ${folder}`)
@@ -119,7 +147,9 @@ test('a confirmed tag is written behind what is still being typed', async () => 
   await tagService.confirmAutoTag(db, fs, '/v/a.md', 'Idea')
   remove()
   expect([fake.files.get('/v/a.md'), locked]).toEqual(['typed\n\n#later #reading #Idea\n', [true, false]])
-  expect(rows('SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)')).toEqual([
-    ['idea', '/v/a.md', 1],
-  ])
+  expect(
+    rows(
+      'SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)',
+    ),
+  ).toEqual([['idea', '/v/a.md', 1]])
 })

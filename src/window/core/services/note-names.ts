@@ -42,7 +42,8 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   find(target: string): File | undefined {
     const wanted = `/${forwardSlashPath(target.trim()).toLowerCase()}`
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
-    const isMeant = ({ path }: File) => [path, withoutNoteSuffix(path)].some((one) => one.toLowerCase().endsWith(wanted))
+    const isMeant = ({ path }: File) =>
+      [path, withoutNoteSuffix(path)].some((one) => one.toLowerCase().endsWith(wanted))
     return this.filesNamed(withoutNoteSuffix(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
   }
 }

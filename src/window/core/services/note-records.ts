@@ -110,7 +110,12 @@ export const noteRecords = {
     return records.map((record) => {
       if (record.path !== path) return record
       if (bucket !== 'active') return { ...record, lifecycle_override: bucket }
-      return { ...record, modified: new Date(row.modified ?? record.modified), lifecycle_override: null, quick_capture: false }
+      return {
+        ...record,
+        modified: new Date(row.modified ?? record.modified),
+        lifecycle_override: null,
+        quick_capture: false,
+      }
     })
   },
 }

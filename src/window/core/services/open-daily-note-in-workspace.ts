@@ -37,7 +37,8 @@ export async function openDailyNoteInWorkspace(
 
   const state = workspace.getState()
   // The note belongs to the vault that was left meanwhile.
-  if (state.vaultPath !== startingVault) return { success: false, error: 'Workspace changed while opening the daily note' }
+  if (state.vaultPath !== startingVault)
+    return { success: false, error: 'Workspace changed while opening the daily note' }
   if (result.created) state.addNote(noteRecords.fromPath(result.path))
   if (request.open) {
     const tab = state.tabs.find(({ path }) => path === result.path)

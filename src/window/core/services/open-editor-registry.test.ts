@@ -54,6 +54,9 @@ test('nothing happens to a note whose text cannot be saved', async () => {
   broken.add('/v/a.md')
   await expect(registry.run(async () => void log.push('delete'))).rejects.toThrow('editor-save-required-before-sync')
   expect(log).toEqual(['lock /v/a.md', 'lock /v/b.md', 'save /v/b.md', 'unlock /v/a.md', 'unlock /v/b.md'])
-  await registry.run(async () => void log.push('other'), (path) => path === '/v/b.md')
+  await registry.run(
+    async () => void log.push('other'),
+    (path) => path === '/v/b.md',
+  )
   expect(log.at(-2)).toBe('other')
 })

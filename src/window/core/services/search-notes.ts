@@ -28,6 +28,8 @@ export async function searchNotes(db: RuntimeDatabase, words: string, limit = 10
   return rows.map((row) => ({
     path: String(row.path),
     title: String(row.title),
-    snippet: String(row.snippet ?? '').replace(/\s+/g, ' ').split(mark),
+    snippet: String(row.snippet ?? '')
+      .replace(/\s+/g, ' ')
+      .split(mark),
   }))
 }

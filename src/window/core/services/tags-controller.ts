@@ -41,7 +41,13 @@ function createNewestOnly() {
 const startTagLookup = createNewestOnly()
 const startSuggestionLoad = createNewestOnly()
 
-export function createTagsController({ db, fs, store, setSidebarCollapsed, track = trackEvent }: TagsControllerOptions) {
+export function createTagsController({
+  db,
+  fs,
+  store,
+  setSidebarCollapsed,
+  track = trackEvent,
+}: TagsControllerOptions) {
   const logged = async (operation: string, work: () => Promise<void>, isCurrent = () => true) => {
     try {
       await work()

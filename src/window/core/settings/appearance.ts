@@ -81,7 +81,9 @@ export function clearAccentVariables() {
 }
 
 export function applyAccentColor(name: string) {
-  const accent = Object.hasOwn(ACCENT_PALETTES, name) ? ACCENT_PALETTES[name as keyof typeof ACCENT_PALETTES] : ACCENT_PALETTES.orange
+  const accent = Object.hasOwn(ACCENT_PALETTES, name)
+    ? ACCENT_PALETTES[name as keyof typeof ACCENT_PALETTES]
+    : ACCENT_PALETTES.orange
   const { primary, hover, secondary, tertiary, rgb } = accent
   const values = [
     primary,

@@ -25,7 +25,10 @@ export const LEGACY_API_KEY_PREFERENCE = 'apiKey'
 export const platformKind = (): PlatformKind => (isNativeMobile() ? 'mobile' : 'desktop')
 
 /** Early versions kept their one API key beside the vault's preferences. */
-async function takeLegacyApiKey({ settings, modifiedKeys }: LoadedSettings, preferences: LegacyPreferences): Promise<boolean> {
+async function takeLegacyApiKey(
+  { settings, modifiedKeys }: LoadedSettings,
+  preferences: LegacyPreferences,
+): Promise<boolean> {
   if (settings['advanced.legacyApiKeyMigrated'] === true) return false
   const key = await preferences.getPreference(LEGACY_API_KEY_PREFERENCE)
   if (key && !settings['ai.gemini.apiKey']) {
@@ -37,7 +40,10 @@ async function takeLegacyApiKey({ settings, modifiedKeys }: LoadedSettings, pref
   return Boolean(key)
 }
 
-export async function migrateSettings(stored: StoredSettings | null, preferences: LegacyPreferences): Promise<MigratedSettings> {
+export async function migrateSettings(
+  stored: StoredSettings | null,
+  preferences: LegacyPreferences,
+): Promise<MigratedSettings> {
   const loaded = migrateStoredSettings(stored, platformKind())
   let movedApiKey = false
   try {
@@ -68,6 +74,8 @@ const SECRETS: readonly SettingKey[] = ['ai.gemini.apiKey', 'ai.openai.apiKey', 
 
 /** A key typed since the last load is never written out. */
 export function exportedText(settings: SettingsMap): string {
-  const hidden = Object.fromEntries(SECRETS.filter((key) => settings[key]).map((key) => [key, STORED_SECRET_PLACEHOLDER]))
+  const hidden = Object.fromEntries(
+    SECRETS.filter((key) => settings[key]).map((key) => [key, STORED_SECRET_PLACEHOLDER]),
+  )
   return JSON.stringify({ ...settings, ...hidden }, null, 2)
 }

@@ -21,7 +21,9 @@ export type SettingsMaintenancePort = Partial<
   reload?(): void
 }
 
-export type SettingsNativeOptionsPort = Partial<Pick<AppBridge, 'listVaultFolders' | 'listSystemFonts' | 'ollamaListModels'>>
+export type SettingsNativeOptionsPort = Partial<
+  Pick<AppBridge, 'listVaultFolders' | 'listSystemFonts' | 'ollamaListModels'>
+>
 
 export const getSettingsStoragePort = (): SettingsStoragePort =>
   getPlatformPort<SettingsStoragePort>('settingsStorage') ?? {
@@ -40,7 +42,11 @@ export const getSettingsMaintenancePort = (): SettingsMaintenancePort =>
     installUpdate: findAppBridge()?.installUpdate,
     forceReindex: () => getRuntime().searchIndexes.forceReindex({ isSameVault: true }),
     // Each note keeps a copy of what could not be saved.
-    reload: () => void openEditorRegistry.flush().catch(() => {}).finally(() => location.reload()),
+    reload: () =>
+      void openEditorRegistry
+        .flush()
+        .catch(() => {})
+        .finally(() => location.reload()),
   }
 
 export const getSettingsNativeOptionsPort = (): SettingsNativeOptionsPort =>
@@ -50,7 +56,8 @@ export const settingsStorageOperations = {
   load: async (port: SettingsStoragePort) => (await port.loadSettings?.()) ?? null,
   save: async (port: SettingsStoragePort, settings: SettingsRecord) => (await port.saveSettings?.(settings)) ?? false,
   resetAIData: async (port: SettingsStoragePort) => (await port.resetAIData?.()) !== false,
-  purgeTasksForExcludedFolders: async (port: SettingsStoragePort) => (await port.purgeTasksForExcludedFolders?.()) ?? null,
+  purgeTasksForExcludedFolders: async (port: SettingsStoragePort) =>
+    (await port.purgeTasksForExcludedFolders?.()) ?? null,
 }
 
 type Listener<Member extends 'onUpdateStateChanged' | 'onSettingsSynced'> = Parameters<AppBridge[Member]>[0]

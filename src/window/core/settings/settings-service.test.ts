@@ -6,7 +6,11 @@ import type { SettingsStoragePort } from './settings-ports.ts'
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}))
 afterEach(() => vi.restoreAllMocks())
 
-function start(stored: Record<string, unknown> | null, port: SettingsStoragePort = {}, preferences: Record<string, string> = {}) {
+function start(
+  stored: Record<string, unknown> | null,
+  port: SettingsStoragePort = {},
+  preferences: Record<string, string> = {},
+) {
   const saved: Record<string, unknown>[] = []
   const analytics: boolean[] = []
   const state: SettingsState = {
@@ -73,9 +77,14 @@ test.each([
   [false, 'AIza', 'AIza'],
 ])('the key of early versions leaves its old place only when it is sealed (%s)', async (sealed, left, key) => {
   const preferences = { apiKey: 'AIza' }
-  const { state, service, saved } = start(current, {
-    loadSettings: async () => (saved.length && sealed ? { ...saved.at(-1), 'ai.gemini.apiKey': '__STORED__' } : current),
-  }, preferences)
+  const { state, service, saved } = start(
+    current,
+    {
+      loadSettings: async () =>
+        saved.length && sealed ? { ...saved.at(-1), 'ai.gemini.apiKey': '__STORED__' } : current,
+    },
+    preferences,
+  )
   await service.load()
   expect([preferences.apiKey, state.settings['ai.gemini.apiKey']]).toEqual([left, key])
 })

@@ -102,7 +102,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       } while (seen !== changeCount)
 
       let { settings, modifiedKeys }: Pick<SettingsState, 'settings' | 'modifiedKeys'> = result
-      for (const [key, value] of waiting) ({ settings, modifiedKeys } = validateSettingChange(settings, modifiedKeys, key, value))
+      for (const [key, value] of waiting)
+        ({ settings, modifiedKeys } = validateSettingChange(settings, modifiedKeys, key, value))
       const needsPersist = result.needsPersist || waiting.size > 0
       const isReload = hasStoredSettings
       hasStoredSettings = true
@@ -165,7 +166,9 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
         return
       }
       const next =
-        key === 'appearance.appTheme' ? applyAppThemeColors(change.settings, change.modifiedKeys, value as AppThemeId) : change
+        key === 'appearance.appTheme'
+          ? applyAppThemeColors(change.settings, change.modifiedKeys, value as AppThemeId)
+          : change
       replaceSettings(next.settings, next.modifiedKeys)
       changeCount++
       if (!hasStoredSettings) waiting.set(key, value)
@@ -190,7 +193,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       changeCount++
       replaceSettings(reset.settings, reset.modifiedKeys)
       await save(reset.settings)
-      if (!(await settingsStorageOperations.resetAIData(getStorage()))) throw new Error('Failed to clear AI database data')
+      if (!(await settingsStorageOperations.resetAIData(getStorage())))
+        throw new Error('Failed to clear AI database data')
     },
 
     exportSettings: (): string => exportedText(store.getState().settings),

@@ -4,10 +4,13 @@ import { platformKind } from './migrate-settings.ts'
 import { createSettingsService, type SettingsService, type SettingsState } from './settings-service.ts'
 
 export interface SettingsStore
-  extends SettingsState,
-    Pick<SettingsService, 'setSetting' | 'resetSetting' | 'exportSettings' | 'importSettings'> {
+  extends SettingsState, Pick<SettingsService, 'setSetting' | 'resetSetting' | 'exportSettings' | 'importSettings'> {
   /** Neither checked nor saved. */
-  setSettingValue<Key extends SettingKey>(key: Key, value: SettingsMap[Key], modifiedKeys?: ReadonlySet<SettingKey>): void
+  setSettingValue<Key extends SettingKey>(
+    key: Key,
+    value: SettingsMap[Key],
+    modifiedKeys?: ReadonlySet<SettingKey>,
+  ): void
   reset(): void
   getSetting<Key extends SettingKey>(key: Key): SettingsMap[Key]
   loadSettings: SettingsService['load']

@@ -19,7 +19,8 @@ export function useAppTheme(): AppThemeId {
   return isKnownAppTheme(theme) ? theme : 'default'
 }
 
-const darkQuery = () => (typeof window.matchMedia === 'function' ? window.matchMedia('(prefers-color-scheme: dark)') : undefined)
+const darkQuery = () =>
+  typeof window.matchMedia === 'function' ? window.matchMedia('(prefers-color-scheme: dark)') : undefined
 
 export function followSystemDarkMode(listener: () => void): () => void {
   const query = darkQuery()
@@ -27,7 +28,8 @@ export function followSystemDarkMode(listener: () => void): () => void {
   return () => query?.removeEventListener('change', listener)
 }
 
-export const useSystemDarkMode = (): boolean => useSyncExternalStore(followSystemDarkMode, () => darkQuery()?.matches ?? false)
+export const useSystemDarkMode = (): boolean =>
+  useSyncExternalStore(followSystemDarkMode, () => darkQuery()?.matches ?? false)
 
 export function useThemeInfo() {
   const appTheme = useAppTheme()

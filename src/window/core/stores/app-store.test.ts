@@ -10,7 +10,8 @@ test('views are remembered to go back to, except between the lists of one life c
   const store = createAppStore()
   const state = store.getState
   store.setState({ activeTag: 'x' })
-  for (const view of ['lifecycle:inbox', 'lifecycle:idle', 'tasks', 'tasks', 'chat'] as const) state().setCurrentView(view)
+  for (const view of ['lifecycle:inbox', 'lifecycle:idle', 'tasks', 'tasks', 'chat'] as const)
+    state().setCurrentView(view)
   expect([state().viewStack, state().activeTag]).toEqual([['files', 'lifecycle:idle', 'tasks'], null])
   state().openNote('/v/a.md')
   expect([state().viewStack.at(-1), state().currentView]).toEqual(['chat', 'files'])
@@ -43,7 +44,10 @@ test('a renamed folder takes along all that points into it', () => {
   const state = store.getState
   const paths = ['/v/Work/a.md', '/v/Workshop/b.md', '/v/Work/Plan.excalidraw.md', '/v/Job/a.md']
   store.setState({
-    notes: [{ ...noteRecords.fromPath('/v/Work'), isDirectory: true }, ...paths.map((path) => noteRecords.fromPath(path))],
+    notes: [
+      { ...noteRecords.fromPath('/v/Work'), isDirectory: true },
+      ...paths.map((path) => noteRecords.fromPath(path)),
+    ],
     bookmarks: ['/v/Work/a.md', '/v/Workshop/b.md'],
     activeKanbanBoardPath: '/v/Work/a.md',
   })
@@ -65,7 +69,9 @@ test('a renamed folder takes along all that points into it', () => {
 
 test('the key of a protected folder is dropped after the last text in it was saved', async () => {
   const log: string[] = []
-  vi.stubGlobal('window', { appBridge: { closeProtectedPath: async (path: string) => void log.push(`locked ${path}`) } })
+  vi.stubGlobal('window', {
+    appBridge: { closeProtectedPath: async (path: string) => void log.push(`locked ${path}`) },
+  })
   const store = createAppStore()
   const state = store.getState
   const remove = openEditorRegistry.register({
@@ -84,12 +90,9 @@ test('the key of a protected folder is dropped after the last text in it was sav
   state().openNote('/v/open.md')
   state().openNote('/v/Secret/a.md.yorv-lock', true)
   state().lockProtectedRoot('/v/Secret')
-  expect([state().tabs.length, state().activeTabId, state().unlockedProtectedRoots, state().notes[0]!.content]).toEqual([
-    1,
-    state().tabs[0]!.id,
-    [],
-    '',
-  ])
+  expect([state().tabs.length, state().activeTabId, state().unlockedProtectedRoots, state().notes[0]!.content]).toEqual(
+    [1, state().tabs[0]!.id, [], ''],
+  )
   await vi.waitFor(() => expect(log).toEqual(['saving with 2 tabs', 'saved', 'locked /v/Secret']))
   remove()
 })

@@ -150,7 +150,8 @@ export const createAppStore = () =>
       if (change.tabs) keepEditorStates(new Set(change.tabs.map(({ id }) => id)))
     }
 
-    const setSplit = (changes: Partial<SplitViewState>) => set(({ splitView }) => ({ splitView: { ...splitView, ...changes } }))
+    const setSplit = (changes: Partial<SplitViewState>) =>
+      set(({ splitView }) => ({ splitView: { ...splitView, ...changes } }))
 
     return {
       ...createWorkspaceState(),
@@ -189,13 +190,16 @@ export const createAppStore = () =>
 
       setUnlockedProtectedRoots: (paths) => set({ unlockedProtectedRoots: uniquePaths(paths) }),
       unlockProtectedRoot: (path) =>
-        set(({ unlockedProtectedRoots }) => ({ unlockedProtectedRoots: uniquePaths([...unlockedProtectedRoots, path]) })),
+        set(({ unlockedProtectedRoots }) => ({
+          unlockedProtectedRoots: uniquePaths([...unlockedProtectedRoots, path]),
+        })),
       lockProtectedRoot(path) {
         const root = normalizePath(path)
         apply((state) => leaveProtectedRoot(state, root), [root])
       },
 
-      openNote: (path, forceNewTab = false, options = {}) => apply((state) => tabs.openNote(state, path, forceNewTab, options)),
+      openNote: (path, forceNewTab = false, options = {}) =>
+        apply((state) => tabs.openNote(state, path, forceNewTab, options)),
       openNewTab: () => apply(tabs.openNewTab),
       closeTab: (id) => apply((state) => tabs.closeTab(state, id)),
       setActiveTab: (id) => apply((state) => tabs.setActiveTab(state, id)),

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import { noteRecords, type NoteRecord } from '../services/note-records.ts'
-import { appendNotes, changeBetween, changeNote, findNote, keepKnownFields, removeNotes, renameNotes } from './note-list.ts'
+import {
+  appendNotes,
+  changeBetween,
+  changeNote,
+  findNote,
+  keepKnownFields,
+  removeNotes,
+  renameNotes,
+} from './note-list.ts'
 
 const time = new Date(5)
 const note = (path: string, more: Partial<NoteRecord> = {}) => ({ ...noteRecords.fromPath(path, '', time), ...more })
@@ -12,15 +20,29 @@ test('each change is known to whoever follows the list, and old lists stay true'
   const three = changeNote(two, '/a', { content: 'words' })
   const four = renameNotes(three, '/f', '/b')
   const five = removeNotes(four, '/b')
-  expect([one, two, three, four, five].map(paths)).toEqual(['/a /f /f/x', '/a /f /f/x /b', '/a /f /f/x /b', '/a /b /b/x', '/a'])
-  expect([changeBetween(two, three), changeBetween(three, four), changeBetween(four, five), changeBetween(one, five)]).toEqual([
-    null,
-    { renamed: { from: '/f', to: '/b' } },
-    { removed: '/b' },
-    undefined,
+  expect([one, two, three, four, five].map(paths)).toEqual([
+    '/a /f /f/x',
+    '/a /f /f/x /b',
+    '/a /f /f/x /b',
+    '/a /b /b/x',
+    '/a',
   ])
-  expect([findNote(one, '/b'), findNote(two, '/b')?.path, findNote(five, '/a')?.content]).toEqual([undefined, '/b', 'words'])
-  expect([appendNotes(one, [note('/a')]), removeNotes(one, '/x'), renameNotes(one, '/x', '/y')].every((same) => same === one)).toBe(true)
+  expect([
+    changeBetween(two, three),
+    changeBetween(three, four),
+    changeBetween(four, five),
+    changeBetween(one, five),
+  ]).toEqual([null, { renamed: { from: '/f', to: '/b' } }, { removed: '/b' }, undefined])
+  expect([findNote(one, '/b'), findNote(two, '/b')?.path, findNote(five, '/a')?.content]).toEqual([
+    undefined,
+    '/b',
+    'words',
+  ])
+  expect(
+    [appendNotes(one, [note('/a')]), removeNotes(one, '/x'), renameNotes(one, '/x', '/y')].every(
+      (same) => same === one,
+    ),
+  ).toBe(true)
 })
 
 test('every note is found after any row of changes', () => {

@@ -45,11 +45,13 @@ function placesOf(notes: readonly NoteRecord[]): Places {
 /** -1 when the list has no such path. */
 function placeOf(notes: readonly NoteRecord[], path: string, { byPath, gone } = placesOf(notes)): number {
   const noted = byPath.get(path) ?? -1
-  for (let at = Math.min(noted, notes.length - 1); at >= 0 && at >= noted - gone; at--) if (notes[at]!.path === path) return at
+  for (let at = Math.min(noted, notes.length - 1); at >= 0 && at >= noted - gone; at--)
+    if (notes[at]!.path === path) return at
   return -1
 }
 
-export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined => notes[placeOf(notes, path)]
+export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined =>
+  notes[placeOf(notes, path)]
 
 /** Marks a list as the other one with only the fields of some records changed. */
 export function withSamePlaces<List extends readonly NoteRecord[]>(old: readonly NoteRecord[], next: List): List {
@@ -58,14 +60,22 @@ export function withSamePlaces<List extends readonly NoteRecord[]>(old: readonly
 }
 
 /** Null when both have the same entries, undefined when nobody knows what has changed. */
-export function changeBetween(before: readonly NoteRecord[], after: readonly NoteRecord[]): NoteListChange | null | undefined {
+export function changeBetween(
+  before: readonly NoteRecord[],
+  after: readonly NoteRecord[],
+): NoteListChange | null | undefined {
   const [old, { id, since }] = [layoutOf(before), layoutOf(after)]
   if (old.id === id) return null
   return since?.id === old.id ? since.change : undefined
 }
 
 /** The new list takes over the places, with those of its `fresh` entries added. The old one is seldom asked again. */
-function derive(old: readonly NoteRecord[], next: NoteRecord[], change: NoteListChange, fresh: readonly number[] = []): NoteRecord[] {
+function derive(
+  old: readonly NoteRecord[],
+  next: NoteRecord[],
+  change: NoteListChange,
+  fresh: readonly number[] = [],
+): NoteRecord[] {
   const before = layoutOf(old)
   let { places } = before
   before.places = undefined
@@ -79,7 +89,11 @@ function derive(old: readonly NoteRecord[], next: NoteRecord[], change: NoteList
 }
 
 /** Saves come every second, so a change of one note must not cost a walk through all. */
-export function changeNote(notes: NoteRecord[], path: string, changes: Partial<Omit<NoteRecord, 'path' | 'name'>>): NoteRecord[] {
+export function changeNote(
+  notes: NoteRecord[],
+  path: string,
+  changes: Partial<Omit<NoteRecord, 'path' | 'name'>>,
+): NoteRecord[] {
   const at = placeOf(notes, path)
   return at < 0 ? notes : withSamePlaces(notes, notes.with(at, { ...notes[at]!, ...changes }))
 }
@@ -94,7 +108,14 @@ export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[])
     seen.set(record.path, true)
     added.push(record)
   }
-  return added.length ? derive(notes, notes.concat(added), { added }, added.map((_, at) => notes.length + at)) : notes
+  return added.length
+    ? derive(
+        notes,
+        notes.concat(added),
+        { added },
+        added.map((_, at) => notes.length + at),
+      )
+    : notes
 }
 
 /** The places of a path and of everything below it. Only a folder needs a walk through all. */

@@ -12,7 +12,12 @@ import {
   type OpenNoteOptions,
 } from './tab-changes.ts'
 import { insertTabRespectingPins, otherPane, pickActiveTabId, tabsOfPane, type PaneId } from './tab-list.ts'
-import { DEFAULT_SPLIT_VIEW, type SplitViewState, type WorkspaceChange, type WorkspaceState } from './workspace-state.ts'
+import {
+  DEFAULT_SPLIT_VIEW,
+  type SplitViewState,
+  type WorkspaceChange,
+  type WorkspaceState,
+} from './workspace-state.ts'
 
 type Orientation = SplitViewState['orientation']
 
@@ -51,7 +56,12 @@ function findAnchor(state: WorkspaceState) {
   return active ?? withNotes.toSorted((one, other) => +other.lastAccess - +one.lastAccess)[0]
 }
 
-export function openNoteInPane(state: WorkspaceState, path: string, wanted: PaneId, options: OpenNoteOptions): WorkspaceChange {
+export function openNoteInPane(
+  state: WorkspaceState,
+  path: string,
+  wanted: PaneId,
+  options: OpenNoteOptions,
+): WorkspaceChange {
   const anchor = wanted === 'secondary' ? findAnchor(state) : undefined
   const pane = anchor ? 'secondary' : 'primary'
   // Without a note to stand beside there is nothing to split.
@@ -81,7 +91,12 @@ export function openNoteInPane(state: WorkspaceState, path: string, wanted: Pane
   return { ...shown, tabs: active.path === path ? before.tabs : replaceTab(before.tabs, retargetTab(active, path)) }
 }
 
-export function moveTabToPane(state: WorkspaceState, id: string, pane: PaneId, options: MoveTabOptions): WorkspaceChange {
+export function moveTabToPane(
+  state: WorkspaceState,
+  id: string,
+  pane: PaneId,
+  options: MoveTabOptions,
+): WorkspaceChange {
   const { targetIndex, orientation = state.splitView.orientation } = options
   const tab = findTab(state, id)
   if (!tab) return null
@@ -93,7 +108,11 @@ export function moveTabToPane(state: WorkspaceState, id: string, pane: PaneId, o
   }
 
   const left = source.toSpliced(place, 1)
-  const target = insertTabRespectingPins(tabsOfPane(state.tabs, pane), { ...tab, pane, lastAccess: new Date() }, targetIndex)
+  const target = insertTabRespectingPins(
+    tabsOfPane(state.tabs, pane),
+    { ...tab, pane, lastAccess: new Date() },
+    targetIndex,
+  )
   if (!left.length) {
     const splitView = { ...withoutSplit(state.splitView), orientation }
     return { ...showFiles, tabs: inPane(target, 'primary'), activeTabId: id, splitView }
@@ -127,8 +146,14 @@ export function swapPanes(state: WorkspaceState): WorkspaceChange {
 export function closePane(state: WorkspaceState, pane: PaneId): WorkspaceChange {
   if (!state.splitView.enabled) return null
   const stays = otherPane(pane)
-  const pinned = inPane(tabsOfPane(state.tabs, pane).filter((tab) => tab.pinned), 'primary')
-  const tabs = pinned.reduce((all, tab) => insertTabRespectingPins(all, tab), inPane(tabsOfPane(state.tabs, stays), 'primary'))
+  const pinned = inPane(
+    tabsOfPane(state.tabs, pane).filter((tab) => tab.pinned),
+    'primary',
+  )
+  const tabs = pinned.reduce(
+    (all, tab) => insertTabRespectingPins(all, tab),
+    inPane(tabsOfPane(state.tabs, stays), 'primary'),
+  )
   const activeTabId = pickActiveTabId(tabs, activeTabIdOf(state, stays), 0)
   return { tabs, activeTabId, splitView: withoutSplit(state.splitView), ...(activeTabId && { currentView: 'files' }) }
 }

@@ -6,7 +6,8 @@ export function renamePaths(state: WorkspaceState, oldPath: string, newPath: str
   const prefix = `${oldPath}/`
   const move = (path: string) =>
     path === oldPath || path.startsWith(prefix) ? newPath + path.slice(oldPath.length) : path
-  const moveAll = (paths: string[]) => (paths.some((path) => move(path) !== path) ? [...new Set(paths.map(move))] : paths)
+  const moveAll = (paths: string[]) =>
+    paths.some((path) => move(path) !== path) ? [...new Set(paths.map(move))] : paths
   const isTouched = state.tabs.some(({ history, path }) => [...history, path ?? ''].some((one) => move(one) !== one))
   return {
     notes: renameNotes(state.notes, oldPath, newPath),

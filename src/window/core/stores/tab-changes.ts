@@ -10,7 +10,8 @@ export interface OpenNoteOptions {
 export const showFiles = { currentView: 'files', dashboardOverlay: false } as const
 
 /** Where opened notes go. */
-export const focusedPaneOf = ({ splitView }: WorkspaceState): PaneId => (splitView.enabled ? splitView.focusedPane : 'primary')
+export const focusedPaneOf = ({ splitView }: WorkspaceState): PaneId =>
+  splitView.enabled ? splitView.focusedPane : 'primary'
 
 export const activeTabIdOf = (state: WorkspaceState, pane: PaneId): string | null =>
   pane === 'primary' ? state.activeTabId : state.splitView.activeSecondaryTabId
@@ -20,7 +21,15 @@ export const findTab = (state: WorkspaceState, id: string | null): WorkspaceTab 
 
 export function createTab(path: string | null, pane: PaneId): WorkspaceTab {
   const history = path === null ? [] : [path]
-  return { id: crypto.randomUUID(), path, history, historyIndex: history.length - 1, lastAccess: new Date(), pane, pinned: false }
+  return {
+    id: crypto.randomUUID(),
+    path,
+    history,
+    historyIndex: history.length - 1,
+    lastAccess: new Date(),
+    pane,
+    pinned: false,
+  }
 }
 
 export const replaceTab = (tabs: readonly WorkspaceTab[], tab: WorkspaceTab): WorkspaceTab[] =>
@@ -28,7 +37,9 @@ export const replaceTab = (tabs: readonly WorkspaceTab[], tab: WorkspaceTab): Wo
 
 /** The tabs of different panes have no order between them. */
 export const withPaneTabs = (state: WorkspaceState, pane: PaneId, tabs: WorkspaceTab[]): WorkspaceTab[] =>
-  pane === 'primary' ? [...tabs, ...tabsOfPane(state.tabs, 'secondary')] : [...tabsOfPane(state.tabs, 'primary'), ...tabs]
+  pane === 'primary'
+    ? [...tabs, ...tabsOfPane(state.tabs, 'secondary')]
+    : [...tabsOfPane(state.tabs, 'primary'), ...tabs]
 
 export const inPane = (tabs: readonly WorkspaceTab[], pane: PaneId): WorkspaceTab[] =>
   tabs.map((tab) => (tab.pane === pane ? tab : { ...tab, pane }))
@@ -51,7 +62,12 @@ export function retargetTab(tab: WorkspaceTab, path: string, forgetHistory = fal
   return { ...rest, path, history, historyIndex: history.length - 1, lastAccess: new Date() }
 }
 
-export function openNote(state: WorkspaceState, path: string, forceNewTab: boolean, options: OpenNoteOptions): WorkspaceChange {
+export function openNote(
+  state: WorkspaceState,
+  path: string,
+  forceNewTab: boolean,
+  options: OpenNoteOptions,
+): WorkspaceChange {
   const pane = focusedPaneOf(state)
   const inThisPane = tabsOfPane(state.tabs, pane)
   const active = inThisPane.find(({ id }) => id === activeTabIdOf(state, pane))
@@ -90,12 +106,17 @@ export function closeTab(state: WorkspaceState, id: string): WorkspaceChange {
   const left = tabsOfPane(tabs, tab.pane)
   if (tab.pane === 'secondary' && splitView.enabled) {
     if (!left.length) change.splitView = withoutSplit(splitView)
-    else if (splitView.activeSecondaryTabId === id) change.splitView = { ...splitView, activeSecondaryTabId: left[0]!.id }
+    else if (splitView.activeSecondaryTabId === id)
+      change.splitView = { ...splitView, activeSecondaryTabId: left[0]!.id }
     return change
   }
   if (!left.length && splitView.enabled) {
     const active = tabs.find((other) => other.id === splitView.activeSecondaryTabId) ?? tabs[0]
-    Object.assign(change, { tabs: inPane(tabs, 'primary'), activeTabId: active?.id ?? null, splitView: withoutSplit(splitView) })
+    Object.assign(change, {
+      tabs: inPane(tabs, 'primary'),
+      activeTabId: active?.id ?? null,
+      splitView: withoutSplit(splitView),
+    })
   } else if (state.activeTabId === id) {
     change.activeTabId = (left.find(({ pinned }) => pinned) ?? left[0])?.id ?? null
   }

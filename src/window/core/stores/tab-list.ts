@@ -31,7 +31,11 @@ export function moveTabWithinList(tabs: WorkspaceTab[], from: number, to: number
 }
 
 /** Keeps the pinned tabs in front, whatever place is asked for. */
-export function insertTabRespectingPins(tabs: readonly WorkspaceTab[], tab: WorkspaceTab, index?: number): WorkspaceTab[] {
+export function insertTabRespectingPins(
+  tabs: readonly WorkspaceTab[],
+  tab: WorkspaceTab,
+  index?: number,
+): WorkspaceTab[] {
   const boundary = pinnedBoundary(tabs)
   const wanted = Math.max(0, Math.min(index ?? (tab.pinned ? boundary : tabs.length), tabs.length))
   return tabs.toSpliced(tab.pinned ? Math.min(wanted, boundary) : Math.max(wanted, boundary), 0, tab)

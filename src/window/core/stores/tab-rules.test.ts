@@ -11,21 +11,24 @@ function arrange(picture: string) {
   const panes = picture.split(' | ')
   const active: Record<string, string> = {}
   const tabs = panes.flatMap((pane, side) =>
-    pane.split(' ').filter(Boolean).map((text): WorkspaceTab => {
-      const name = text.replace(/[!>[\]]/g, '')
-      const path = name === '-' ? null : name
-      if (text.includes('[')) active[side] = name
-      const history = path ? [path] : []
-      return {
-        id: name,
-        path,
-        history,
-        historyIndex: history.length - 1,
-        lastAccess: new Date(0),
-        pane: side ? 'secondary' : 'primary',
-        pinned: text.includes('!'),
-      }
-    }),
+    pane
+      .split(' ')
+      .filter(Boolean)
+      .map((text): WorkspaceTab => {
+        const name = text.replace(/[!>[\]]/g, '')
+        const path = name === '-' ? null : name
+        if (text.includes('[')) active[side] = name
+        const history = path ? [path] : []
+        return {
+          id: name,
+          path,
+          history,
+          historyIndex: history.length - 1,
+          lastAccess: new Date(0),
+          pane: side ? 'secondary' : 'primary',
+          pinned: text.includes('!'),
+        }
+      }),
   )
   store.setState(({ splitView }) => ({
     tabs,

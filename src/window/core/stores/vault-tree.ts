@@ -14,10 +14,16 @@ interface VaultTreeState {
 }
 
 /** Most changes concern one entry, and the tree is brought up to date without a look at the others. */
-function update(index: FileIndex, before: readonly NoteRecord[], after: readonly NoteRecord[], change?: NoteListChange): void {
+function update(
+  index: FileIndex,
+  before: readonly NoteRecord[],
+  after: readonly NoteRecord[],
+  change?: NoteListChange,
+): void {
   if (!change) {
     for (const { path } of before) if (!findNote(after, path)) index.remove(path)
-    for (const note of after) if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(vaultFileOf(note))
+    for (const note of after)
+      if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(vaultFileOf(note))
   } else if ('added' in change) for (const note of change.added) index.add(vaultFileOf(note))
   else if ('removed' in change) index.remove(change.removed)
   else index.rename(change.renamed.from, change.renamed.to)
@@ -26,7 +32,8 @@ function update(index: FileIndex, before: readonly NoteRecord[], after: readonly
 /** The folders of the open vault. A saved note leaves them as they are, so that no tree is drawn again for it. */
 export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 'subscribe'>) {
   const tree = create<VaultTreeState>(() => ({ index: null, version: 0, isComplete: false }))
-  const show = (index: FileIndex | null, isComplete = true) => tree.setState(({ version }) => ({ index, isComplete, version: version + 1 }))
+  const show = (index: FileIndex | null, isComplete = true) =>
+    tree.setState(({ version }) => ({ index, isComplete, version: version + 1 }))
   /** The list that a new index is being made of. */
   let reading: readonly NoteRecord[] | null = null
 
@@ -34,7 +41,11 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
   async function readInTurns(vaultPath: string, notes: readonly NoteRecord[]): Promise<void> {
     reading = notes
     const index = new FileIndex(vaultPath)
-    await inTurns(notes, (note) => index.add(vaultFileOf(note)), () => reading === notes)
+    await inTurns(
+      notes,
+      (note) => index.add(vaultFileOf(note)),
+      () => reading === notes,
+    )
     if (reading !== notes) return
     reading = null
     const latest = workspace.getState().notes
@@ -56,7 +67,8 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
     if (state.vaultPath === before.vaultPath && state.notes === before.notes) return
     const { index } = tree.getState()
     // Before the first notes, the tree may show what it held the last time.
-    if (!index || state.vaultPath !== before.vaultPath || !before.notes.length) return build(state.vaultPath, state.notes)
+    if (!index || state.vaultPath !== before.vaultPath || !before.notes.length)
+      return build(state.vaultPath, state.notes)
     if (reading) return
     const change = changeBetween(before.notes, state.notes)
     if (change === null) return

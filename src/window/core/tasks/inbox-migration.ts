@@ -17,7 +17,8 @@ Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
 `
 
 /** SQLite writes UTC without saying so. */
-const dayOf = (moment: string) => localDateKey(new Date(/^\S+ \S+$/.test(moment) ? `${moment.replace(' ', 'T')}Z` : moment))
+const dayOf = (moment: string) =>
+  localDateKey(new Date(/^\S+ \S+$/.test(moment) ? `${moment.replace(' ', 'T')}Z` : moment))
 
 /** Null for a row that says nothing. */
 export function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string | null {
@@ -37,7 +38,10 @@ const identityOf = (line: string) => {
 }
 
 /** Adds what the note lacks; null as its content when that is nothing. */
-export function planInboxMigration(rows: readonly ActionItem[], text: string | null): { content: string | null; added: number } {
+export function planInboxMigration(
+  rows: readonly ActionItem[],
+  text: string | null,
+): { content: string | null; added: number } {
   const known = new Set(linesOf(text ?? '').flatMap(identityOf))
   let content = text ?? NEW_INBOX
   let added = 0

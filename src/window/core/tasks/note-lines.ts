@@ -17,7 +17,10 @@ export function nearest(numbers: readonly number[], wanted: number): number | un
 }
 
 /** Finds a task in a note that may have changed since the task was indexed; -1 when it has gone. */
-export function locateTaskLine(lines: readonly string[], task: Pick<ActionItem, 'text' | 'line_number' | 'task_id'>): number {
+export function locateTaskLine(
+  lines: readonly string[],
+  task: Pick<ActionItem, 'text' | 'line_number' | 'task_id'>,
+): number {
   const wanted = identityOfTaskText(task.text)
   const isTask = (line: string | undefined) => {
     const parsed = line === undefined ? null : parseTaskLine(line)
@@ -26,7 +29,10 @@ export function locateTaskLine(lines: readonly string[], task: Pick<ActionItem, 
   const recorded = (task.line_number ?? 0) - 1
   if (wanted !== null) {
     if (isTask(lines[recorded])) return recorded
-    const found = nearest(lines.flatMap((line, index) => (isTask(line) ? [index] : [])), recorded)
+    const found = nearest(
+      lines.flatMap((line, index) => (isTask(line) ? [index] : [])),
+      recorded,
+    )
     if (found !== undefined) return found
   }
   return task.task_id ? lines.findIndex((line) => line.includes(`@task:${task.task_id}`)) : -1
@@ -44,7 +50,11 @@ export function replaceLine(text: string, index: number, edit: LineEdit): string
   return edited && lines.toSpliced(index, 1, ...edited).join(lineEndOf(text))
 }
 
-export function replaceTaskLine(text: string, task: ActionItem, edit: LineEdit): { content: string; index: number } | null {
+export function replaceTaskLine(
+  text: string,
+  task: ActionItem,
+  edit: LineEdit,
+): { content: string; index: number } | null {
   const index = locateTaskLine(linesOf(text), task)
   const content = replaceLine(text, index, edit)
   return content === null ? null : { content, index }
@@ -54,7 +64,11 @@ const HEADING = /^(#{1,6})\s+(.*?)\s*$/
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
 
 /** Behind the last list item below the heading, which is added when the note has none. */
-export function insertTaskUnderHeading(text: string, task: string, heading = 'Tasks'): { content: string; index: number } {
+export function insertTaskUnderHeading(
+  text: string,
+  task: string,
+  heading = 'Tasks',
+): { content: string; index: number } {
   const lines = linesOf(text)
   const isCode = fenceWalker()
   const prose = lines.map((line) => (isCode(line) ? '' : line))

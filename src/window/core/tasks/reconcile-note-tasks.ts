@@ -28,7 +28,9 @@ function insertion(values: Record<string, SqlValue>): BatchStatement {
 }
 
 function update(id: string, values: Record<string, SqlValue>): BatchStatement {
-  const sql = `UPDATE action_items SET ${columnsOf(values).map((column) => `${column} = ?`).join(', ')} WHERE id = ?`
+  const sql = `UPDATE action_items SET ${columnsOf(values)
+    .map((column) => `${column} = ?`)
+    .join(', ')} WHERE id = ?`
   return { kind: 'run', sql, params: [...Object.values(values), id] }
 }
 
@@ -83,7 +85,8 @@ export function reconcileNoteTasks(
     }
     const kept = new Set(matches.values())
     const removedIds = rows.filter((row) => !kept.has(row)).map(({ id }) => id)
-    for (const id of removedIds) statements.push({ kind: 'run', sql: 'DELETE FROM action_items WHERE id = ?', params: [id] })
+    for (const id of removedIds)
+      statements.push({ kind: 'run', sql: 'DELETE FROM action_items WHERE id = ?', params: [id] })
     if (statements.length) await db.batch(statements)
     return { insertedIds, updatedIds, removedIds, orphanedIds: removedIds }
   })

@@ -51,7 +51,11 @@ export function nextRecurrenceAfter(options: Partial<Options>, date: string): st
   const month = (key: string) => Number(key.slice(0, 4)) * 12 + Number(key.slice(5, 7))
   const longest = monthsApart(options)
   let next = after(date)
-  for (let back = 1; longest !== null && next && month(next) - month(date) > longest && back <= MOST_DAYS_BACK; back++) {
+  for (
+    let back = 1;
+    longest !== null && next && month(next) - month(date) > longest && back <= MOST_DAYS_BACK;
+    back++
+  ) {
     next = after(addDaysToDate(date, -back))
   }
   return next

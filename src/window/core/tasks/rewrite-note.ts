@@ -58,7 +58,8 @@ export function createNoteRewriter(options: NoteRewriteOptions) {
       if (answer.written) {
         // Rows of tasks need that of their note.
         const now = Date.now()
-        if (current === null) await NoteModel.upsert(db, { path, title: noteTitleOf(path), created: now, modified: now })
+        if (current === null)
+          await NoteModel.upsert(db, { path, title: noteTitleOf(path), created: now, modified: now })
         options.noteWritten(path, content)
         await refreshNoteTasks(path, content)
         return content

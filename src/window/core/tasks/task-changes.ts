@@ -33,7 +33,8 @@ export interface TaskChange {
 export function taskLinePatch(change: TaskChange): TaskLineChanges {
   const changes: TaskLineChanges = {}
   if (change.text !== undefined) changes.description = change.text
-  if (change.priority !== undefined) changes.priority = change.priority === 'urgent' ? 'highest' : change.priority || null
+  if (change.priority !== undefined)
+    changes.priority = change.priority === 'urgent' ? 'highest' : change.priority || null
   if (change.due_date !== undefined) changes.due = change.due_date?.slice(0, 10) || null
   if (change.scheduled !== undefined) changes.scheduled = change.scheduled || null
   if (change.start !== undefined) changes.start = change.start || null

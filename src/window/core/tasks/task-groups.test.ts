@@ -9,8 +9,15 @@ const context = {
   noteModified: (path: string) => (path === '/v/New.md' ? Date.now() : 0),
 }
 
-function sections(view: Parameters<typeof taskSections>[0], lines: [path: string, text: string, status?: string][], search?: string) {
-  const rows = lines.map(([note_path, text, status = 'open'], index) => ({ id: text, note_path, text, status, line_number: index }) as ActionItem)
+function sections(
+  view: Parameters<typeof taskSections>[0],
+  lines: [path: string, text: string, status?: string][],
+  search?: string,
+) {
+  const rows = lines.map(
+    ([note_path, text, status = 'open'], index) =>
+      ({ id: text, note_path, text, status, line_number: index }) as ActionItem,
+  )
   return taskSections(view, toTaskInfos(rows, context), context, '/v/New.md', search).map(({ label, items }) => [
     label,
     ...items.map(({ title }) => title),
@@ -26,7 +33,11 @@ test('today has headings only when something is late', () => {
       ['/v/a.md', 'slipped ⏳ 2024-05-12'],
       ['/v/a.md', 'forgotten ⏳ 2024-05-01'],
     ]),
-  ).toEqual([['Overdue', 'late'], ['From earlier', 'slipped'], ['Today', 'now']])
+  ).toEqual([
+    ['Overdue', 'late'],
+    ['From earlier', 'slipped'],
+    ['Today', 'now'],
+  ])
 })
 
 test('the other views', () => {
@@ -36,8 +47,14 @@ test('the other views', () => {
     ['/v/New.md', 'over', 'done'],
     ['/v/Old.md', 'planned 📅 2024-05-16'],
   ]
-  expect(sections('note', lines)).toEqual([[null, 'fresh'], ['Done', 'over']])
-  expect(sections('all', [lines[0]!, lines[1]!])).toEqual([['New', 'fresh'], ['Older notes (1)', 'dusty']])
+  expect(sections('note', lines)).toEqual([
+    [null, 'fresh'],
+    ['Done', 'over'],
+  ])
+  expect(sections('all', [lines[0]!, lines[1]!])).toEqual([
+    ['New', 'fresh'],
+    ['Older notes (1)', 'dusty'],
+  ])
   expect(sections('upcoming', lines)).toEqual([['Tomorrow', 'planned']])
   expect(sections('done', lines)).toEqual([[null, 'over']])
   expect(sections('all', lines, 'old')).toEqual([['Old', 'dusty', 'planned']])

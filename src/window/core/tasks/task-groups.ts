@@ -50,7 +50,8 @@ export interface TaskSection {
   collapsible?: boolean
 }
 
-export const noteTitleFromPath = (path: string): string => pathBaseName(path.replaceAll('\\', '/')).replace(/\.md$/i, '')
+export const noteTitleFromPath = (path: string): string =>
+  pathBaseName(path.replaceAll('\\', '/')).replace(/\.md$/i, '')
 
 function todaySections(infos: readonly TaskInfo[], today: string): TaskSection[] {
   const due = dueTaskInfos(infos, today)
@@ -92,7 +93,12 @@ function allSections(infos: readonly TaskInfo[], context: TaskViewContext): Task
       items,
       collapsible: true,
     })),
-    { key: 'older', label: `Older notes (${older.length})`, items: older.flatMap(({ items }) => items), collapsible: true },
+    {
+      key: 'older',
+      label: `Older notes (${older.length})`,
+      items: older.flatMap(({ items }) => items),
+      collapsible: true,
+    },
   ]
 }
 

@@ -25,18 +25,32 @@ test('what is remembered never differs from what the tasks say now', () => {
 test('a long list is read in turns, and then follows single changes', async () => {
   const onRead = vi.fn()
   const taskInfosOf = createTaskInfoCache(onRead)
-  let tasks: TaskMap = new Map(Array.from({ length: 2500 }, (_, id) => [`${id}`, row(`${id}`, id === 7 ? 'waits ⛔ one' : 'plain')]))
+  let tasks: TaskMap = new Map(
+    Array.from({ length: 2500 }, (_, id) => [`${id}`, row(`${id}`, id === 7 ? 'waits ⛔ one' : 'plain')]),
+  )
   expect(taskInfosOf(tasks, context)).toEqual([])
   await vi.waitFor(() => expect(onRead).toHaveBeenCalled())
   const steps: [string, ActionItem | null][][] = [
     [['new', row('new', 'first 🆔 one')]],
-    [['3', null], ['2499', row('2499', 'changed')]],
-    [['2499', null], ['new', null], ['3', row('3', 'back')]],
+    [
+      ['3', null],
+      ['2499', row('2499', 'changed')],
+    ],
+    [
+      ['2499', null],
+      ['new', null],
+      ['3', row('3', 'back')],
+    ],
     [['3', null]],
   ]
   for (const changes of steps) {
     tasks = withTaskChanges(tasks, changes)
     const infos = taskInfosOf(tasks, context).toSorted((one, other) => one.task.id.localeCompare(other.task.id))
-    expect(infos).toEqual(toTaskInfos([...tasks.values()].sort((one, other) => one.id.localeCompare(other.id)), context))
+    expect(infos).toEqual(
+      toTaskInfos(
+        [...tasks.values()].sort((one, other) => one.id.localeCompare(other.id)),
+        context,
+      ),
+    )
   }
 })

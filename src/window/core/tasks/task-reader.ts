@@ -17,7 +17,7 @@ interface Reading {
 /** What has changed since, or null when the index no longer knows. */
 async function readChanges(db: Db, since: number): Promise<Reading | null> {
   const changes = new Map<string, ActionItem | null>()
-  for (let last = since; ; ) {
+  for (let last = since; ;) {
     const rows = await db.query<ActionItem & { turn: number; changed_id: string }>(
       `SELECT * FROM task_changes LEFT JOIN action_items ON id = changed_id AND status <> 'orphaned'
         WHERE turn > ? ORDER BY turn LIMIT ${AT_ONCE}`,
@@ -34,7 +34,7 @@ async function readChanges(db: Db, since: number): Promise<Reading | null> {
 async function readAll(db: Db): Promise<Reading> {
   const [latest] = await db.query<{ turn: number }>('SELECT max(turn) AS turn FROM task_changes')
   const all = new Map<string, ActionItem>()
-  for (let last = 0; ; ) {
+  for (let last = 0; ;) {
     const rows = await db.query<ActionItem & { place: number }>(
       `SELECT rowid AS place, * FROM action_items WHERE rowid > ? AND status <> 'orphaned' ORDER BY rowid LIMIT ${AT_ONCE}`,
       [last],

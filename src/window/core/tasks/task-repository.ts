@@ -62,14 +62,19 @@ export const taskRepository = {
   hasMoreThan: async (db: Db, count: number): Promise<boolean> =>
     (await db.query('SELECT 1 FROM action_items LIMIT 1 OFFSET ?', [count])).length > 0,
   forNote: (db: Db, notePath: string) =>
-    db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [notePath]),
+    db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [
+      notePath,
+    ]),
   overdue: (db: Db) =>
     db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date < date('now') AND ${OPEN} ORDER BY due_date`),
   dueToday: (db: Db) =>
     db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date = date('now') AND ${OPEN} ORDER BY priority`),
 
   async updateTags(db: Db, id: string, tags: readonly string[]): Promise<void> {
-    await db.run('UPDATE action_items SET tags = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?', [JSON.stringify(tags), id])
+    await db.run('UPDATE action_items SET tags = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?', [
+      JSON.stringify(tags),
+      id,
+    ])
   },
   async archive(db: Db, id: string): Promise<boolean> {
     const sql = "UPDATE action_items SET status = 'archived', updated_at = CURRENT_TIMESTAMP WHERE id = ?"

@@ -18,7 +18,11 @@ test.each([
       '\t- [x] Water 🆔 a1 ⛔ b2 🔺 🔁 every week ➕ 2025-01-01 🛫 2025-03-01 📅 2025-03-03 ✅ 2025-03-05 ^b',
     ],
   ],
-  ['- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-03', 'x', ['- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-12']],
+  [
+    '- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-03',
+    'x',
+    ['- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-12'],
+  ],
   ['- [ ] Water 🔁 every day', 'x', ['- [ ] Water 🔁 every day', '- [x] Water 🔁 every day ✅ 2025-03-05']],
   ['- [ ] Water 🔁 sometimes', 'x', ['- [x] Water 🔁 sometimes ✅ 2025-03-05']],
   ['- [ ] Once 🏁 delete', 'x', []],
@@ -26,7 +30,8 @@ test.each([
 ])('%j set to "%s"', (line, symbol, lines) => expect(setTaskLineStatus(line, symbol, today)).toEqual(lines))
 
 test('a month without the day gives its last one', () => {
-  const next = (rule: string, due: string) => setTaskLineStatus(`- [ ] a 🔁 ${rule} 📅 ${due}`, 'x', today)![0]!.slice(-10)
+  const next = (rule: string, due: string) =>
+    setTaskLineStatus(`- [ ] a 🔁 ${rule} 📅 ${due}`, 'x', today)![0]!.slice(-10)
   expect([
     next('every month', '2025-01-31'),
     next('every 3 months', '2025-11-30'),
@@ -37,17 +42,15 @@ test('a month without the day gives its last one', () => {
 })
 
 test('a click opens what is finished and finishes the rest', () => {
-  const clicked = ['- [-] a ❌ 2025-01-01', '- [X] a', '- [/] a', '- [?] a'].map((line) => toggleTaskLine(line, today)![0])
+  const clicked = ['- [-] a ❌ 2025-01-01', '- [X] a', '- [/] a', '- [?] a'].map(
+    (line) => toggleTaskLine(line, today)![0],
+  )
   expect(clicked).toEqual(['- [ ] a', '- [ ] a', '- [x] a ✅ 2025-03-05', '- [x] a ✅ 2025-03-05'])
 })
 
 test('only rules by days repeat a task', () => {
-  expect(['Every 2 weeks on monday', 'every month when done', 'every 3 hours', 'every', 'often'].map(describeRepeatText)).toEqual([
-    'every 2 weeks on Monday',
-    'every month when done',
-    null,
-    null,
-    null,
-  ])
+  expect(
+    ['Every 2 weeks on monday', 'every month when done', 'every 3 hours', 'every', 'often'].map(describeRepeatText),
+  ).toEqual(['every 2 weeks on Monday', 'every month when done', null, null, null])
   expect(parseRepeatText('every day when done')?.whenDone).toBe(true)
 })

@@ -33,7 +33,10 @@ test('tasks have their places among the days', () => {
     lines: taskLineKeys(infos).has('/v/a.md:1'),
   }).toEqual({
     today: ['now'],
-    upcoming: [['2025-03-06', 'late'], ['2025-03-09', 'urgent', 'later']],
+    upcoming: [
+      ['2025-03-06', 'late'],
+      ['2025-03-09', 'urgent', 'later'],
+    ],
     note: 'done',
     done: ['done', 'dropped'],
     lines: true,

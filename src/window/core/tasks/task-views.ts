@@ -1,4 +1,10 @@
-import { compareTaskInfos, isDueByDate, isOpenTaskType, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
+import {
+  compareTaskInfos,
+  isDueByDate,
+  isOpenTaskType,
+  type TaskInfo,
+  type TaskInfoContext,
+} from '#shared/tasks/index.ts'
 
 /** What the views need to know besides the tasks. */
 export interface TaskViewContext extends TaskInfoContext {

@@ -25,7 +25,8 @@ async function openVault(notes: Record<string, string>) {
   const bridge = new Proxy(fake.bridge, {
     get: (target, name) =>
       String(name).startsWith('broadcast')
-        ? async (given: ActionItem | string) => void told.push([name, typeof given === 'string' ? given : given.clean_text])
+        ? async (given: ActionItem | string) =>
+            void told.push([name, typeof given === 'string' ? given : given.clean_text])
         : target[name as keyof typeof target],
   })
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: bridge }))
@@ -66,12 +67,20 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
     '- [ ] Water 🔁 every day 📅 2025-03-05\r\n- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05\r\n- [ ] Rest\r\n',
   )
   expect(events).toEqual([['task_marked_done', { source: 'list', repeating: true }]])
-  expect(stored().map((task) => [task.clean_text, task.line_number, task.status]).sort()).toEqual([
+  expect(
+    stored()
+      .map((task) => [task.clean_text, task.line_number, task.status])
+      .sort(),
+  ).toEqual([
     ['Rest', 3, 'open'],
     ['Water', 1, 'open'],
     ['Water', 2, 'done'],
   ])
-  expect(told).toEqual([['broadcastTaskChanged', 'Water'], ['broadcastTaskChanged', 'Water'], ['broadcastTaskChanged', 'Rest']])
+  expect(told).toEqual([
+    ['broadcastTaskChanged', 'Water'],
+    ['broadcastTaskChanged', 'Water'],
+    ['broadcastTaskChanged', 'Rest'],
+  ])
 })
 
 test('a change finds its line in a note that has changed, also while it is written', async () => {
@@ -119,7 +128,11 @@ test('what an open editor holds is saved first', async () => {
 test('new tasks go to the day, under its tasks', async () => {
   await openVault({ 'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More' })
   const made = [
-    await tasks.create('* [x] Call #Bob ✅ 2025-01-01 📅 2025-03-09', { event: 'task_quick_add', source: 'inbox' }, { notePath: 'a.md' }),
+    await tasks.create(
+      '* [x] Call #Bob ✅ 2025-01-01 📅 2025-03-09',
+      { event: 'task_quick_add', source: 'inbox' },
+      { notePath: 'a.md' },
+    ),
     await tasks.create('Plan', null, { date: '2025-03-07' }),
     await tasks.create('First', null, { notePath: '/v/new.md' }),
     await tasks.create(' - [ ] ', null),
@@ -130,7 +143,9 @@ test('new tasks go to the day, under its tasks', async () => {
     { success: true, task: { clean_text: 'First', line_number: 2 } },
     { success: false, error: 'empty task text' },
   ])
-  expect(note('a.md')).toBe('# Tasks\n- [ ] One\n  - detail\n- [ ] Call #Bob 📅 2025-03-09\n\nText\n```\n# Tasks\n```\n## More')
+  expect(note('a.md')).toBe(
+    '# Tasks\n- [ ] One\n  - detail\n- [ ] Call #Bob 📅 2025-03-09\n\nText\n```\n# Tasks\n```\n## More',
+  )
   expect(note('Daily Notes - Yorv/2025-03-07.md')).toBe('# 2025-03-07\n\n## Tasks\n- [ ] Plan\n')
   expect(events).toEqual([['task_quick_add', { source: 'inbox' }]])
 })
@@ -181,7 +196,10 @@ Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
   addLegacy()
   await tasks.migrateInboxTasks()
   expect([note('Task Inbox.md'), (await tasks.query()).length]).toEqual([text, 2])
-  expect(events).toEqual([['tasks_inbox_migrated', { count: 2 }], ['tasks_inbox_migrated', { count: 0 }]])
+  expect(events).toEqual([
+    ['tasks_inbox_migrated', { count: 2 }],
+    ['tasks_inbox_migrated', { count: 0 }],
+  ])
 })
 
 test('a long list follows the index, and only what has changed is read again', async () => {
@@ -203,7 +221,8 @@ test('a long list follows the index, and only what has changed is read again', a
   const untouched = tasksStore.getState().tasks.get('9')
   await expectSameAfter(() =>
     db.exec(`UPDATE action_items SET text = 'new' WHERE id = '1'; UPDATE action_items SET status = 'orphaned' WHERE id = '2';
-      UPDATE action_items SET id = 'other' WHERE id = '3'; DELETE FROM action_items WHERE id = '4'`))
+      UPDATE action_items SET id = 'other' WHERE id = '3'; DELETE FROM action_items WHERE id = '4'`),
+  )
   await expectSameAfter(() => add(4, 4))
   expect(tasksStore.getState().tasks.get('9')).toBe(untouched)
   // More than the index remembers.

@@ -157,7 +157,10 @@ export function createTasksController(options: TasksControllerOptions) {
     }
   }
 
-  async function addTask(line: string, { notePath, date = todayDateString() }: NewTaskPlace): Promise<CreateTaskResult> {
+  async function addTask(
+    line: string,
+    { notePath, date = todayDateString() }: NewTaskPlace,
+  ): Promise<CreateTaskResult> {
     let path = notePath && resolveNotePath(notePath)
     if (!path) {
       const daily = await options.ensureDailyNote(date)
@@ -290,7 +293,12 @@ export function createTasksController(options: TasksControllerOptions) {
       if (count) report('task_moved_to_today', { source, count })
     },
 
-    async bulkMutate(ids: readonly string[], change: TaskChange, telemetry?: BulkTelemetry | null, source = 'bulk'): Promise<void> {
+    async bulkMutate(
+      ids: readonly string[],
+      change: TaskChange,
+      telemetry?: BulkTelemetry | null,
+      source = 'bulk',
+    ): Promise<void> {
       for (const id of ids) await mutate(id, change, undefined, source)
       if (!telemetry || !BULK_EVENTS.has(telemetry.event)) return
       report(telemetry.event, { count: telemetry.count, action: telemetry.action })
@@ -334,9 +342,11 @@ export function createTasksController(options: TasksControllerOptions) {
 
     onTaskChanged: (listener: (task: ActionItem) => void) => getPort().onTaskChanged(listener),
     onTaskRemoved: (listener: (id: string) => void) => getPort().onTaskRemoved(listener),
-    onActionItemsChanged: (listener: (change: { notePath: string }) => void) => getPort().onActionItemsChanged(listener),
+    onActionItemsChanged: (listener: (change: { notePath: string }) => void) =>
+      getPort().onActionItemsChanged(listener),
     onTaskQuickCaptureShown: (listener: () => void) => getPort().onTaskQuickCaptureShown(listener),
-    onNotificationNavigateToTask: (listener: (taskId: string) => void) => getPort().onNotificationNavigateToTask(listener),
+    onNotificationNavigateToTask: (listener: (taskId: string) => void) =>
+      getPort().onNotificationNavigateToTask(listener),
     hideTaskQuickCapture: () => getPort().hideTaskQuickCapture(),
     openNoteInMainWindow: (path: string) => getPort().openNoteInMainWindow(path),
 

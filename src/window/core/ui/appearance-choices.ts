@@ -13,7 +13,11 @@ export const ACCENT_CHOICES = [
   { id: 'pink', color: '#ec4899', label: 'Pink' },
 ] as const
 
-const preset = (id: string, name: string, [h1, h2, h3, h4, bold, italic]: [string, string, string, string, string, string]) => ({
+const preset = (
+  id: string,
+  name: string,
+  [h1, h2, h3, h4, bold, italic]: [string, string, string, string, string, string],
+) => ({
   id,
   name,
   colors: { h1, h2, h3, h4, bold, italic },

@@ -47,4 +47,8 @@ export function useBreakpoint() {
 
 /** Draws anew only when the window crosses the line between the narrow and the wide layout. */
 export const useIsMobile = (): boolean =>
-  useSyncExternalStore(onWidthChange, () => windowWidth() < BREAKPOINTS.md, () => false)
+  useSyncExternalStore(
+    onWidthChange,
+    () => windowWidth() < BREAKPOINTS.md,
+    () => false,
+  )

@@ -1,4 +1,10 @@
-import { MENU_EVENT, QUESTION_EVENT, type BridgeMenuItem, type MenuRequest, type QuestionRequest } from '#shared/channels/protocol.ts'
+import {
+  MENU_EVENT,
+  QUESTION_EVENT,
+  type BridgeMenuItem,
+  type MenuRequest,
+  type QuestionRequest,
+} from '#shared/channels/protocol.ts'
 import { askWith } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
 
@@ -47,7 +53,10 @@ export function drawForMainProcess(): () => void {
   })
   listen<QuestionRequest>(QUESTION_EVENT, async ({ title, message, buttons, answer }) => {
     // The first button is also the way out, so it stands where the others have "Cancel".
-    const shown = buttons.map((label, number) => ({ label, kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const) }))
+    const shown = buttons.map((label, number) => ({
+      label,
+      kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const),
+    }))
     answer(await askWith({ title, text: message, buttons: shown, escape: 0 }))
   })
   return () => stop.abort()

@@ -11,7 +11,8 @@ const CLOSED: OnScreenKeyboard = { open: false, height: 0 }
 /** The bars of a browser hide less than this. */
 const KEYBOARD_OPEN_THRESHOLD = 100
 
-const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false
+const isTyping = () =>
+  document.activeElement?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false
 
 /** Whether the phone's keyboard covers a part of the window: as the phone says, or else as the page can measure it. */
 export function useOnScreenKeyboard(): OnScreenKeyboard {

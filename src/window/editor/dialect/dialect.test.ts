@@ -46,13 +46,24 @@ const shape = (nodes: readonly PlainSyntaxNode[]): unknown[] =>
 test('a fragment is the inside of a paragraph', () => {
   expect(parseInlineFragment('# not a heading')).toEqual([])
   expect(shape(parseInlineFragment('a **b**'))).toEqual([
-    ['StrongEmphasis', 2, 7, [['EmphasisMark', 2, 4, []], ['EmphasisMark', 5, 7, []]]],
+    [
+      'StrongEmphasis',
+      2,
+      7,
+      [
+        ['EmphasisMark', 2, 4, []],
+        ['EmphasisMark', 5, 7, []],
+      ],
+    ],
   ])
 })
 
 test('the first definition of a label counts, and footnotes are none', () => {
   const text = '[My  Label]: <first>\n[my label]: second\n\n> [quoted]: third\n\n[^1]: note'
-  expect([...collectLinkReferences(text, toSyntaxNodeTree(text))]).toEqual([['my label', 'first'], ['quoted', 'third']])
+  expect([...collectLinkReferences(text, toSyntaxNodeTree(text))]).toEqual([
+    ['my label', 'first'],
+    ['quoted', 'third'],
+  ])
 })
 
 test.each([
@@ -66,9 +77,20 @@ test.each([
 test('a line with one image and nothing else', () => {
   const line = '  ![a\\*b](<my pic.png> "T") '
   expect(parseStandaloneImage(line)).toEqual({
-    alt: 'a*b', url: 'my pic.png', title: 'T', from: 2, to: 27, labelFrom: 4, labelTo: 8,
+    alt: 'a*b',
+    url: 'my pic.png',
+    title: 'T',
+    from: 2,
+    to: 27,
+    labelFrom: 4,
+    labelTo: 8,
   })
-  expect(['![a](b) text', '![a](b) ![c](d)', '- ![a](b)', 'text'].map(parseStandaloneImage)).toEqual([null, null, null, null])
+  expect(['![a](b) text', '![a](b) ![c](d)', '- ![a](b)', 'text'].map(parseStandaloneImage)).toEqual([
+    null,
+    null,
+    null,
+    null,
+  ])
 })
 
 /** Without the nameless groups that only balance the tree. */
@@ -81,7 +103,12 @@ function outline(tree: Tree): string[] {
 describe('the parse of a document', () => {
   test('after each edit equals a full parse', () => {
     let state = EditorState.create({ doc: '# a\n\nb\n\n- c\n- d\n\n> e\n', extensions: syntaxTreeField })
-    for (const [from, to, insert] of [[5, 5, '```\n'], [0, 1, ''], [9, 10, '\n```\n==x==\n'], [3, 12, '- [[y]]']] as const) {
+    for (const [from, to, insert] of [
+      [5, 5, '```\n'],
+      [0, 1, ''],
+      [9, 10, '\n```\n==x==\n'],
+      [3, 12, '- [[y]]'],
+    ] as const) {
       state = state.update({ changes: { from, to, insert } }).state
       expect(getDocText(state.doc)).toBe(state.doc.toString())
       expect(outline(state.field(syntaxTreeField))).toEqual(outline(markdownDialectParser.parse(state.doc.toString())))
@@ -90,9 +117,10 @@ describe('the parse of a document', () => {
   })
 
   test('stays right whatever is typed or deleted', () => {
-    const pieces = '\n|\n\n|a|word |# h|- x|1. y|    |\t|> |```\n|¦a¦b¦|¦-¦-¦|---|===|[a]: b|[a]:|<div>|**|[[|]]|`|==|[ ] |- - - - - - - - - -|text that goes on '
-      .split('|')
-      .map((piece) => piece.replaceAll('¦', '|'))
+    const pieces =
+      '\n|\n\n|a|word |# h|- x|1. y|    |\t|> |```\n|¦a¦b¦|¦-¦-¦|---|===|[a]: b|[a]:|<div>|**|[[|]]|`|==|[ ] |- - - - - - - - - -|text that goes on '
+        .split('|')
+        .map((piece) => piece.replaceAll('¦', '|'))
     let seed = 1
     const random = (below: number) => (seed = (seed * 48271) % 0x7fffffff) % below
     const piece = () => pieces[random(pieces.length)]!
@@ -115,6 +143,8 @@ describe('the parse of a document', () => {
     expect(state.field(syntaxTreeField).length).toBeLessThan(doc.length / 2)
     state = state.update({ changes: { from: 30, insert: '**new** ' } }).state
     expect(parsedDocument(state.doc).length).toBeLessThan(doc.length / 2)
-    expect(outline(parseMarkdownDocument(state.doc))).toEqual(outline(markdownDialectParser.parse(state.doc.toString())))
+    expect(outline(parseMarkdownDocument(state.doc))).toEqual(
+      outline(markdownDialectParser.parse(state.doc.toString())),
+    )
   })
 })

@@ -108,7 +108,10 @@ class KnownParse implements PartialParse {
   }
   advance(): Tree | null {
     const wanted = Math.min(this.stoppedAt ?? Infinity, this.#doc.length)
-    const { type, children, positions, length, propValues } = parsedDocument(this.#doc, Math.min(wanted, this.parsedPos + languageStep))
+    const { type, children, positions, length, propValues } = parsedDocument(
+      this.#doc,
+      Math.min(wanted, this.parsedPos + languageStep),
+    )
     return length < wanted ? null : new Tree(type, children, positions, length, propValues)
   }
 }

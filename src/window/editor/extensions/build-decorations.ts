@@ -63,7 +63,9 @@ function clipped(windows: readonly LineWindow[], { from, to }: TextRange, view: 
   return windows.flatMap((window) => {
     const firstLine = Math.max(first, window.firstLine)
     const lastLine = Math.min(last, window.lastLine)
-    return firstLine > lastLine ? [] : { firstLine, lastLine, from: doc.line(firstLine).from, to: doc.line(lastLine).to }
+    return firstLine > lastLine
+      ? []
+      : { firstLine, lastLine, from: doc.line(firstLine).from, to: doc.line(lastLine).to }
   })
 }
 
@@ -113,7 +115,9 @@ export function buildLivePreviewDecorations(
 
   for (const window of windows) {
     const blocks = analyzeBlocksIn(doc, tree, window.from, window.to)
-    const activeBlocks = hasFocus ? selection.ranges.map((range) => findCodeBlockForRange(blocks.codeBlocks, range)) : []
+    const activeBlocks = hasFocus
+      ? selection.ranges.map((range) => findCodeBlockForRange(blocks.codeBlocks, range))
+      : []
     const scan = stateBefore(window, blocks, view)
     for (let number = window.firstLine; number <= window.lastLine; number++) {
       const { from, to, text } = doc.line(number)
@@ -145,7 +149,8 @@ export function buildLivePreviewDecorations(
       }
       if (spans.spansIn(from, to).some((span) => span.from <= from && span.to >= to)) continue
       const heading = blocks.setextHeadingAt(from)
-      if (heading && !isUnderlineBegun(doc.line(heading.underlineLine), line)) decorateSetextHeadingLine(line, heading, number)
+      if (heading && !isUnderlineBegun(doc.line(heading.underlineLine), line))
+        decorateSetextHeadingLine(line, heading, number)
       else lineDecorators.some((decorate) => decorate(line, scan, view))
     }
     for (const { kind, from, to } of spans.spansIn(window.from, window.to)) {

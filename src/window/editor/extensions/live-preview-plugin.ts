@@ -5,7 +5,12 @@ import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from './callouts/callout-folds.ts'
 import { analyzeInlineSpans } from './inline/inline-analysis.ts'
-import { forceLivePreviewRefresh, isLivePreviewHeld, leftToRight, releasesLivePreviewHold } from './live-preview/index.ts'
+import {
+  forceLivePreviewRefresh,
+  isLivePreviewHeld,
+  leftToRight,
+  releasesLivePreviewHold,
+} from './live-preview/index.ts'
 import { snapSelectionToRevealSides } from './live-preview/snap-selection.ts'
 
 const isRefreshed = ({ transactions }: ViewUpdate) =>
@@ -22,7 +27,8 @@ function changedBlocks({ state, startState, changes, transactions }: ViewUpdate)
   const { doc } = state
   const analysis = analyzeInlineSpans(doc, parsedDocument(doc))
   const { renewed } = analysis
-  const isWhole = analysis.documentTree.length === doc.length && parsedDocument(startState.doc).length === startState.doc.length
+  const isWhole =
+    analysis.documentTree.length === doc.length && parsedDocument(startState.doc).length === startState.doc.length
   if (!renewed || !isWhole || transactions.length > 1) return null
   const { from } = renewed
   const to = renewed.to === doc.length ? doc.length + 1 : renewed.to
@@ -30,7 +36,9 @@ function changedBlocks({ state, startState, changes, transactions }: ViewUpdate)
   if (cursors.some((range) => range.from < from || range.to >= to)) return null
   // Links anywhere may lead to what is defined here.
   const oldTo = renewed.to - doc.length + startState.doc.length
-  const isDefinition = [doc.sliceString(from, to), startState.doc.sliceString(from, oldTo)].some((text) => text.includes(']:'))
+  const isDefinition = [doc.sliceString(from, to), startState.doc.sliceString(from, oldTo)].some((text) =>
+    text.includes(']:'),
+  )
   return isDefinition ? null : { from, to }
 }
 
@@ -107,7 +115,8 @@ const isolates = new WeakMap<DecorationSet, DecorationSet>()
 /** The cursor has to know what runs against the direction of its line. */
 function isolatesOf(decorations: DecorationSet): DecorationSet {
   let found = isolates.get(decorations)
-  if (!found) isolates.set(decorations, (found = decorations.update({ filter: (_from, _to, one) => one === leftToRight })))
+  if (!found)
+    isolates.set(decorations, (found = decorations.update({ filter: (_from, _to, one) => one === leftToRight })))
   return found
 }
 

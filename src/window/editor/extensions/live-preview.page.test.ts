@@ -14,10 +14,13 @@ const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { ti
 
 /** What the reader sees. */
 const lines = () =>
-  bench.run((view) => [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')))
+  bench.run((view) =>
+    [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')),
+  )
 const classes = (selector: string) =>
   bench.run((view, selector) => [...view.dom.querySelectorAll(selector)].map((part) => `${part.textContent}`), selector)
-const press = (...keys: string[]) => keys.reduce((done, key) => done.then(() => bench.page.keyboard.press(key)), Promise.resolve())
+const press = (...keys: string[]) =>
+  keys.reduce((done, key) => done.then(() => bench.page.keyboard.press(key)), Promise.resolve())
 
 describe('syntax', () => {
   test.each([
@@ -124,7 +127,11 @@ test('footnotes of a preview are numbered, with their texts at the end', async (
   await bench.open('a[^n] b[^n] ^[own *text*]\n\n[^n]: The **note** $x$\n\n[^none]', preview)
   await eventually(() => classes('mjx-container')).toHaveLength(1)
   expect(await classes('.cm-footnote-reference')).toEqual(['[1]', '[1]', '[2]'])
-  expect(await bench.run((view) => [...view.dom.querySelectorAll('.cm-footnote-body strong, .cm-footnote-body em')].map((part) => part.outerHTML))).toEqual(['<strong>note</strong>', '<em>text</em>'])
+  expect(
+    await bench.run((view) =>
+      [...view.dom.querySelectorAll('.cm-footnote-body strong, .cm-footnote-body em')].map((part) => part.outerHTML),
+    ),
+  ).toEqual(['<strong>note</strong>', '<em>text</em>'])
 })
 
 test('a hostile note runs nothing and keeps the page', async () => {
@@ -148,7 +155,9 @@ test('a hostile note runs nothing and keeps the page', async () => {
     ['openExternal', 'https://example.com/b'],
   ])
   expect(await classes('.cm-iframe-blocked')).toEqual(['🔒Iframe blocked for security: www.youtube.com'])
-  expect(await bench.run((view) => view.dom.querySelectorAll('iframe, form, input, [onerror], [onclick]').length)).toBe(0)
+  expect(await bench.run((view) => view.dom.querySelectorAll('iframe, form, input, [onerror], [onclick]').length)).toBe(
+    0,
+  )
   expect(await bench.run(() => 'hacked' in window)).toBe(false)
   expect(bench.page.url()).toBe(address)
 })
@@ -207,7 +216,8 @@ $x$ <b>y</b> ==z==`
       view.dispatch({ changes: { from, to, insert }, selection: { anchor: from + insert.length } })
       const shown = view.contentDOM.innerHTML
       view.dispatch({ effects: refresh })
-      if (view.contentDOM.innerHTML !== shown) return { before, from, to, insert, shown, right: view.contentDOM.innerHTML }
+      if (view.contentDOM.innerHTML !== shown)
+        return { before, from, to, insert, shown, right: view.contentDOM.innerHTML }
     }
     return null
   })

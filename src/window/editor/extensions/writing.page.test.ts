@@ -70,7 +70,9 @@ test.each([
 test('the small print of code is not taken for the height of a line', async () => {
   const lineHeight = async (text: string) => {
     await write(`${text}\n\nA line that is too long to be measured|`, '.')
-    return bench.run((view) => new Promise((resolve) => view.requestMeasure({ read: () => resolve(view.defaultLineHeight) })))
+    return bench.run(
+      (view) => new Promise((resolve) => view.requestMeasure({ read: () => resolve(view.defaultLineHeight) })),
+    )
   }
   expect(await lineHeight('```\nrun()\n```')).toBe(await lineHeight('plain'))
 })

@@ -141,7 +141,13 @@ export function EditableTitle(props: EditableTitleProps) {
       </span>
       <SaveState {...props} />
       {props.isBookmarked && (
-        <IconButton icon={Bookmark} className="bookmarked" small label="Remove bookmark" onClick={() => props.onToggleBookmark(path)} />
+        <IconButton
+          icon={Bookmark}
+          className="bookmarked"
+          small
+          label="Remove bookmark"
+          onClick={() => props.onToggleBookmark(path)}
+        />
       )}
     </>
   )

@@ -21,7 +21,9 @@ interface DroppedNote {
 /** The note that is dragged from the tree or named by the drag's data; folders and unknown files are none. */
 function draggedNote(data?: DataTransfer): DroppedNote | null {
   const { draggingNote, notes } = appStore.getState()
-  const dragged = draggingNote ? !draggingNote.isDirectory && draggingNote.path : data && readDroppedNotePath(data, notes, 'editorDragDrop')
+  const dragged = draggingNote
+    ? !draggingNote.isDirectory && draggingNote.path
+    : data && readDroppedNotePath(data, notes, 'editorDragDrop')
   const record = dragged ? findNote(notes, dragged) : undefined
   return record && !record.isDirectory ? record : null
 }

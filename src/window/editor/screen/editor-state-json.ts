@@ -34,7 +34,10 @@ export function createState(tabId: string, path: string, text: string, extension
       const state = EditorState.fromJSON(kept, { extensions }, fields)
       const { scrollTo } = kept
       if (kept.doc === text) return { state, scrollTo }
-      const since = state.update({ changes: changesBetween(kept.doc, text), annotations: Transaction.addToHistory.of(false) })
+      const since = state.update({
+        changes: changesBetween(kept.doc, text),
+        annotations: Transaction.addToHistory.of(false),
+      })
       return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
     } catch (error) {
       console.warn('[Editor] The kept state cannot be read:', error)

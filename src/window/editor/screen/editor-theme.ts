@@ -17,4 +17,5 @@ const themeOf = (highlightActiveLine: boolean) => {
 const [withLine, plain] = [themeOf(true), themeOf(false)]
 
 /** What the style sheet can't know: the rest of the editor's look stands there. */
-export const editorTheme = (): Extension => (settingsStore.getState().getSetting('editor.highlightActiveLine') ? withLine : plain)
+export const editorTheme = (): Extension =>
+  settingsStore.getState().getSetting('editor.highlightActiveLine') ? withLine : plain

@@ -24,7 +24,12 @@ export function EditorViewMenu({ editor }: { editor: MarkdownEditor }) {
   const previewMode = uiStore((state) => state.previewMode)
   const rawMode = uiStore((state) => state.rawMode)
   const zenKeys = settingsStore((state) => formatShortcut(state.getSetting('shortcuts.zenMode'), mac))
-  const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({ label, icon, checked: useIsOpen(), run: toggle }))
+  const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({
+    label,
+    icon,
+    checked: useIsOpen(),
+    run: toggle,
+  }))
 
   const entries = (): MenuEntry[] => {
     // An open menu stays as it is, so it can't wait to learn that the note has text.

@@ -1,12 +1,36 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
 import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps, type ComponentType } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ComponentType,
+} from 'react'
 import { createStore, useStore } from 'zustand'
-import { bookmarksController, notesController, onboardingExperiment, shellController, tagsController, uiController } from '#core/controllers/index.ts'
+import {
+  bookmarksController,
+  notesController,
+  onboardingExperiment,
+  shellController,
+  tagsController,
+  uiController,
+} from '#core/controllers/index.ts'
 import { exportController } from '#core/services/index.ts'
 import { useSetting } from '#core/settings/index.ts'
-import { activeTabIdOf, appStore, editorPanelsStore, findNote, findTab, uiStore, unsavedNotes, type PaneId } from '#core/stores/index.ts'
+import {
+  activeTabIdOf,
+  appStore,
+  editorPanelsStore,
+  findNote,
+  findTab,
+  uiStore,
+  unsavedNotes,
+  type PaneId,
+} from '#core/stores/index.ts'
 import { Button, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { savingNotes } from '../session/sessions.ts'
@@ -125,8 +149,20 @@ function History({ tabId }: { tabId: string }) {
   const { navigateBack, navigateForward } = appStore.getState()
   return (
     <>
-      <IconButton icon={ArrowLeft} turns label={canGoBack ? 'Go back' : 'No previous note'} disabled={!canGoBack} onClick={navigateBack} />
-      <IconButton icon={ArrowRight} turns label={canGoForward ? 'Go forward' : 'No next note'} disabled={!canGoForward} onClick={navigateForward} />
+      <IconButton
+        icon={ArrowLeft}
+        turns
+        label={canGoBack ? 'Go back' : 'No previous note'}
+        disabled={!canGoBack}
+        onClick={navigateBack}
+      />
+      <IconButton
+        icon={ArrowRight}
+        turns
+        label={canGoForward ? 'Go forward' : 'No next note'}
+        disabled={!canGoForward}
+        onClick={navigateForward}
+      />
     </>
   )
 }
@@ -222,12 +258,20 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       <div className="note-area">
         <div className="surface" ref={host} hidden={isHidden} {...handlers} />
         {over && <div className="drop-hint">{dropHints[over]}</div>}
-        {state === 'loading' && <div className="note-loading"><Spinner /></div>}
+        {state === 'loading' && (
+          <div className="note-loading">
+            <Spinner />
+          </div>
+        )}
         {state === 'locked' && <Locked />}
         {state === 'unreadable' && <Unreadable path={path} />}
         {parts(noteParts.overText)}
         {!zenMode && showPanels && parts(noteParts.beside.map(({ Panel }) => Panel))}
-        {zenMode && <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>Exit</Button>}
+        {zenMode && (
+          <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>
+            Exit
+          </Button>
+        )}
       </div>
       {parts(noteParts.footers)}
       {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && <Status path={path} text={text} />}

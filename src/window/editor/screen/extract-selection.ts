@@ -33,7 +33,12 @@ export async function extractSelectionToNewNote(editor: MarkdownEditor, source: 
   const isStill = editor.path === path && view.state.sliceDoc(from, to) === content
   if (isStill) {
     const link = `[[${name}]]`
-    view.dispatch({ changes: { from, to, insert: link }, selection: { anchor: from + link.length }, scrollIntoView: true, userEvent: 'input' })
+    view.dispatch({
+      changes: { from, to, insert: link },
+      selection: { anchor: from + link.length },
+      scrollIntoView: true,
+      userEvent: 'input',
+    })
   }
   if (!isStill || !(await editor.saveStep())) {
     uiController.showToast('Extracted note was created, but the source note could not be updated', 'error')

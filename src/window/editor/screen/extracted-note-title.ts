@@ -23,7 +23,8 @@ function shorten(text: string): string {
   return blank >= LEAST ? cut.slice(0, blank).trim() : cut
 }
 
-const clean = (text: string) => shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text).trim()) || DEFAULT_TITLE
+const clean = (text: string) =>
+  shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text).trim()) || DEFAULT_TITLE
 
 /** Names a note after its first heading, else after its first line. */
 export function deriveExtractedNoteTitle(text: string): string {

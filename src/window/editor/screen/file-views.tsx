@@ -12,7 +12,15 @@ function useAddress(path: string): string | null {
   const vaultPath = appStore((state) => state.vaultPath)
   if (!vaultPath) return null
   const relative = isAtOrBelow(path, vaultPath) ? path.slice(vaultPath.length) : path
-  return drawnAddress(vaultAssetUrl(relative.replace(/^[/\\]+/, '').split('/').map(encodeURIComponent).join('/')))
+  return drawnAddress(
+    vaultAssetUrl(
+      relative
+        .replace(/^[/\\]+/, '')
+        .split('/')
+        .map(encodeURIComponent)
+        .join('/'),
+    ),
+  )
 }
 
 export function ImageFileView({ filePath }: { filePath: string }) {
@@ -23,7 +31,9 @@ export function ImageFileView({ filePath }: { filePath: string }) {
   if (failed === address) {
     return (
       <div className="middle">
-        <EmptyState icon={ImageOff} title="Failed to load image">Could not load image</EmptyState>
+        <EmptyState icon={ImageOff} title="Failed to load image">
+          Could not load image
+        </EmptyState>
       </div>
     )
   }
@@ -37,7 +47,12 @@ export function ImageFileView({ filePath }: { filePath: string }) {
         <IconButton icon={Plus} label="Zoom in" onClick={() => setZoom(Math.min(5, zoom * STEP))} />
       </div>
       <div className="file-image">
-        <img src={address} alt={fileNameOf(filePath) || 'Image'} style={{ scale: zoom }} onError={() => setFailed(address)} />
+        <img
+          src={address}
+          alt={fileNameOf(filePath) || 'Image'}
+          style={{ scale: zoom }}
+          onError={() => setFailed(address)}
+        />
       </div>
     </div>
   )

@@ -6,7 +6,8 @@ export function followRequests(editor: MarkdownEditor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
   function answer() {
-    const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine, consumeEditorFocus } = editorPanelsStore.getState()
+    const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine, consumeEditorFocus } =
+      editorPanelsStore.getState()
     const { state, path } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)

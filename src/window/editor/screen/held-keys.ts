@@ -44,6 +44,8 @@ function type(view: EditorView, event: KeyboardEvent) {
   const { from, to } = view.state.selection.main
   const insert = () =>
     view.state.update(view.state.replaceSelection(event.key), { userEvent: 'input.type', scrollIntoView: true })
-  const isHandled = view.state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, event.key, insert))
+  const isHandled = view.state
+    .facet(EditorView.inputHandler)
+    .some((handle) => handle(view, from, to, event.key, insert))
   if (!isHandled) view.dispatch(insert())
 }

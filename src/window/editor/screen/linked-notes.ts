@@ -16,7 +16,15 @@ export async function createAndOpenNote(title: string): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
   try {
-    const request = { vaultPath, title, content: '', isQuickCapture: true, defaultLocation: 'root', open: true, source: 'wikilink' } as const
+    const request = {
+      vaultPath,
+      title,
+      content: '',
+      isQuickCapture: true,
+      defaultLocation: 'root',
+      open: true,
+      source: 'wikilink',
+    } as const
     const made = await notesController.create(request)
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
   } catch (error) {

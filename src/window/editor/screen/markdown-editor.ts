@@ -192,7 +192,11 @@ export class MarkdownEditor {
   /** Brings back an older version, as an edit of the user. */
   replaceEditorContent(text: string) {
     const { length } = this.view.state.doc
-    this.view.dispatch({ changes: { from: 0, to: length, insert: text }, selection: { anchor: 0 }, scrollIntoView: true })
+    this.view.dispatch({
+      changes: { from: 0, to: length, insert: text },
+      selection: { anchor: 0 },
+      scrollIntoView: true,
+    })
   }
 
   /** Counts from 1. */

@@ -33,7 +33,8 @@ function open(text = 'old', saveDelay = 1000) {
       return true
     },
     saveDelay: () => saveDelay,
-    keep: async (path, typedOn, { from, to, insert }) => void copies.set(path, typedOn.slice(0, from) + insert + typedOn.slice(to)),
+    keep: async (path, typedOn, { from, to, insert }) =>
+      void copies.set(path, typedOn.slice(0, from) + insert + typedOn.slice(to)),
     forget: (path) => void copies.delete(path),
     onUnsaved: (path, unsaved) => told.push(`${unsaved ? 'unsaved' : 'saved'} ${path}`),
     onSaving: () => {},
@@ -49,7 +50,12 @@ function open(text = 'old', saveDelay = 1000) {
     disk.hold = false
     disk.slow.splice(0).forEach((done) => done())
   }
-  const viewer = { shown: [] as string[], follow: () => {}, replace: (text: string) => viewer.shown.push(text), lock: () => {} }
+  const viewer = {
+    shown: [] as string[],
+    follow: () => {},
+    replace: (text: string) => viewer.shown.push(text),
+    lock: () => {},
+  }
   session.viewers.add(viewer satisfies NoteViewer)
   return { disk, told, session, write, release, viewer, copies }
 }

@@ -68,7 +68,8 @@ function start(path: string, stored: string): NoteSession {
     },
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
     // The disk never holds the open text of a protected note.
-    keep: async (to, typedOn, change) => (isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change)),
+    keep: async (to, typedOn, change) =>
+      isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change),
     forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {

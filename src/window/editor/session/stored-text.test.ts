@@ -11,17 +11,31 @@ test('a note goes back to the disk with the line ends it came with', () => {
     ['a\nb\r\nc\rd\n', (text) => text.replace('c', 'c\nnew'), 'a\nb\r\nc\rnew\rd\n'],
     ['a\nb\r\nc\rd\n', (text) => text.replace('b\nc\n', ''), 'a\nd\n'],
   ]
-  expect(edits.map(([stored, edit]) => {
-    const note = new StoredText(stored)
-    return [note.withText(note.text), note.withText(edit(note.text))]
-  })).toEqual(edits.map(([stored, , written]) => [stored, written]))
+  expect(
+    edits.map(([stored, edit]) => {
+      const note = new StoredText(stored)
+      return [note.withText(note.text), note.withText(edit(note.text))]
+    }),
+  ).toEqual(edits.map(([stored, , written]) => [stored, written]))
 })
 
 test('only what differs is replaced, also in repeated text', () => {
-  const pairs = [['aaa', 'aaaa'], ['aaaa', 'aa'], ['one two', 'one 2 two'], ['same', 'same'], ['', 'new']] as const
+  const pairs = [
+    ['aaa', 'aaaa'],
+    ['aaaa', 'aa'],
+    ['one two', 'one 2 two'],
+    ['same', 'same'],
+    ['', 'new'],
+  ] as const
   const changed = pairs.map(([old, next]) => {
     const { from, to, insert } = changeBetween(old, next)
     return [old.slice(0, from) + insert + old.slice(to), to - from + insert.length]
   })
-  expect(changed).toEqual([['aaaa', 1], ['aa', 2], ['one 2 two', 2], ['same', 0], ['new', 3]])
+  expect(changed).toEqual([
+    ['aaaa', 1],
+    ['aa', 2],
+    ['one 2 two', 2],
+    ['same', 0],
+    ['new', 3],
+  ])
 })

@@ -17,7 +17,8 @@ interface UnsavedCopy extends TypedChange {
 function fingerprint(text: string): string {
   const step = Math.max(1, text.length >> 12)
   let hash = 0
-  for (let index = 0; index < text.length; index += step) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193) + index
+  for (let index = 0; index < text.length; index += step)
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193) + index
   return `${text.length}-${hash}`
 }
 
@@ -41,7 +42,8 @@ function open(): Promise<IDBDatabase> {
 }
 
 const store = async (mode: IDBTransactionMode) => (await open()).transaction(STORE, mode).objectStore(STORE)
-const paths = () => (known ??= store('readonly').then(async (texts) => new Set((await answerOf(texts.getAllKeys())) as string[])))
+const paths = () =>
+  (known ??= store('readonly').then(async (texts) => new Set((await answerOf(texts.getAllKeys())) as string[])))
 
 const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', error)
 

@@ -16,7 +16,11 @@ interface ClassifyOptions {
 const LONGEST_INPUT = 1_000_000
 
 /** For whatever is no link: `captureUrl` takes those, as it has to ask their page. */
-export function classifyCapture(input: string, source: CaptureSource, options: ClassifyOptions): ClassifiedCapture | null {
+export function classifyCapture(
+  input: string,
+  source: CaptureSource,
+  options: ClassifyOptions,
+): ClassifiedCapture | null {
   if (input.length > LONGEST_INPUT) return null
   return (
     (options.pdf && capturePdf(input, source)) ||

@@ -133,6 +133,8 @@ export function detectCodeLanguage(text: string): { language: string | null; sco
 /** 2 when the text is built like code, whatever the language. */
 export function codeStructureScore(text: string): number {
   const lines = text.split('\n').filter((line) => line.trim())
-  const built = lines.filter((line) => /[{}()[\];=<>]|^\s*(?:def|class|function|select|from|export|import)\b/i.test(line))
+  const built = lines.filter((line) =>
+    /[{}()[\];=<>]|^\s*(?:def|class|function|select|from|export|import)\b/i.test(line),
+  )
   return lines.length && built.length >= Math.min(2, lines.length) ? 2 : 0
 }

@@ -12,7 +12,10 @@ import { lastSegment } from './file-name.ts'
 const isPdf = (reference: string) => /\.pdf(?:[?#].*)?$/i.test(reference.slice(reference.lastIndexOf('\n') + 1))
 
 function fileUrl(path: string): string {
-  const segments = path.replaceAll('\\', '/').replace(/^(?!\/)/, '/').split('/')
+  const segments = path
+    .replaceAll('\\', '/')
+    .replace(/^(?!\/)/, '/')
+    .split('/')
   // A lone half of a character can't be encoded.
   return `file://${segments.map((segment) => encodeURIComponent(segment.replace(/\p{Surrogate}/gu, '\uFFFD'))).join('/')}`
 }
@@ -38,7 +41,11 @@ export function detectPdf(text: string, source: CaptureSource = 'clipboard'): Pd
     ...(isWeb ? {} : { filePath: reference }),
     fileName,
     mimeType: 'application/pdf',
-    pdfTitle: fileName.replace(/\.pdf$/i, '').replace(/[-_]+/g, ' ').trim() || 'Captured PDF',
+    pdfTitle:
+      fileName
+        .replace(/\.pdf$/i, '')
+        .replace(/[-_]+/g, ' ')
+        .trim() || 'Captured PDF',
     previewRef: 'pdf:first-page-placeholder',
     textLayerStatus: 'unknown',
     ocrStatus: 'not_requested',

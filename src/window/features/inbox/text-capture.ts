@@ -45,7 +45,8 @@ function detectCodeSnippet(text: string) {
   const snippet = trimBlankLines(fenced?.[2] ?? text)
   if (!snippet) return null
   const { language, score, reasons } = detectCodeLanguage(snippet)
-  if (fenced) return { snippet, language: languageOfFence(fenced[1]!) || language, reasons: ['fenced_code', ...reasons] }
+  if (fenced)
+    return { snippet, language: languageOfFence(fenced[1]!) || language, reasons: ['fenced_code', ...reasons] }
   const structure = codeStructureScore(snippet)
   if (score + structure < 3 && !(language === 'ruby' && score >= 2)) return null
   return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }
@@ -85,12 +86,22 @@ interface TextOptions {
   settings: AmbientCaptureSettings
 }
 
-export function captureTextOrCode(input: string, source: CaptureSource, options: TextOptions): ClassifiedCapture | null {
+export function captureTextOrCode(
+  input: string,
+  source: CaptureSource,
+  options: TextOptions,
+): ClassifiedCapture | null {
   if (isRejectedCaptureText(input, options.settings)) return null
   const code = options.code ? detectCodeSnippet(input) : null
   if (!code && !options.text) return null
   const text = code?.snippet ?? trimBlankLines(input)
-  const common = { source, rawInput: input, capturedAt: new Date().toISOString(), text, lineCount: text.split('\n').length }
+  const common = {
+    source,
+    rawInput: input,
+    capturedAt: new Date().toISOString(),
+    text,
+    lineCount: text.split('\n').length,
+  }
   const id = hashCaptureText(text)
   const object: TextCapture | CodeCapture = code
     ? { ...common, kind: 'code', canonicalId: `code:${id}`, language: code.language, detectionReasons: code.reasons }

@@ -17,7 +17,10 @@ export function hostLabelOf(url: string): string {
   if (!URL.canParse(url)) return 'Captured URL'
   const parsed = new URL(url)
   const last = parsed.pathname.split('/').findLast(Boolean) ?? ''
-  const name = last.replace(/\.[a-z0-9]+$/i, '').replace(/[-_]+/g, ' ').trim()
+  const name = last
+    .replace(/\.[a-z0-9]+$/i, '')
+    .replace(/[-_]+/g, ' ')
+    .trim()
   return [name, hostOf(parsed)].filter(Boolean).join(' - ') || 'Captured URL'
 }
 

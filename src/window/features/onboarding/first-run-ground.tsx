@@ -31,7 +31,12 @@ export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGrou
   const isNarrow = useIsMobile()
   return (
     // Its texts are English in every language.
-    <div className="first-run" dir="ltr" lang="en" style={paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties}>
+    <div
+      className="first-run"
+      dir="ltr"
+      lang="en"
+      style={paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties}
+    >
       <OnboardingBackdrop mode={mode} />
       <div className="drag-strip" data-drag-region />
       {!isMacPlatform() && !isNarrow && <WindowButtons />}

@@ -16,8 +16,16 @@ const entry = (name: string, age: number, isDirectory = false): NoteRecord => ({
 
 test('reads the newest notes of a folder, and tells what it holds', async () => {
   const thisWeek = Array.from({ length: 150 }, (_, index) => entry(`${index}.md`, index * 1000))
-  const older = [entry('edge.md', 7 * DAY + 1), entry('month.md', 30 * DAY), entry('broken.md', 31 * DAY), entry('Old.Markdown', 40 * DAY)]
-  const texts: Record<string, string> = { '/vault/month.md': '[[A]] [[B|b]] [[]] #Trip', '/vault/Old.Markdown': '#trip' }
+  const older = [
+    entry('edge.md', 7 * DAY + 1),
+    entry('month.md', 30 * DAY),
+    entry('broken.md', 31 * DAY),
+    entry('Old.Markdown', 40 * DAY),
+  ]
+  const texts: Record<string, string> = {
+    '/vault/month.md': '[[A]] [[B|b]] [[]] #Trip',
+    '/vault/Old.Markdown': '#trip',
+  }
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const read = async (path: string) => {
     if (path === '/vault/broken.md') throw new Error('No access')

@@ -64,7 +64,8 @@ export async function scanVaultPreview(
           if (!text) return
           wikilinkCount += countWikilinks(text)
           for (const tag of extractNoteTags(text)) tags.add(tag)
-          if (kind === 'recent') actionItems7d += extractChecklistItems(text, path, name).filter(({ checked }) => !checked).length
+          if (kind === 'recent')
+            actionItems7d += extractChecklistItems(text, path, name).filter(({ checked }) => !checked).length
         } catch (error) {
           console.warn(`[onboarding] failed to read ${kind} file for vault preview`, error)
         }

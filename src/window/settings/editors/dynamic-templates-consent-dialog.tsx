@@ -33,7 +33,9 @@ export const DynamicTemplatesConsentDialog = ({ isOpen, onConfirm, onCancel }: D
           <li key={power}>{power}</li>
         ))}
       </ul>
-      <p>A template you imported from Reddit, Discord, or a friend can damage your vault if you do not review it first.</p>
+      <p>
+        A template you imported from Reddit, Discord, or a friend can damage your vault if you do not review it first.
+      </p>
       <p>Only enable this if you trust every template in your vault.</p>
       <footer>
         <Button kind="plain" data-first onClick={onCancel}>

@@ -58,7 +58,13 @@ export function EditorColorsEditor({ appTheme, editorStylesJson, onSave }: Edito
             <div key={element} className="color near-here">
               <span>{EDITOR_COLOR_LABELS[element]}</span>
               {color && (
-                <IconButton small className="near" icon={RotateCcw} label={t('resetToDefault', 'Reset to default')} onClick={() => save(others)} />
+                <IconButton
+                  small
+                  className="near"
+                  icon={RotateCcw}
+                  label={t('resetToDefault', 'Reset to default')}
+                  onClick={() => save(others)}
+                />
               )}
               <label className={`well ${color ? '' : 'unset'}`}>
                 <input

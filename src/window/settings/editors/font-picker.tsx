@@ -11,7 +11,10 @@ export interface PickerProps {
   onChange(value: string): void
 }
 
-type Loading = { status: 'loading' } | { status: 'error'; error: string } | { status: 'loaded'; fonts: readonly string[] }
+type Loading =
+  | { status: 'loading' }
+  | { status: 'error'; error: string }
+  | { status: 'loaded'; fonts: readonly string[] }
 
 const inFont = (font: string) => ({ fontFamily: `'${font}', var(--font-ui)` })
 
@@ -24,7 +27,8 @@ export function FontPicker({ label, value, onChange }: PickerProps) {
   useEffect(() => {
     let shown = true
     settingsService.listSystemFonts().then(
-      ({ ok, fonts = [], error }) => shown && setState(ok ? { status: 'loaded', fonts } : { status: 'error', error: error || failed }),
+      ({ ok, fonts = [], error }) =>
+        shown && setState(ok ? { status: 'loaded', fonts } : { status: 'error', error: error || failed }),
       () => shown && setState({ status: 'error', error: failed }),
     )
     return () => void (shown = false)
@@ -49,7 +53,8 @@ export function FontPicker({ label, value, onChange }: PickerProps) {
       </span>
     )
   const systemFont = t('fontSystemDefault', 'System Default')
-  const matching = (query: string) => (query ? state.fonts.filter((font) => font.toLowerCase().includes(query)) : state.fonts)
+  const matching = (query: string) =>
+    query ? state.fonts.filter((font) => font.toLowerCase().includes(query)) : state.fonts
   const find = (query: string): PickerChoice[] => [
     { value: '', label: systemFont },
     ...matching(query).map((font) => ({ value: font, label: font, style: inFont(font) })),
@@ -61,7 +66,9 @@ export function FontPicker({ label, value, onChange }: PickerProps) {
       shown={value ? <span style={inFont(value)}>{value}</span> : systemFont}
       placeholder={t('fontSearch', 'Search fonts...')}
       find={find}
-      note={(choices) => (choices.length > 1 ? undefined : t('noSettingsFound', 'No settings found matching your search.'))}
+      note={(choices) =>
+        choices.length > 1 ? undefined : t('noSettingsFound', 'No settings found matching your search.')
+      }
       onChoose={onChange}
     />
   )

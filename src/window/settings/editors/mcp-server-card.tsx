@@ -15,7 +15,10 @@ interface McpServerCardProps {
 }
 
 /** The last state stays until there is an answer. */
-const askStatus = async () => findAppBridge()?.yorvMcpStatus?.().catch(() => undefined)
+const askStatus = async () =>
+  findAppBridge()
+    ?.yorvMcpStatus?.()
+    .catch(() => undefined)
 
 /** Lets AI programs of this computer read the vault. The access token never comes to the page. */
 export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
@@ -43,7 +46,12 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
     trackEvent(enabled ? 'yorv_mcp_server_disabled' : 'yorv_mcp_server_enabled')
     again.current = window.setTimeout(refresh, askAgainMs)
   }
-  async function act(member: 'yorvMcpCopyToken' | 'yorvMcpRegenerateToken', done: string, failed: string, event: string) {
+  async function act(
+    member: 'yorvMcpCopyToken' | 'yorvMcpRegenerateToken',
+    done: string,
+    failed: string,
+    event: string,
+  ) {
     try {
       const answer = await findAppBridge()?.[member]?.()
       setNotice(answer?.success ? done : answer?.error || failed)
@@ -63,7 +71,12 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
       action: 'Regenerate',
     }
     if (await ask(question))
-      await act('yorvMcpRegenerateToken', 'Access token regenerated', 'Token could not be regenerated', 'yorv_mcp_token_regenerated')
+      await act(
+        'yorvMcpRegenerateToken',
+        'Access token regenerated',
+        'Token could not be regenerated',
+        'yorv_mcp_token_regenerated',
+      )
   }
 
   return (
@@ -91,7 +104,9 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
           </Button>
           <Button
             icon={KeyRound}
-            onClick={() => void act('yorvMcpCopyToken', 'Access token copied', 'Token could not be copied', 'yorv_mcp_token_copied')}
+            onClick={() =>
+              void act('yorvMcpCopyToken', 'Access token copied', 'Token could not be copied', 'yorv_mcp_token_copied')
+            }
           >
             Copy token
           </Button>
@@ -101,8 +116,8 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
         </div>
       )}
       <p>
-        Exposes list, search, and read tools only. Password-protected notes and Yorv internal files are excluded. Clients must
-        send the copied token as a Bearer token.
+        Exposes list, search, and read tools only. Password-protected notes and Yorv internal files are excluded.
+        Clients must send the copied token as a Bearer token.
       </p>
       {!hasKeystore && <p className="warning">An OS keychain is required to protect the access token.</p>}
       {status?.error && <p className="failed">{status.error}</p>}

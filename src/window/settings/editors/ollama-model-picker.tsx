@@ -6,7 +6,10 @@ import type { PickerProps } from './font-picker.tsx'
 
 const localServer = 'http://localhost:11434'
 
-type Answer = { status: 'loading' } | { status: 'error'; error: string } | { status: 'connected'; models: readonly string[] }
+type Answer =
+  | { status: 'loading' }
+  | { status: 'error'; error: string }
+  | { status: 'connected'; models: readonly string[] }
 
 /** The models that the Ollama server offers now. */
 export function OllamaModelPicker({ label, value, onChange }: PickerProps) {
@@ -56,7 +59,8 @@ export function OllamaModelPicker({ label, value, onChange }: PickerProps) {
     return (
       <span className="waiting">
         <span>
-          {t('noModelsFound', 'No models found.')} {t('pullModel', 'Pull one with')} <code>ollama pull llama3.1:8b</code>
+          {t('noModelsFound', 'No models found.')} {t('pullModel', 'Pull one with')}{' '}
+          <code>ollama pull llama3.1:8b</code>
         </span>
         <Button onClick={refresh}>{t('refresh', 'Refresh')}</Button>
       </span>
@@ -69,7 +73,12 @@ export function OllamaModelPicker({ label, value, onChange }: PickerProps) {
       <span data-tip={t('connectedOllama', 'Connected to Ollama')}>
         <Dot tint="var(--success)" />
       </span>
-      <Select label={label} value={answer.models.includes(value) ? value : ''} choices={choices} onChange={(model) => model && onChange(model)} />
+      <Select
+        label={label}
+        value={answer.models.includes(value) ? value : ''}
+        choices={choices}
+        onChange={(model) => model && onChange(model)}
+      />
       <Button kind="plain" onClick={refresh}>
         {t('refresh', 'Refresh')}
       </Button>

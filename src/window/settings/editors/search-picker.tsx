@@ -93,7 +93,14 @@ function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<Se
         aria-controls={listId}
         aria-activedescendant={choices[reached] && `${listId}-${reached}`}
       />
-      <VirtualList id={listId} role="listbox" aria-label={label} items={choices} keyOf={(choice) => choice.value} reveal={reached}>
+      <VirtualList
+        id={listId}
+        role="listbox"
+        aria-label={label}
+        items={choices}
+        keyOf={(choice) => choice.value}
+        reveal={reached}
+      >
         {(choice, index) => (
           <button
             type="button"

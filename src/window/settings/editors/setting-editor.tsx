@@ -34,7 +34,8 @@ export function SettingEditor({ setting, label, value, onChange }: EditorProps) 
   const text = { setting, label, value: String(value ?? ''), onChange }
   switch (type) {
     case 'boolean':
-      if (key === 'editor.localSuggestionsEnabled') return <LocalSuggestionModelCard enabled={value === true} onChange={onChange} />
+      if (key === 'editor.localSuggestionsEnabled')
+        return <LocalSuggestionModelCard enabled={value === true} onChange={onChange} />
       if (key === 'advanced.mcpServerEnabled') return <McpServerCard enabled={value === true} onChange={onChange} />
       return <Switch label={label} checked={value === true} onChange={onChange} />
     case 'select':
@@ -54,6 +55,8 @@ export function SettingEditor({ setting, label, value, onChange }: EditorProps) 
       if (key === 'dailyNotes.templateFile') return <NotePicker {...text} />
       return isSecret(key) ? <SecretEditor {...text} /> : <TextEditor {...text} />
     case 'color':
-      return <input type="color" aria-label={label} value={text.value} onChange={(event) => onChange(event.target.value)} />
+      return (
+        <input type="color" aria-label={label} value={text.value} onChange={(event) => onChange(event.target.value)} />
+      )
   }
 }

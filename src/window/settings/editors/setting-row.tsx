@@ -17,14 +17,21 @@ export interface SettingRowProps {
 }
 
 /** Editors that need the whole width, under the text. */
-const wide = new Set(['appearance.appTheme', 'voice.whisperModelTier', 'editor.localSuggestionsEnabled', 'advanced.mcpServerEnabled'])
+const wide = new Set([
+  'appearance.appTheme',
+  'voice.whisperModelTier',
+  'editor.localSuggestionsEnabled',
+  'advanced.mcpServerEnabled',
+])
 
 /** One setting: what it does, and how it is changed. What a change means is up to the host. */
 export function SettingRow({ setting, value, isModified, onChange, onReset, isFirst, isLast }: SettingRowProps) {
   const { t } = useTranslation('settings')
   const title = settingTitle(t, setting)
   return (
-    <div className={`setting near-here ${wide.has(setting.key) ? 'wide' : ''} ${isFirst ? 'first' : ''} ${isLast ? 'last' : ''}`}>
+    <div
+      className={`setting near-here ${wide.has(setting.key) ? 'wide' : ''} ${isFirst ? 'first' : ''} ${isLast ? 'last' : ''}`}
+    >
       <div className="words">
         <span className="name">
           {title}
@@ -33,7 +40,14 @@ export function SettingRow({ setting, value, isModified, onChange, onReset, isFi
         </span>
         <small>{settingDescription(t, setting)}</small>
       </div>
-      {isModified && <IconButton className="near" icon={RotateCcw} label={t('resetToDefault', 'Reset to default')} onClick={onReset} />}
+      {isModified && (
+        <IconButton
+          className="near"
+          icon={RotateCcw}
+          label={t('resetToDefault', 'Reset to default')}
+          onClick={onReset}
+        />
+      )}
       <div className="editor">
         <SettingEditor setting={setting} label={title} value={value} onChange={onChange} />
       </div>

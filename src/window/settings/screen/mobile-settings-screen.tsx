@@ -4,7 +4,12 @@ import { hapticLight } from '#core/ports/index.ts'
 import { settingsPageFor } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { Icon, IconButton, useBackHandler } from '#core/ui/index.ts'
-import { isOnPlatform, SETTINGS_CATEGORIES, settingsByCategory, type SettingCategoryId } from '#shared/settings/index.ts'
+import {
+  isOnPlatform,
+  SETTINGS_CATEGORIES,
+  settingsByCategory,
+  type SettingCategoryId,
+} from '#shared/settings/index.ts'
 import { calendarIntegrationEnabled, SYNC_ENABLED } from '../build-flags.ts'
 import { DynamicTemplatesConsentDialog } from '../editors/dynamic-templates-consent-dialog.tsx'
 import { EditorColorsEditor } from '../editors/editor-colors-editor.tsx'
@@ -130,7 +135,11 @@ function CategoryRows({ category }: { category: SettingCategoryId }) {
           onSave={(json) => settingsService.setSetting('appearance.editorStyles', json)}
         />
       )}
-      <DynamicTemplatesConsentDialog isOpen={changes.isAskingConsent} onCancel={changes.endConsent} onConfirm={changes.giveConsent} />
+      <DynamicTemplatesConsentDialog
+        isOpen={changes.isAskingConsent}
+        onCancel={changes.endConsent}
+        onConfirm={changes.giveConsent}
+      />
     </>
   )
 }

@@ -5,7 +5,12 @@ import { useTranslation } from '#core/language/index.ts'
 import { settingsPageFor, signInStore } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { ask, Button, EmptyState, Segments } from '#core/ui/index.ts'
-import { SETTINGS_CATEGORIES, settingsByCategory, type RegisteredSetting, type SettingCategoryId } from '#shared/settings/index.ts'
+import {
+  SETTINGS_CATEGORIES,
+  settingsByCategory,
+  type RegisteredSetting,
+  type SettingCategoryId,
+} from '#shared/settings/index.ts'
 import { calendarIntegrationEnabled, SYNC_ENABLED } from '../build-flags.ts'
 import { EditorColorsEditor } from '../editors/editor-colors-editor.tsx'
 import { SettingRow } from '../editors/setting-row.tsx'
@@ -55,7 +60,12 @@ export function SettingsContent({ category, query, changes, onGoToAccount }: Set
 }
 
 /** Some categories have a page in place of rows, or something beside them. */
-function CategoryContent({ category, rows, changes, onGoToAccount }: Omit<SettingsContentProps, 'query'> & { rows: React.ReactNode }) {
+function CategoryContent({
+  category,
+  rows,
+  changes,
+  onGoToAccount,
+}: Omit<SettingsContentProps, 'query'> & { rows: React.ReactNode }) {
   const [appTheme] = useSetting('appearance.appTheme')
   const [editorStyles, setEditorStyles] = useSetting('appearance.editorStyles')
   const isOff = (category === 'sync' && !SYNC_ENABLED) || (category === 'integrations' && !calendarIntegrationEnabled)
@@ -82,7 +92,11 @@ function CategoryContent({ category, rows, changes, onGoToAccount }: Omit<Settin
       return (
         <>
           {rows}
-          <EditorColorsEditor appTheme={appTheme || 'default'} editorStylesJson={editorStyles || '{}'} onSave={setEditorStyles} />
+          <EditorColorsEditor
+            appTheme={appTheme || 'default'}
+            editorStylesJson={editorStyles || '{}'}
+            onSave={setEditorStyles}
+          />
         </>
       )
     default:
@@ -90,12 +104,21 @@ function CategoryContent({ category, rows, changes, onGoToAccount }: Omit<Settin
   }
 }
 
-function SettingRows({ candidates, provider, changes }: { candidates: readonly RegisteredSetting[]; provider: string; changes: SettingChanges }) {
+function SettingRows({
+  candidates,
+  provider,
+  changes,
+}: {
+  candidates: readonly RegisteredSetting[]
+  provider: string
+  changes: SettingChanges
+}) {
   const { t } = useTranslation('settings')
   const settings = settingsStore((state) => state.settings)
   const modifiedKeys = settingsStore((state) => state.modifiedKeys)
   const groups = useMemo(() => groupSettings(shownSettings(candidates, provider)), [candidates, provider])
-  if (!candidates.length) return <EmptyState icon={Search} title={t('noSettingsFound', 'No settings found matching your search.')} />
+  if (!candidates.length)
+    return <EmptyState icon={Search} title={t('noSettingsFound', 'No settings found matching your search.')} />
   return groups.map(({ name, settings: members }) => (
     <section key={name}>
       <h2 className="caption">{t(`subcategories.${name}`, name)}</h2>
@@ -119,7 +142,11 @@ function SettingRows({ candidates, provider, changes }: { candidates: readonly R
 }
 
 /** New keys count only after "Update", so that several can be exchanged. */
-function ShortcutsBar({ changes: { pendingBindings, isUpdated, discardBindings, updateBindings } }: { changes: SettingChanges }) {
+function ShortcutsBar({
+  changes: { pendingBindings, isUpdated, discardBindings, updateBindings },
+}: {
+  changes: SettingChanges
+}) {
   const { t } = useTranslation('settings')
   const count = pendingBindings.size
   const state = isUpdated
@@ -135,7 +162,12 @@ function ShortcutsBar({ changes: { pendingBindings, isUpdated, discardBindings, 
           {t('discard', 'Discard')}
         </Button>
       )}
-      <Button kind={count ? 'main' : 'ordinary'} icon={isUpdated ? Check : undefined} disabled={!count && !isUpdated} onClick={updateBindings}>
+      <Button
+        kind={count ? 'main' : 'ordinary'}
+        icon={isUpdated ? Check : undefined}
+        disabled={!count && !isUpdated}
+        onClick={updateBindings}
+      >
         {isUpdated ? t('updated', 'Updated') : t('update', 'Update')}
       </Button>
     </div>
@@ -202,18 +234,20 @@ function AiContent({ rows, onGoToAccount }: { rows: React.ReactNode; onGoToAccou
   }
   return (
     <>
-      <Segments<AiMode>
-        label="AI"
-        value={mode}
-        choices={aiModes}
-        onChange={setMode}
-      />
+      <Segments<AiMode> label="AI" value={mode} choices={aiModes} onChange={setMode} />
       {mode === 'managed' ? (
-        <ManagedAiCard isManagedEnabled={isManaged} signedIn={isSignedIn} onToggleManaged={setManaged} onGoToAccount={onGoToAccount} />
+        <ManagedAiCard
+          isManagedEnabled={isManaged}
+          signedIn={isSignedIn}
+          onToggleManaged={setManaged}
+          onGoToAccount={onGoToAccount}
+        />
       ) : (
         <>
           <div className="bar">
-            <span>{t('aiResetDescription', 'Having issues with AI? Reset to clear all configuration and start fresh.')}</span>
+            <span>
+              {t('aiResetDescription', 'Having issues with AI? Reset to clear all configuration and start fresh.')}
+            </span>
             <Button kind="plain" disabled={isResetting} onClick={() => void resetAi()}>
               {t('resetAI', 'Reset AI')}
             </Button>

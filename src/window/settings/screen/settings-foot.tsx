@@ -94,7 +94,12 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
           Yorv
         </button>
         <i>·</i>
-        <button type="button" className={isDevMode ? 'dev' : ''} data-tip={isDevMode ? 'Dev mode enabled - tap to disable' : undefined} onClick={tap}>
+        <button
+          type="button"
+          className={isDevMode ? 'dev' : ''}
+          data-tip={isDevMode ? 'Dev mode enabled - tap to disable' : undefined}
+          onClick={tap}
+        >
           v{APP_VERSION}
           {isDevMode && ' (dev)'}
         </button>

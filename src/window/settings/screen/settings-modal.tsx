@@ -51,16 +51,29 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
   return (
     <>
       {/* The dialog above answers to Escape alone. */}
-      <Modal className={`settings ${isNarrow ? 'narrow' : ''}`} label={t('title', 'Settings')} blockEscape={changes.isAskingConsent} onClose={onClose}>
+      <Modal
+        className={`settings ${isNarrow ? 'narrow' : ''}`}
+        label={t('title', 'Settings')}
+        blockEscape={changes.isAskingConsent}
+        onClose={onClose}
+      >
         {isNarrow && (
           <header className="top">
-            <IconButton icon={Menu} label="Categories" aria-expanded={isDrawerOpen} onClick={() => setDrawerOpen(!isDrawerOpen)} />
+            <IconButton
+              icon={Menu}
+              label="Categories"
+              aria-expanded={isDrawerOpen}
+              onClick={() => setDrawerOpen(!isDrawerOpen)}
+            />
             <h2>{t('title', 'Settings')}</h2>
             {closeButton}
           </header>
         )}
         {isNarrow ? (
-          <div className={`drawer ${isDrawerOpen ? 'open' : ''}`} onClick={(event) => event.target === event.currentTarget && setDrawerOpen(false)}>
+          <div
+            className={`drawer ${isDrawerOpen ? 'open' : ''}`}
+            onClick={(event) => event.target === event.currentTarget && setDrawerOpen(false)}
+          >
             {sidebar}
           </div>
         ) : (
@@ -68,7 +81,11 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
         )}
         <SettingsContent {...{ category, query, changes }} onGoToAccount={() => openCategory('account')} />
       </Modal>
-      <DynamicTemplatesConsentDialog isOpen={changes.isAskingConsent} onCancel={changes.endConsent} onConfirm={changes.giveConsent} />
+      <DynamicTemplatesConsentDialog
+        isOpen={changes.isAskingConsent}
+        onCancel={changes.endConsent}
+        onConfirm={changes.giveConsent}
+      />
     </>
   )
 }

@@ -37,7 +37,8 @@ export function useSettingChanges() {
       setAskingConsent(true)
       return
     }
-    if (key === 'voice.insightsEnabled' && value === false && settingsService.get(key) !== false) trackEvent('voice_insights_disabled')
+    if (key === 'voice.insightsEnabled' && value === false && settingsService.get(key) !== false)
+      trackEvent('voice_insights_disabled')
     save(key, value)
     const model = key === 'ai.provider' && firstModels[String(value)]
     if (model) settingsService.setSetting('ai.model', model)

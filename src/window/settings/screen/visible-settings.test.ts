@@ -11,7 +11,9 @@ test('categories and groups stand in their order', () => {
   expect(shown.map(({ id }) => id).join()).toBe(
     'account,editor,appearance,shortcuts,dailyNotes,inbox,files,ai,privacy,sync,integrations,advanced,docs',
   )
-  const groups = (['editor', 'appearance', 'files', 'privacy', 'advanced'] as const).map((category) => groupsOf(category))
+  const groups = (['editor', 'appearance', 'files', 'privacy', 'advanced'] as const).map((category) =>
+    groupsOf(category),
+  )
   expect(groups).toEqual([
     ['Font', 'Formatting', 'Display', 'Note Footer', 'Writing Assistance', 'Behavior', 'Cursor', 'Presentation'],
     ['Theme', 'Interface', 'Editor Styling'],

@@ -13,7 +13,11 @@ export interface CategoryFlags {
   automationsEnabled: boolean
 }
 
-export function isSettingsCategoryVisible(category: SettingCategory, flags: CategoryFlags, platform: PlatformKind): boolean {
+export function isSettingsCategoryVisible(
+  category: SettingCategory,
+  flags: CategoryFlags,
+  platform: PlatformKind,
+): boolean {
   if (!isOnPlatform(category, platform)) return false
   if (category.id === 'sync') return flags.syncEnabled
   if (category.id === 'integrations') return flags.calendarIntegrationEnabled
@@ -37,7 +41,8 @@ export function createSettingsSearch(t: SettingsText): (query: string) => Regist
 export function shownSettings(candidates: readonly RegisteredSetting[], provider: string): RegisteredSetting[] {
   const usesOllama = provider === 'ollama'
   return candidates.filter((setting) => {
-    if (!isOnPlatform(setting, 'desktop') || setting.subcategory === 'Developer' || setting.key === 'ai.useManagedAI') return false
+    if (!isOnPlatform(setting, 'desktop') || setting.subcategory === 'Developer' || setting.key === 'ai.useManagedAI')
+      return false
     if (!usesOllama) return setting.subcategory !== 'Ollama'
     return setting.key !== 'ai.model' && setting.key !== 'ai.customModel' && setting.subcategory !== 'API Keys'
   })

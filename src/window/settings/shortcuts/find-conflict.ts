@@ -1,9 +1,16 @@
 import { findDuplicateBindings, SHORTCUTS } from '#shared/settings/index.ts'
 
 /** The title of the first other shortcut that the binding already triggers, as the settings are stored now. */
-export function findConflict(settingKey: string, binding: string, settings: Readonly<Record<string, unknown>>): string | null {
+export function findConflict(
+  settingKey: string,
+  binding: string,
+  settings: Readonly<Record<string, unknown>>,
+): string | null {
   const bindings = Object.fromEntries(
-    SHORTCUTS.map(({ id, defaultBinding }) => [id, id === settingKey ? binding : String(settings[id] ?? defaultBinding)]),
+    SHORTCUTS.map(({ id, defaultBinding }) => [
+      id,
+      id === settingKey ? binding : String(settings[id] ?? defaultBinding),
+    ]),
   )
   const other = findDuplicateBindings(bindings)
     .get(binding.toLowerCase())

@@ -41,7 +41,9 @@ export class ErrorBoundary extends Component<Props, State> {
         <div>
           <Icon of={CircleAlert} />
           <h1>Something went wrong</h1>
-          <p>The app encountered an unexpected error. Your notes are safe - they're stored as files in your vault folder.</p>
+          <p>
+            The app encountered an unexpected error. Your notes are safe - they're stored as files in your vault folder.
+          </p>
           {error && (
             <details>
               <summary>Technical details</summary>

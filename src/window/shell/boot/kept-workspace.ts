@@ -49,7 +49,12 @@ function firstLines(index: FileIndex): VaultFile[] {
 export function showKeptWorkspace(): void {
   try {
     const kept = JSON.parse(localTextStorage.get(KEY) ?? '{}') as Partial<Kept>
-    if (kept.vault) appStore.setState({ vaultPath: kept.vault, onboardingComplete: true, ...parseWorkspaceSession(kept.session ?? null) })
+    if (kept.vault)
+      appStore.setState({
+        vaultPath: kept.vault,
+        onboardingComplete: true,
+        ...parseWorkspaceSession(kept.session ?? null),
+      })
     if (kept.vault && kept.tree) vaultTree.setState({ index: new KeptFileIndex(kept.vault, kept.tree), version: 1 })
     uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
@@ -80,7 +85,8 @@ export function keepWorkspace(): void {
     timer = setTimeout(write, 300)
   }
   appStore.subscribe((state, before) => {
-    if (state.tabs !== before.tabs || state.activeTabId !== before.activeTabId || state.vaultPath !== before.vaultPath) soon()
+    if (state.tabs !== before.tabs || state.activeTabId !== before.activeTabId || state.vaultPath !== before.vaultPath)
+      soon()
   })
   uiStore.subscribe(soon)
   vaultTree.subscribe(soon)

@@ -96,7 +96,8 @@ function Gates() {
 
   // The workspace as it was left needs nobody to wait for it.
   if (isHydrating && !onboardingComplete) return <LoadingSplash />
-  if (showTerms || (!onboardingComplete && !hasAccepted)) return <TermsScreen onAccept={() => startUp.setState({ showTerms: false })} />
+  if (showTerms || (!onboardingComplete && !hasAccepted))
+    return <TermsScreen onAccept={() => startUp.setState({ showTerms: false })} />
   if (!onboardingComplete) return <FeatureScreen name="onboarding" given={{}} />
   if (isSettingUp) return <VaultSetupScreen />
   return (

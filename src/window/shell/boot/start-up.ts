@@ -58,7 +58,8 @@ export async function loadStored(): Promise<void> {
   }
   startUp.setState({
     isHydrating: false,
-    showTerms: !appStore.getState().onboardingComplete && settingsService.get('advanced.termsAcceptedVersion') !== TERMS_VERSION,
+    showTerms:
+      !appStore.getState().onboardingComplete && settingsService.get('advanced.termsAcceptedVersion') !== TERMS_VERSION,
   })
   await checkVault()
 }

@@ -14,7 +14,13 @@ interface DeepLinkRequest extends Partial<AccountSession> {
 }
 
 export const deepLinkHandler = {
-  handle({ data, completeConfirmation, setPasswordResetToken, openAccountSettings, fetchAccount }: DeepLinkRequest): void {
+  handle({
+    data,
+    completeConfirmation,
+    setPasswordResetToken,
+    openAccountSettings,
+    fetchAccount,
+  }: DeepLinkRequest): void {
     if (data.type === 'confirm' && data.sessionToken) completeConfirmation?.(data.sessionToken)
     else if (data.type === 'reset-password' && data.token) {
       setPasswordResetToken?.(data.token)

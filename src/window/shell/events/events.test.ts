@@ -39,7 +39,13 @@ test('a link confirms, resets a password or opens the account, and nothing else'
     openAccountSettings: () => void done.push('settings'),
     fetchAccount: note('fetch'),
   }
-  for (const data of [{ type: 'confirm', sessionToken: 's' }, { type: 'reset-password', token: 't' }, { type: 'account' }, { type: 'confirm' }, { type: 'x' }])
+  for (const data of [
+    { type: 'confirm', sessionToken: 's' },
+    { type: 'reset-password', token: 't' },
+    { type: 'account' },
+    { type: 'confirm' },
+    { type: 'x' },
+  ])
     deepLinkHandler.handle({ data, ...actions })
   expect(done).toEqual(['confirm s', 'reset t', 'settings', 'settings', 'fetch'])
 })

@@ -36,7 +36,8 @@ async function startFocusMode() {
 }
 
 const followTasks: Subscription = () => {
-  const load = () => tasksController.keepUp().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
+  const load = () =>
+    tasksController.keepUp().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
   const reload = throttledReload(load, { pause: 100, every: 1000 })
   const remove = tasksController.onActionItemsChanged(reload.request)
   // The first frames matter more.
@@ -62,7 +63,10 @@ const followScratchpad: Subscription = () => {
 
 /** What the main process asks of the workspace: its menus, the tray, global keys, other windows. */
 const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
-  () => analyticsBootstrap.onNativeAITelemetry(({ eventName, properties }) => analyticsBootstrap.track(eventName, properties)),
+  () =>
+    analyticsBootstrap.onNativeAITelemetry(({ eventName, properties }) =>
+      analyticsBootstrap.track(eventName, properties),
+    ),
   // The window is back already: only the mode that goes with it has to end.
   () => shellController.onFullScreenChanged((isFull) => !isFull && uiStore.getState().setZenMode(false)),
   () => shellController.onOpenSettings(() => openScreen('settings')),

@@ -12,7 +12,12 @@ function stepThroughTabs(step: number): void {
 
 const AREAS = '.window > .side .sidebar:not(.closed), .pane, .place:not(.notes), .right-bar:not(.closed)'
 /** Where the keyboard lands in an area: on the first of these that is there. */
-const LANDINGS = ['[role="tree"], .cm-content', 'input:not([type="checkbox"])', '[role="tab"][aria-selected="true"]', 'button:not(:disabled)']
+const LANDINGS = [
+  '[role="tree"], .cm-content',
+  'input:not([type="checkbox"])',
+  '[role="tab"][aria-selected="true"]',
+  'button:not(:disabled)',
+]
 
 /** The Tab key indents in a note, so it never leads to the tree, the other pane or the right bar. */
 function stepThroughAreas(step: number): void {

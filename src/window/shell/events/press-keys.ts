@@ -26,7 +26,8 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
   // Outside of a text it would mark the names of all buttons.
-  if ((mac ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a' && !isTextTarget(event.target)) event.preventDefault()
+  if ((mac ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a' && !isTextTarget(event.target))
+    event.preventDefault()
   const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     const run = actionOf(shortcut.id)

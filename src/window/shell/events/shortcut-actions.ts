@@ -65,7 +65,8 @@ export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
   'shortcuts.moveTabToOtherPane': () => splitPanesController.moveActiveTabToOtherPane('shortcut'),
   'shortcuts.swapPanes': () => splitPanesController.swap('shortcut'),
   'shortcuts.closePane': () => splitPanesController.closePane(splitPanesController.focusedPane(), 'shortcut'),
-  'shortcuts.extractSelectionToNewNote': () => sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'shortcut' }),
+  'shortcuts.extractSelectionToNewNote': () =>
+    sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'shortcut' }),
   'shortcuts.pinTab': togglePin,
   'shortcuts.toggleOutline': () => editorPanelsStore.getState().toggleOutlinePanel(),
   'shortcuts.toggleScratchpad': () => scratchpadController.toggle(),
@@ -75,11 +76,14 @@ export const SHORTCUT_ACTIONS: Partial<Record<ShortcutId, () => unknown>> = {
     navigationController.openDashboard()
     dashboardController.entered('shortcut')
   },
-  'shortcuts.askBrain': () => navigationController.setCurrentView(workspace().currentView === 'chat' ? 'files' : 'chat'),
+  'shortcuts.askBrain': () =>
+    navigationController.setCurrentView(workspace().currentView === 'chat' ? 'files' : 'chat'),
   'shortcuts.canvas': newDrawing,
   'shortcuts.kanban': toggleKanban,
   'shortcuts.diary': () =>
-    workspace().currentView === 'diary' ? navigationController.returnToPrevious() : navigationController.setCurrentView('diary'),
+    workspace().currentView === 'diary'
+      ? navigationController.returnToPrevious()
+      : navigationController.setCurrentView('diary'),
   'shortcuts.voice': openVoiceRecorder,
   'shortcuts.tasks': () => openScreen('task-capture', { initialText: '' }),
   'shortcuts.taskQuickCapture': () => openScreen('task-capture', { initialText: '' }),

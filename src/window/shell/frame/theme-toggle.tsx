@@ -1,7 +1,13 @@
 import { Monitor, Moon, Palette, Sun } from 'lucide-react'
 import { useEffect } from 'react'
 import { uiController } from '#core/controllers/index.ts'
-import { applySettingsToDocument, followSystemDarkMode, settingsService, settingsStore, useThemeInfo } from '#core/settings/index.ts'
+import {
+  applySettingsToDocument,
+  followSystemDarkMode,
+  settingsService,
+  settingsStore,
+  useThemeInfo,
+} from '#core/settings/index.ts'
 import { Icon, IconButton } from '#core/ui/index.ts'
 
 const MODES = {

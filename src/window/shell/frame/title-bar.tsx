@@ -59,9 +59,18 @@ export function DesktopTitleBar() {
       <div className="column" data-testid="titlebar-editor-column" style={{ paddingInlineStart, paddingInlineEnd }}>
         {isMobile && <IconButton icon={PanelLeft} label="Toggle sidebar" onClick={uiController.toggleSidebar} />}
         {!isSplit && <TabBar />}
-        {isMobile && <IconButton icon={PanelRight} className="end" label="Toggle right panel" onClick={() => uiStore.getState().toggleRightBar()} />}
+        {isMobile && (
+          <IconButton
+            icon={PanelRight}
+            className="end"
+            label="Toggle right panel"
+            onClick={() => uiStore.getState().toggleRightBar()}
+          />
+        )}
       </div>
-      {isDesktop && <div className={isRightOpen ? 'open' : ''} data-testid="titlebar-right-sidebar" style={{ width: right }} />}
+      {isDesktop && (
+        <div className={isRightOpen ? 'open' : ''} data-testid="titlebar-right-sidebar" style={{ width: right }} />
+      )}
       {!mac && !isMobile && <WindowButtons />}
     </header>
   )

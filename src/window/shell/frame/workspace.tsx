@@ -34,7 +34,12 @@ const Panel = ({ name, children }: { name: string; children: ReactNode }) => (
 
 const SidePanel = ({ overlay }: { overlay?: boolean }) => (
   <Panel name="Sidebar">
-    <Sidebar isMobileOverlay={overlay} onQuickCapture={captureNote} onOpenSettings={openSettings} onOpenFeedback={openFeedback} />
+    <Sidebar
+      isMobileOverlay={overlay}
+      onQuickCapture={captureNote}
+      onOpenSettings={openSettings}
+      onOpenFeedback={openFeedback}
+    />
   </Panel>
 )
 
@@ -65,7 +70,10 @@ const RightPanel = ({ overlay }: { overlay?: boolean }) => (
 
 /** Over a narrow window; a press beside it closes it. */
 const Drawer = ({ fromEnd, onClose, children }: { fromEnd?: boolean; onClose(): void; children: ReactNode }) => (
-  <div className={`drawer ${fromEnd ? 'from-end' : ''}`} onClick={(event) => event.target === event.currentTarget && onClose()}>
+  <div
+    className={`drawer ${fromEnd ? 'from-end' : ''}`}
+    onClick={(event) => event.target === event.currentTarget && onClose()}
+  >
     <div>{children}</div>
   </div>
 )

@@ -6,7 +6,15 @@ import { RELEASE_NOTES } from '#core/release-notes.ts'
 const FEATURE_PULSE_MAP: Record<string, readonly string[]> = {
   '2.3.2-beta': ['scratchpad', 'ai-summary', 'export', 'cursor-settings'],
   '2.2.0-beta': ['zen-mode', 'toolbox', 'visual-maps', 'bookmarks', 'wikilinks'],
-  '2.0.0-beta': ['ask-brain', 'semantic-search', 'smart-connections', 'weekly-digest', 'vault-insights', 'templates', 'find-in-note'],
+  '2.0.0-beta': [
+    'ask-brain',
+    'semantic-search',
+    'smart-connections',
+    'weekly-digest',
+    'vault-insights',
+    'templates',
+    'find-in-note',
+  ],
 }
 
 const KEY = 'yorv-discovered-features'
@@ -43,7 +51,11 @@ export function isFeatureNew(id: string, current: string, discovered: () => Disc
   return version !== current || !features.includes(id)
 }
 
-export function withDiscovered({ version, features }: DiscoveredFeatures, id: string, current: string): DiscoveredFeatures {
+export function withDiscovered(
+  { version, features }: DiscoveredFeatures,
+  id: string,
+  current: string,
+): DiscoveredFeatures {
   return { version: current, features: [...new Set(version === current ? [...features, id] : [id])] }
 }
 

@@ -68,7 +68,8 @@ export function FloatingMenu() {
       stop.abort()
       // Back to the text, unless an entry has led elsewhere.
       const { activeElement } = document
-      if (activeElement === document.body || entries.contains(activeElement)) before.current?.focus({ preventScroll: true })
+      if (activeElement === document.body || entries.contains(activeElement))
+        before.current?.focus({ preventScroll: true })
     }
   }, [isOpen])
 
@@ -93,7 +94,11 @@ export function FloatingMenu() {
   )
   const isShown = !isToolboxOpen && (isOpen || isHovered)
   return (
-    <div className={`floating-menu ${isOpen ? 'open' : ''}`} ref={anchor} style={{ '--column': `${right}px` } as CSSProperties}>
+    <div
+      className={`floating-menu ${isOpen ? 'open' : ''}`}
+      ref={anchor}
+      style={{ '--column': `${right}px` } as CSSProperties}
+    >
       <Toolbox open={isToolboxOpen} onClose={() => setToolboxOpen(false)} anchor={anchor} />
       <div onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
         {isShown && (

@@ -36,16 +36,57 @@ export function floatingMenuEntries(actions: FloatingMenuActions, openToolbox: (
   const isDashboard = currentView === 'files' && !actions.activeTabId
   const isReflecting = dashboardLens === 'reflect'
   return [
-    { icon: House, label: 'Dashboard', shortcut: 'shortcuts.dashboard', run: actions.onDashboard, isActive: isDashboard && !isReflecting, tourTarget: 'dashboard' },
-    { icon: ListTodo, label: 'Tasks', shortcut: 'shortcuts.tasks', run: actions.onTasks, isActive: currentView === 'tasks' },
-    { icon: MessageCircle, label: 'Ask Brain', shortcut: 'shortcuts.askBrain', run: actions.onAskBrain, isActive: currentView === 'chat', pulse: actions.askBrainPulse, staysOpen: true, tourTarget: 'ask-brain' },
+    {
+      icon: House,
+      label: 'Dashboard',
+      shortcut: 'shortcuts.dashboard',
+      run: actions.onDashboard,
+      isActive: isDashboard && !isReflecting,
+      tourTarget: 'dashboard',
+    },
+    {
+      icon: ListTodo,
+      label: 'Tasks',
+      shortcut: 'shortcuts.tasks',
+      run: actions.onTasks,
+      isActive: currentView === 'tasks',
+    },
+    {
+      icon: MessageCircle,
+      label: 'Ask Brain',
+      shortcut: 'shortcuts.askBrain',
+      run: actions.onAskBrain,
+      isActive: currentView === 'chat',
+      pulse: actions.askBrainPulse,
+      staysOpen: true,
+      tourTarget: 'ask-brain',
+    },
     { icon: Wrench, label: 'Toolbox', run: openToolbox, staysOpen: true },
     { icon: Mic, label: 'Voice', shortcut: 'shortcuts.voice', run: actions.onVoice },
     { icon: Sparkles, label: 'Reflect', run: actions.onReflect, isActive: isDashboard && isReflecting },
-    { icon: SquareKanban, label: 'Kanban', shortcut: 'shortcuts.kanban', run: actions.onKanban, isActive: currentView.startsWith('kanban-') },
-    { icon: NotebookPen, label: 'Jot', shortcut: 'shortcuts.toggleScratchpad', run: actions.onScratchpad, isActive: actions.scratchpadOpen, pulse: actions.scratchpadPulse },
+    {
+      icon: SquareKanban,
+      label: 'Kanban',
+      shortcut: 'shortcuts.kanban',
+      run: actions.onKanban,
+      isActive: currentView.startsWith('kanban-'),
+    },
+    {
+      icon: NotebookPen,
+      label: 'Jot',
+      shortcut: 'shortcuts.toggleScratchpad',
+      run: actions.onScratchpad,
+      isActive: actions.scratchpadOpen,
+      pulse: actions.scratchpadPulse,
+    },
     { icon: PenTool, label: 'Canvas', shortcut: 'shortcuts.canvas', run: actions.onCanvas },
     { icon: CalendarDays, label: 'Daily Note', shortcut: 'shortcuts.dailyNote', run: actions.onDailyNote },
-    { icon: BookOpen, label: 'Diary', shortcut: 'shortcuts.diary', run: actions.onDiary, isActive: currentView === 'diary' },
+    {
+      icon: BookOpen,
+      label: 'Diary',
+      shortcut: 'shortcuts.diary',
+      run: actions.onDiary,
+      isActive: currentView === 'diary',
+    },
   ]
 }

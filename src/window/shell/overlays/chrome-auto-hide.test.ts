@@ -4,7 +4,10 @@ import { watchScrolling } from './chrome-auto-hide.ts'
 test('only quick scrolling counts, by the first offset of each frame', () => {
   const turns: boolean[] = []
   const frames: (() => void)[] = []
-  const scroll = watchScrolling((isDown) => turns.push(isDown), (work) => frames.push(work))
+  const scroll = watchScrolling(
+    (isDown) => turns.push(isDown),
+    (work) => frames.push(work),
+  )
   const frame = (...offsets: number[]) => {
     for (const scrollTop of offsets) scroll({ target: { scrollTop } })
     for (const work of frames.splice(0)) work()

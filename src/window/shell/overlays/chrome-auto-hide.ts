@@ -35,7 +35,10 @@ export function watchScrolling(onTurn: (isDown: boolean) => void, nextFrame: (wo
 export function useChromeAutoHide(): void {
   useEffect(() => {
     let frame = 0
-    const watch = watchScrolling(chromeAutoHideStore.getState().setHidden, (work) => (frame = requestAnimationFrame(work)))
+    const watch = watchScrolling(
+      chromeAutoHideStore.getState().setHidden,
+      (work) => (frame = requestAnimationFrame(work)),
+    )
     document.addEventListener('scroll', watch, true)
     return () => {
       document.removeEventListener('scroll', watch, true)

@@ -1,6 +1,9 @@
 import { findAppBridge } from '#core/runtime/index.ts'
 
-export type IndexingProgress = { state: 'hidden' } | { state: 'done' } | { state: 'indexing'; done: number; peak: number }
+export type IndexingProgress =
+  | { state: 'hidden' }
+  | { state: 'done' }
+  | { state: 'indexing'; done: number; peak: number }
 
 const QUIET = 3000
 const SHOW_DONE = 2500

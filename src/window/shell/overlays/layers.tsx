@@ -37,12 +37,18 @@ function Search() {
 
 function QuickCapture() {
   const capture = useOpen('quick-capture')
-  return capture && <FeatureScreen name="quick-capture" given={{ ...capture, onClose: () => closeScreen('quick-capture') }} />
+  return (
+    capture && (
+      <FeatureScreen name="quick-capture" given={{ ...capture, onClose: () => closeScreen('quick-capture') }} />
+    )
+  )
 }
 
 function TaskCapture() {
   const capture = useOpen('task-capture')
-  return capture && <FeatureScreen name="task-capture" given={{ ...capture, onClose: () => closeScreen('task-capture') }} />
+  return (
+    capture && <FeatureScreen name="task-capture" given={{ ...capture, onClose: () => closeScreen('task-capture') }} />
+  )
 }
 
 function MoodPicker() {
@@ -55,7 +61,11 @@ function Templates() {
 }
 
 function InsertTemplate() {
-  return useOpen('insert-template') && <FeatureScreen name="insert-template" given={{ onClose: () => closeScreen('insert-template') }} />
+  return (
+    useOpen('insert-template') && (
+      <FeatureScreen name="insert-template" given={{ onClose: () => closeScreen('insert-template') }} />
+    )
+  )
 }
 
 const TemplatePrompts = () => <FeatureScreen name="template-prompts" given={{}} />

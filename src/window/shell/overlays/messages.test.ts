@@ -1,5 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { compareDottedVersions, createAnnouncementFeed, filterAnnouncements, parseDismissed } from './announcements/announcements.ts'
+import {
+  compareDottedVersions,
+  createAnnouncementFeed,
+  filterAnnouncements,
+  parseDismissed,
+} from './announcements/announcements.ts'
 import { createFeedbackService, submitFeedback } from './feedback/submit-feedback.ts'
 import { createIndexingProgress, type IndexingProgress } from './indexing-progress.ts'
 

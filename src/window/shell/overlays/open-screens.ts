@@ -19,7 +19,9 @@ export interface OpenScreens {
 }
 
 type Name = keyof OpenScreens
-type Given<Screen extends Name> = object extends OpenScreens[Screen] ? [given?: OpenScreens[Screen]] : [given: OpenScreens[Screen]]
+type Given<Screen extends Name> = object extends OpenScreens[Screen]
+  ? [given?: OpenScreens[Screen]]
+  : [given: OpenScreens[Screen]]
 
 /** Lost on reload, as an open menu is. */
 export const openScreens = create<Partial<OpenScreens>>(() => ({}))

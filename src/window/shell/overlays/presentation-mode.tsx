@@ -9,4 +9,5 @@ interface PresentationModeProps {
   onClose(): void
 }
 
-export const PresentationMode = ({ content, ...rest }: PresentationModeProps) => content && <SlideShow content={content} {...rest} />
+export const PresentationMode = ({ content, ...rest }: PresentationModeProps) =>
+  content && <SlideShow content={content} {...rest} />

@@ -64,7 +64,12 @@ function Show({ deck, source, onClose }: ShowProps) {
     const { startedAt, highest } = show.current
     if (!startedAt) return
     show.current.startedAt = 0
-    exportController.presentationEnded({ durationMs: Date.now() - startedAt, slideCount, slidesViewed: highest + 1, source })
+    exportController.presentationEnded({
+      durationMs: Date.now() - startedAt,
+      slideCount,
+      slidesViewed: highest + 1,
+      source,
+    })
     onClose()
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
@@ -95,7 +100,9 @@ function Show({ deck, source, onClose }: ShowProps) {
     }
   }, [])
   useLayoutEffect(() => {
-    const slides = [...(stage.current?.querySelectorAll('svg') ?? [])].filter((svg) => !svg.parentElement?.closest('svg'))
+    const slides = [...(stage.current?.querySelectorAll('svg') ?? [])].filter(
+      (svg) => !svg.parentElement?.closest('svg'),
+    )
     for (const [index, svg] of slides.entries()) svg.style.display = index === slide ? 'block' : 'none'
   }, [slide, html])
 

@@ -17,5 +17,10 @@ test.each<[Status[], string | null]>([
 test('a dismissal holds for a recording in its state, and the oldest are forgotten', () => {
   const group = badgeGroupOf(new Map([['a', { status: 'failed', error: null, notePath: null }]]))!
   const many = withDismissed(new Set(Array.from({ length: 250 }, (_, index) => `failed:${index}`)), keysOf(group))
-  expect([many.size, many.has('failed:a'), many.has('failed:50'), many.has('failed:51')]).toEqual([200, true, false, true])
+  expect([many.size, many.has('failed:a'), many.has('failed:50'), many.has('failed:51')]).toEqual([
+    200,
+    true,
+    false,
+    true,
+  ])
 })

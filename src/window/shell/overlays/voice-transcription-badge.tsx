@@ -4,7 +4,15 @@ import { localTextStorage, notesController, uiController } from '#core/controlle
 import { trackEvent } from '#core/services/index.ts'
 import { recordingStatusStore } from '#core/stores/index.ts'
 import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
-import { badgeGroupOf, badgeText, badgeTip, keysOf, parseDismissals, withDismissed, type BadgeGroup } from './voice-badge.ts'
+import {
+  badgeGroupOf,
+  badgeText,
+  badgeTip,
+  keysOf,
+  parseDismissals,
+  withDismissed,
+  type BadgeGroup,
+} from './voice-badge.ts'
 import './voice-badge.css'
 
 const KEY = 'yorv.voiceBadge.dismissed'
@@ -31,7 +39,13 @@ export function VoiceTranscriptionBadge() {
     trackEvent('voice_transcription_badge_dismissed', { state, count: recordings.length })
   }
   return (
-    <div className={`pill voice-badge ${state}`} role="status" aria-live="polite" data-testid="voice-transcription-status-badge" data-tip={badgeTip(group)}>
+    <div
+      className={`pill voice-badge ${state}`}
+      role="status"
+      aria-live="polite"
+      data-testid="voice-transcription-status-badge"
+      data-tip={badgeTip(group)}
+    >
       <BadgeIcon state={state} />
       {badgeText(group)}
       {state === 'setup' && (

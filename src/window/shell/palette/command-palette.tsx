@@ -13,7 +13,12 @@ import { openDailyNote } from '../boot/commands.ts'
 import { writeIn } from '../focus-text.ts'
 import type { CommandPaletteProps } from '../frame/areas.ts'
 import { isAvailable } from './available-commands.ts'
-import { buildPaletteCommands, type PaletteCategory, type PaletteCommand, type PaletteHandlers } from './palette-commands.ts'
+import {
+  buildPaletteCommands,
+  type PaletteCategory,
+  type PaletteCommand,
+  type PaletteHandlers,
+} from './palette-commands.ts'
 import { PaletteRow } from './palette-row.tsx'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
@@ -94,9 +99,15 @@ export function CommandPalette(props: CommandPaletteProps) {
     commandPaletteTelemetry.commandUsed(item.id)
     item.action()
   }
-  const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({ items, onSelect: choose })
+  const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
+    items,
+    onSelect: choose,
+  })
   // The first frame draws only the rows that fit into the list, which is half as high as the window.
-  const drawn = useDeferredValue(Infinity, isNativeMobile() ? Infinity : Math.ceil(innerHeight / 2 / (wording.isPlain ? 30 : 44)))
+  const drawn = useDeferredValue(
+    Infinity,
+    isNativeMobile() ? Infinity : Math.ceil(innerHeight / 2 / (wording.isPlain ? 30 : 44)),
+  )
   if (!isOpen) return null
 
   const rowOf = (item: Item, index: number) => {
@@ -121,7 +132,9 @@ export function CommandPalette(props: CommandPaletteProps) {
     if (first < 0 || first >= drawn) return null
     return (
       <div key={name} role="group" aria-label={name}>
-        <div className="caption" aria-hidden>{wording.heading(name)}</div>
+        <div className="caption" aria-hidden>
+          {wording.heading(name)}
+        </div>
         {inside.slice(0, drawn - first).map((item, at) => rowOf(item, first + at))}
       </div>
     )
@@ -183,7 +196,9 @@ export function CommandPalette(props: CommandPaletteProps) {
             <kbd>{wording.close[0]}</kbd>
             {wording.close[1]}
           </span>
-          <span className="number" aria-live="polite">{wording.count(found.length)}</span>
+          <span className="number" aria-live="polite">
+            {wording.count(found.length)}
+          </span>
         </footer>
       )}
     </Modal>

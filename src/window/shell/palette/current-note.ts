@@ -35,7 +35,9 @@ export async function exportPresentation(): Promise<void> {
   const content = note && slides && (await readCurrentText(note.path))
   if (!content) return
   try {
-    const deck = slides.renderSlideDeck(content, { showEndCard: settingsStore.getState().getSetting('presentation.showEndCard') })
+    const deck = slides.renderSlideDeck(content, {
+      showEndCard: settingsStore.getState().getSetting('presentation.showEndCard'),
+    })
     const page = slides.buildPresentationPdfHtml(deck, note.title)
     const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(note.title))
     if (success) {

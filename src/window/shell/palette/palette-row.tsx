@@ -14,7 +14,16 @@ export interface PaletteRowProps {
   onClick(): void
 }
 
-export function PaletteRow({ title, description, icon, shortcut, index, isSelected, wording, onClick }: PaletteRowProps) {
+export function PaletteRow({
+  title,
+  description,
+  icon,
+  shortcut,
+  index,
+  isSelected,
+  wording,
+  onClick,
+}: PaletteRowProps) {
   const { isPlain } = wording
   return (
     <button

@@ -8,7 +8,8 @@ import { searchNoteNames, type NoteHit } from './search-note-names.ts'
 const bindings: Record<string, string> = { 'shortcuts.newNote': 'mod+n', 'shortcuts.search': '' }
 const done: string[] = []
 const handlers = new Proxy({} as PaletteHandlers, {
-  get: (_, name: string) => (name === 'getBinding' ? (id: string) => bindings[id] ?? 'mod+9' : () => void done.push(name)),
+  get: (_, name: string) =>
+    name === 'getBinding' ? (id: string) => bindings[id] ?? 'mod+9' : () => void done.push(name),
 })
 const commands = buildPaletteCommands(handlers)
 
@@ -21,7 +22,12 @@ test('all commands are there, in the groups of their first ones', () => {
     ['panel', 2],
   ])
   const shown = (id: string) => commands.find((command) => command.id === id)?.shortcut
-  expect([shown('new-note'), shown('search-notes'), shown('log-mood'), shown('gsd-mode')]).toEqual(['Ctrl+N', '', undefined, 'Ctrl+Alt+G'])
+  expect([shown('new-note'), shown('search-notes'), shown('log-mood'), shown('gsd-mode')]).toEqual([
+    'Ctrl+N',
+    '',
+    undefined,
+    'Ctrl+Alt+G',
+  ])
 })
 
 test('the palette is closed after a command, and before the one that fills the screen', () => {
@@ -47,10 +53,19 @@ test('words that fit nothing find nothing, and none find all', () => {
 
 test('notes are found by their names, the closest first', async () => {
   const names = ['The plan', 'Explanation', 'Plan', 'Planning', 'Other', 'Plan.excalidraw']
-  const notes = [...names.map((name) => noteRecords.fromPath(`/v/${name}.md`)), { ...noteRecords.fromPath('/v/plan'), isDirectory: true }]
+  const notes = [
+    ...names.map((name) => noteRecords.fromPath(`/v/${name}.md`)),
+    { ...noteRecords.fromPath('/v/plan'), isDirectory: true },
+  ]
   let hits: NoteHit[] = []
   await searchNoteNames(notes, ' plan', (found) => (hits = found))
-  expect(hits.map(({ path }) => path.slice(3))).toEqual(['Plan.md', 'Plan.excalidraw.md', 'Planning.md', 'The plan.md', 'Explanation.md'])
+  expect(hits.map(({ path }) => path.slice(3))).toEqual([
+    'Plan.md',
+    'Plan.excalidraw.md',
+    'Planning.md',
+    'The plan.md',
+    'Explanation.md',
+  ])
 })
 
 test('a title becomes the name of a file', () => {

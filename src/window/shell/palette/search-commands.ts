@@ -4,16 +4,21 @@ import type { PaletteCategory, PaletteCommand } from './palette-commands.ts'
 
 /** The best first; without words all of them. */
 export function createCommandSearch(commands: readonly PaletteCommand[]): (words: string) => readonly PaletteCommand[] {
-  const fuse = once(() => new Fuse(commands, {
-    keys: [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
-    threshold: 0.4,
-    ignoreLocation: true,
-    includeScore: true,
-  }))
+  const fuse = once(
+    () =>
+      new Fuse(commands, {
+        keys: [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
+        threshold: 0.4,
+        ignoreLocation: true,
+        includeScore: true,
+      }),
+  )
   return (words) => {
     const start = words.trim().toLowerCase()
     if (!start) return commands
-    const found = fuse().search(words).map(({ item }) => item)
+    const found = fuse()
+      .search(words)
+      .map(({ item }) => item)
     // Who types the beginning of a name means that name.
     const begins = ({ title }: PaletteCommand) => Number(title.toLowerCase().startsWith(start))
     return found.toSorted((one, other) => begins(other) - begins(one))

@@ -1,7 +1,13 @@
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 
 /** Arrow keys and Enter in a field that stands above its list; the focus stays in the field. */
-export function usePaletteListNavigation<Item>({ items, onSelect }: { items: readonly Item[]; onSelect(item: Item): void }) {
+export function usePaletteListNavigation<Item>({
+  items,
+  onSelect,
+}: {
+  items: readonly Item[]
+  onSelect(item: Item): void
+}) {
   const [wanted, setSelectedIndex] = useState(0)
   const selectedIndex = Math.max(0, Math.min(wanted, items.length - 1))
   const resultsRef = useRef<HTMLDivElement>(null)

@@ -35,7 +35,13 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
     <nav className="phone-bottom-bar" inert={hidden}>
       <div className="pill">
         <IconButton icon={ArrowLeft} turns label="Back" disabled={!canGoBack} onClick={tapped(props.onBack)} />
-        <IconButton icon={ArrowRight} turns label="Forward" disabled={!canGoForward} onClick={tapped(props.onForward)} />
+        <IconButton
+          icon={ArrowRight}
+          turns
+          label="Forward"
+          disabled={!canGoForward}
+          onClick={tapped(props.onForward)}
+        />
         <IconButton icon={Search} label="Search" onClick={tapped(props.onSearch)} />
       </div>
       <IconButton className="primary" icon={main.icon} label={main.label} onClick={pressMain} />

@@ -22,10 +22,14 @@ export interface GestureTracker {
   end(): void
 }
 
-const asElement = (target: unknown) => (typeof (target as Element | null)?.closest === 'function' ? (target as Element) : null)
+const asElement = (target: unknown) =>
+  typeof (target as Element | null)?.closest === 'function' ? (target as Element) : null
 const isTaken = (target: unknown) => Boolean(asElement(target)?.closest(GESTURE_AREAS))
 
-function followFinger(canStart: (target: unknown) => boolean, move: (right: number, down: number) => 'goes on' | 'is over'): GestureTracker {
+function followFinger(
+  canStart: (target: unknown) => boolean,
+  move: (right: number, down: number) => 'goes on' | 'is over',
+): GestureTracker {
   let from: { clientX: number; clientY: number } | undefined
   return {
     start: ({ target, touches }) => void (from = !isTaken(target) && canStart(target) ? touches[0] : undefined),
@@ -65,7 +69,10 @@ function isAtTop(target: unknown): boolean {
   return true
 }
 
-export const trackPullDown = ({ triggerPx = 80, onTrigger }: Pick<SwipeOptions, 'triggerPx' | 'onTrigger'>): GestureTracker =>
+export const trackPullDown = ({
+  triggerPx = 80,
+  onTrigger,
+}: Pick<SwipeOptions, 'triggerPx' | 'onTrigger'>): GestureTracker =>
   followFinger(isAtTop, (_right, down) => {
     if (down < triggerPx) return 'goes on'
     onTrigger()
@@ -94,7 +101,11 @@ function useSwipe(direction: 'left' | 'right', { enabled, onTrigger, ...options 
     void hapticLight()
     onTrigger()
   })
-  useGesture((onTrigger) => trackSwipe(direction, { ...options, onTrigger }), () => trigger(), enabled)
+  useGesture(
+    (onTrigger) => trackSwipe(direction, { ...options, onTrigger }),
+    () => trigger(),
+    enabled,
+  )
 }
 
 export const useSwipeRightGesture = (props: SwipeProps) => useSwipe('right', props)
@@ -105,5 +116,8 @@ export function usePullDownGesture({ triggerPx, onTrigger }: Pick<SwipeOptions, 
     void hapticMedium()
     onTrigger()
   })
-  useGesture((onTrigger) => trackPullDown({ triggerPx, onTrigger }), () => trigger())
+  useGesture(
+    (onTrigger) => trackPullDown({ triggerPx, onTrigger }),
+    () => trigger(),
+  )
 }

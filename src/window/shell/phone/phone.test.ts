@@ -14,13 +14,19 @@ afterEach(() => {
 
 const tasksOf = (...lines: string[]) =>
   buildTaskInfos(
-    lines.map((text, index) => ({ id: `${index}`, text, status: 'open', note_path: '/v/a.md', tags: '[]' }) as unknown as ActionItem),
+    lines.map(
+      (text, index) =>
+        ({ id: `${index}`, text, status: 'open', note_path: '/v/a.md', tags: '[]' }) as unknown as ActionItem,
+    ),
     { today: '2026-01-28', globalFilter: '', dailyNoteDate: () => null },
   )
 
 /** A phone that holds one reminder of old and one notification of another part. */
 function startPhone(display = 'granted') {
-  const pending = [{ id: 1, extra: { yorv: 'task' } }, { id: 2, extra: null }]
+  const pending = [
+    { id: 1, extra: { yorv: 'task' } },
+    { id: 2, extra: null },
+  ]
   const scheduled: [at: string, title: string, body: string][] = []
   const cancelled: unknown[] = []
   const notifications: Partial<LocalNotifications> = {
@@ -37,7 +43,9 @@ function startPhone(display = 'granted') {
         ]),
       ),
   }
-  vi.stubGlobal('window', { phoneRuntime: { isNative: () => true, platformName: () => 'ios', plugins: { LocalNotifications: notifications } } })
+  vi.stubGlobal('window', {
+    phoneRuntime: { isNative: () => true, platformName: () => 'ios', plugins: { LocalNotifications: notifications } },
+  })
   return { scheduled, cancelled }
 }
 
@@ -60,15 +68,24 @@ test('tasks with a time are told before it, all others in the morning of their d
     ['29 9:0', 'Pay and 1 more'],
     ['29 23:40', 'Night train'],
   ])
-  expect([scheduled[0]![1], scheduled[1]![1], cancelled]).toEqual([expect.stringMatching(/^Task due at .*9.10/), '2 tasks due today', [{ id: 1 }]])
+  expect([scheduled[0]![1], scheduled[1]![1], cancelled]).toEqual([
+    expect.stringMatching(/^Task due at .*9.10/),
+    '2 tasks due today',
+    [{ id: 1 }],
+  ])
 })
 
 test('the phone takes sixty reminders; without leave, or switched off, only the old ones go', async () => {
-  const many = tasksOf(...Array.from({ length: 70 }, (_, minute) => `10:${String(minute % 60).padStart(2, '0')} x 📅 2026-01-29`))
+  const many = tasksOf(
+    ...Array.from({ length: 70 }, (_, minute) => `10:${String(minute % 60).padStart(2, '0')} x 📅 2026-01-29`),
+  )
   const phone = startPhone()
   await scheduleTaskReminders(many, options)
   expect(phone.scheduled).toHaveLength(60)
-  for (const [display, enabled] of [['denied', true], ['granted', false]] as const) {
+  for (const [display, enabled] of [
+    ['denied', true],
+    ['granted', false],
+  ] as const) {
     const { scheduled, cancelled } = startPhone(display)
     await scheduleTaskReminders(many, { ...options, enabled })
     expect([scheduled, cancelled]).toEqual([[], [{ id: 1 }]])
@@ -77,9 +94,23 @@ test('the phone takes sixty reminders; without leave, or switched off, only the 
 
 test.each([
   ['far enough', [[90, 10]], 1],
-  ['only once', [[90, 0], [200, 0]], 1],
+  [
+    'only once',
+    [
+      [90, 0],
+      [200, 0],
+    ],
+    1,
+  ],
   ['too short', [[79, 0]], 0],
-  ['too steep before', [[20, 50], [90, 0]], 0],
+  [
+    'too steep before',
+    [
+      [20, 50],
+      [90, 0],
+    ],
+    0,
+  ],
   ['the other way', [[-90, 0]], 0],
 ] as const)('a swipe to the right %s', (_name, moves, times) => {
   const onTrigger = vi.fn()

@@ -45,7 +45,8 @@ export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: R
   for (const info of infos) {
     const date = plannedDateOf(info)
     const { start } = info.fields
-    if (!isOpenTaskInfo(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date)) continue
+    if (!isOpenTaskInfo(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date))
+      continue
     if (info.time) {
       const at = timeOf(date, info.time.start - plan.leadMinutes)
       const { id } = info.task
@@ -60,7 +61,8 @@ export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: R
   for (const [date, tasks] of plan.daySummary ? days : []) {
     const at = timeOf(date, plan.morningMinutes)
     const taskIds = tasks.map(({ task }) => task.id)
-    if (at > now) reminders.push({ kind: 'day', key: `d:${date}`, at, date, taskIds, titles: tasks.map(({ title }) => title) })
+    if (at > now)
+      reminders.push({ kind: 'day', key: `d:${date}`, at, date, taskIds, titles: tasks.map(({ title }) => title) })
   }
   return reminders.sort((one, other) => +one.at - +other.at)
 }

@@ -104,10 +104,13 @@ export async function scheduleTaskReminders(
 
 /** Answers how to stop listening. */
 export async function subscribeTaskReminderTaps(openTask: (id: string) => void): Promise<() => void> {
-  const listener = await findPlugin()?.addListener('localNotificationActionPerformed', ({ notification: { extra } }) => {
-    if (extra?.yorv !== 'task') return
-    trackEvent('task_reminder_opened', { kind: extra.kind ?? 'day' })
-    if (extra.taskId) openTask(extra.taskId)
-  })
+  const listener = await findPlugin()?.addListener(
+    'localNotificationActionPerformed',
+    ({ notification: { extra } }) => {
+      if (extra?.yorv !== 'task') return
+      trackEvent('task_reminder_opened', { kind: extra.kind ?? 'day' })
+      if (extra.taskId) openTask(extra.taskId)
+    },
+  )
   return () => void listener?.remove()
 }

@@ -30,7 +30,11 @@ export function PhoneTaskReminders() {
   useEffect(() => {
     const subscription = subscribeTaskReminderTaps(openTask)
     subscription.catch((error) => console.error('[PhoneTaskReminders] Could not listen for taps:', error))
-    return () => void subscription.then((stop) => stop(), () => {})
+    return () =>
+      void subscription.then(
+        (stop) => stop(),
+        () => {},
+      )
   }, [])
   return null
 }

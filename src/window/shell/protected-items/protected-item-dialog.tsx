@@ -13,8 +13,7 @@ import {
 } from './protected-item-request.ts'
 import './protected-item-dialog.css'
 
-const nameOf = (path: string) =>
-  withoutNoteSuffix((path.split(/[/\\]/).at(-1) || 'item').replace(/\.yorv-lock$/i, ''))
+const nameOf = (path: string) => withoutNoteSuffix((path.split(/[/\\]/).at(-1) || 'item').replace(/\.yorv-lock$/i, ''))
 
 function textsOf({ mode, isDirectory }: ProtectedItemTarget) {
   const kind = isDirectory ? 'folder' : 'file'
@@ -121,7 +120,11 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
               <legend>Recovery questions</legend>
               {input.questions.map(({ question, answer }, at) => (
                 <div key={at}>
-                  <TextField label={`Question ${at + 1}`} value={question} onChange={(text) => changeQuestion(at, { question: text })} />
+                  <TextField
+                    label={`Question ${at + 1}`}
+                    value={question}
+                    onChange={(text) => changeQuestion(at, { question: text })}
+                  />
                   <TextField
                     label={`Answer ${at + 1}`}
                     placeholder="Answer"

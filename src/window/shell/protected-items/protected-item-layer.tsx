@@ -13,7 +13,8 @@ const useRequest = create<{ target: ProtectedItemTarget | null }>(() => ({ targe
 export type ProtectionState = 'none' | 'locked' | 'unlocked'
 
 export function protectionOf(path: string): ProtectionState {
-  const isProtected = protectedFilesService.isProtectedPath(path) || findNote(appStore.getState().notes, path)?.protected
+  const isProtected =
+    protectedFilesService.isProtectedPath(path) || findNote(appStore.getState().notes, path)?.protected
   if (!isProtected || !getPlatformCapabilities().protectedFiles) return 'none'
   return protectedFilesService.isUnlocked(path) ? 'unlocked' : 'locked'
 }
@@ -27,7 +28,8 @@ export async function askForProtection(mode: ProtectedItemMode, path: string): P
 /** For one file. */
 export function protectionActions(path: string): MenuEntry[] {
   const state = protectionOf(path)
-  if (state === 'none') return [{ label: 'Protect with password...', run: () => void askForProtection('protect', path) }]
+  if (state === 'none')
+    return [{ label: 'Protect with password...', run: () => void askForProtection('protect', path) }]
   const lock = () => {
     protectedFilesService.lock(path)
     uiController.showToast('Protected item locked', 'success')

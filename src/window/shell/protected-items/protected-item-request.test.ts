@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import type { protectedFilesService } from '#core/controllers/index.ts'
-import { canSubmit, submitProtectedItem, type ProtectedItemInput, type ProtectedItemTarget } from './protected-item-request.ts'
+import {
+  canSubmit,
+  submitProtectedItem,
+  type ProtectedItemInput,
+  type ProtectedItemTarget,
+} from './protected-item-request.ts'
 
 const input: ProtectedItemInput = {
   method: 'password',
@@ -29,10 +34,18 @@ test('a success without an opened folder is told as a failure', async () => {
   const service = {
     unlockWithPassword: async () => ({ success: true, rootPath, kind: 'folder', formatVersion: 1, converted: true }),
   } as unknown as typeof protectedFilesService
-  const target: ProtectedItemTarget = { ...folder, mode: 'access', path: '/v/Secret/a.md.yorv-lock', isDirectory: false }
+  const target: ProtectedItemTarget = {
+    ...folder,
+    mode: 'access',
+    path: '/v/Secret/a.md.yorv-lock',
+    isDirectory: false,
+  }
   const callbacks = { onUnlocked: (...opened: unknown[]) => void log.push(opened) }
   const submit = () => submitProtectedItem(target, input, callbacks, service, (name) => (log.push(name), true))
   expect([await submit(), log]).toEqual(['Could not complete this action.', []])
   rootPath = '/v/Secret'
-  expect([await submit(), log]).toEqual([null, ['protected_item_unlocked', 'protected_item_converted', ['/v/Secret', 'folder']]])
+  expect([await submit(), log]).toEqual([
+    null,
+    ['protected_item_unlocked', 'protected_item_converted', ['/v/Secret', 'folder']],
+  ])
 })

@@ -69,7 +69,9 @@ export async function submitProtectedItem(
     return null
   }
   const result =
-    method === 'password' ? await service.unlockWithPassword(path, password) : await service.unlockWithRecovery(path, answers)
+    method === 'password'
+      ? await service.unlockWithPassword(path, password)
+      : await service.unlockWithRecovery(path, answers)
   if (!result.success || !result.rootPath) return result.error ?? FAILED
   const opened = result.kind ?? kind
   track('protected_item_unlocked', { kind: opened, method, format_version: result.formatVersion ?? 2 })

@@ -29,7 +29,10 @@ export const findMeetingNow = (events: readonly CalendarEvent[], now = Date.now(
   )
 
 async function loadEvents(): Promise<CalendarEvent[]> {
-  const answer = (await findAppBridge()?.calendarGetEventsForDate?.(todayDateString())) as EventsAnswer | null | undefined
+  const answer = (await findAppBridge()?.calendarGetEventsForDate?.(todayDateString())) as
+    | EventsAnswer
+    | null
+    | undefined
   return answer?.connected ? answer.events.map(({ event }) => event) : []
 }
 

@@ -107,7 +107,9 @@ export function ThisNotePanel({ path }: { path: string | null }) {
         <small>{note ? `saved ${formatSavedAgo(note.modified)}` : 'Open a note to see linked context.'}</small>
       </div>
       <VoiceInsightsCard path={path} />
-      <RightBarSectionLabel end={isLoading ? <Spinner /> : <span className="number">{notes.length}</span>}>Linked</RightBarSectionLabel>
+      <RightBarSectionLabel end={isLoading ? <Spinner /> : <span className="number">{notes.length}</span>}>
+        Linked
+      </RightBarSectionLabel>
       <button type="button" className="row fold" aria-expanded={isExpanded} onClick={() => setExpanded(!isExpanded)}>
         <Icon of={ChevronRight} className="turn" />
         Smart connections
@@ -119,7 +121,12 @@ export function ThisNotePanel({ path }: { path: string | null }) {
         <div>
           {notes.length === 0 && <p className="quiet">{note ? 'No linked notes yet.' : 'Open a note to see links.'}</p>}
           {notes.slice(0, SHOWN_SIMILAR).map((similar) => (
-            <button key={similar.path} type="button" className="row" onClick={() => notesController.open(similar.path, false, 'smart-connections')}>
+            <button
+              key={similar.path}
+              type="button"
+              className="row"
+              onClick={() => notesController.open(similar.path, false, 'smart-connections')}
+            >
               <span className="cut">{similar.title}</span>
             </button>
           ))}

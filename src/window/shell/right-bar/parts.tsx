@@ -12,7 +12,12 @@ interface RightBarIconButtonProps {
 }
 
 export const RightBarIconButton = ({ icon, title, active, glow, onClick }: RightBarIconButtonProps) => (
-  <IconButton icon={icon} label={title} className={`${active ? 'active' : ''} ${glow ? 'glow' : ''}`} onClick={onClick} />
+  <IconButton
+    icon={icon}
+    label={title}
+    className={`${active ? 'active' : ''} ${glow ? 'glow' : ''}`}
+    onClick={onClick}
+  />
 )
 
 export const RightBarSectionLabel = ({ children, end }: { children: ReactNode; end?: ReactNode }) => (
@@ -33,7 +38,14 @@ interface RightBarItemRowProps {
 
 /** One of a few, for a menu that explains its entries. */
 export const RightBarItemRow = ({ icon, label, detail, active, disabled, onClick }: RightBarItemRowProps) => (
-  <button type="button" role="menuitemradio" aria-checked={active} disabled={disabled} className="row tall item-row" onClick={onClick}>
+  <button
+    type="button"
+    role="menuitemradio"
+    aria-checked={active}
+    disabled={disabled}
+    className="row tall item-row"
+    onClick={onClick}
+  >
     <Icon of={icon} />
     <span className="cut">
       <b>{label}</b>

@@ -3,7 +3,12 @@ import { findMeetingNow } from './meeting-now.ts'
 import { formatSavedAgo } from './saved-ago.ts'
 
 test('the meeting to join is the first with a link that has begun and not ended', () => {
-  const event = (title: string, startAt: string, endAt: string, conferenceUrl: string | null) => ({ title, startAt, endAt, conferenceUrl })
+  const event = (title: string, startAt: string, endAt: string, conferenceUrl: string | null) => ({
+    title,
+    startAt,
+    endAt,
+    conferenceUrl,
+  })
   const events = [
     event('no link', '2024-05-15T09:00Z', '2024-05-15T11:00Z', ' '),
     event('over', '2024-05-15T09:00Z', '2024-05-15T10:00Z', 'meet.example/1'),

@@ -64,7 +64,9 @@ function Grip({ onPull }: { onPull(isPulled: boolean): void }) {
       ;[style.cursor, style.userSelect] = before
       onPull(false)
     }
-    addEventListener('pointermove', (move) => setWidth(width + (start - move.clientX) * side()), { signal: stop.signal })
+    addEventListener('pointermove', (move) => setWidth(width + (start - move.clientX) * side()), {
+      signal: stop.signal,
+    })
     for (const name of ['pointerup', 'pointercancel', 'blur']) addEventListener(name, end, { signal: stop.signal })
   }
   function onKeyDown(event: KeyboardEvent) {
@@ -123,7 +125,12 @@ function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) 
     return () => void (element?.contains(document.activeElement) && focusText())
   }, [])
   return (
-    <aside className={`right-bar ${isPulled ? 'pulled' : ''}`} aria-label="Right bar" ref={bar} style={isOverlay ? undefined : { width }}>
+    <aside
+      className={`right-bar ${isPulled ? 'pulled' : ''}`}
+      aria-label="Right bar"
+      ref={bar}
+      style={isOverlay ? undefined : { width }}
+    >
       <div className="top" data-drag-region />
       <div className="tabs">
         <RightBarTabHeader tab={tab} slotView={slotView} onTab={onTab} onSlotView={onSlotView} />
@@ -156,5 +163,7 @@ export function RightBar({ isMobileOverlay }: RightBarProps) {
     uiController.rightBarSlotChanged(view)
   }
   if (!isOpen) return <ClosedBar slotView={slotView} onOpen={openAt} />
-  return <OpenBar tab={tab} slotView={slotView} isOverlay={isMobileOverlay} onTab={chooseTab} onSlotView={chooseSlotView} />
+  return (
+    <OpenBar tab={tab} slotView={slotView} isOverlay={isMobileOverlay} onTab={chooseTab} onSlotView={chooseSlotView} />
+  )
 }

@@ -13,7 +13,15 @@ interface RightBarTabHeaderProps {
 }
 
 /** Closes on a press elsewhere; whoever opened it has the focus again after Escape. */
-function SlotMenu({ slotView, onChoose, onClose }: { slotView: RightBarSlotView; onChoose(view: RightBarSlotView): void; onClose(): void }) {
+function SlotMenu({
+  slotView,
+  onChoose,
+  onClose,
+}: {
+  slotView: RightBarSlotView
+  onChoose(view: RightBarSlotView): void
+  onClose(): void
+}) {
   const menu = useRef<HTMLDivElement>(null)
   useEffect(() => menu.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), [])
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -25,7 +33,14 @@ function SlotMenu({ slotView, onChoose, onClose }: { slotView: RightBarSlotView;
   return (
     <div className="menu" role="menu" ref={menu} onKeyDown={onKeyDown}>
       {RIGHT_BAR_SLOT_OPTIONS.map(({ value, label }) => (
-        <button key={value} type="button" role="menuitemradio" aria-checked={value === slotView} className="menu-item" onClick={() => onChoose(value)}>
+        <button
+          key={value}
+          type="button"
+          role="menuitemradio"
+          aria-checked={value === slotView}
+          className="menu-item"
+          onClick={() => onChoose(value)}
+        >
           <span className="cut">{label}</span>
           {value === slotView && <Icon of={Check} className="end" />}
         </button>
@@ -50,7 +65,13 @@ export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBar
     chevron.current?.focus()
   }
   const segment = (value: RightBarTab, label: string) => (
-    <button type="button" role="tab" aria-selected={tab === value} tabIndex={tab === value ? 0 : -1} onClick={() => onTab(value)}>
+    <button
+      type="button"
+      role="tab"
+      aria-selected={tab === value}
+      tabIndex={tab === value ? 0 : -1}
+      onClick={() => onTab(value)}
+    >
       {label}
     </button>
   )

@@ -66,7 +66,15 @@ export function RightBarTasks({ path }: { path: string | null }) {
         {view === 'note' && path && <b className="note-title cut">{noteTitleFromPath(path)}</b>}
         {isLoading && <p className="quiet">Loading…</p>}
         {!isLoading && !sections.length && <p className="quiet">{TASK_RAIL_EMPTY_TEXTS[view]}</p>}
-        {!isLoading && <TaskRail key={view} view={view} sections={sections} today={ctx.today} limit={view === 'all' ? undefined : MOST_TASKS} />}
+        {!isLoading && (
+          <TaskRail
+            key={view}
+            view={view}
+            sections={sections}
+            today={ctx.today}
+            limit={view === 'all' ? undefined : MOST_TASKS}
+          />
+        )}
       </div>
       <AddTask
         placeholder={view === 'note' && path ? `Add to ${noteTitleFromPath(path)}` : "Add to today's note"}

@@ -29,7 +29,9 @@ const MissingFolder = () => (
   <EmptyState icon={FolderX} title="The folder can't be opened">
     It may have been moved, or its disk is not connected
     <Button onClick={() => location.reload()}>Try again</Button>
-    <Button kind="plain" onClick={() => void vaultController.openNewVault()}>Choose another folder</Button>
+    <Button kind="plain" onClick={() => void vaultController.openNewVault()}>
+      Choose another folder
+    </Button>
   </EmptyState>
 )
 
@@ -100,7 +102,11 @@ function PageContent({ page, actions }: { page: Page; actions: MainContentProps 
   if (page === 'notes') return <Panes />
   if (page !== 'dashboard') return fullPageView(page)
   if (hasScreen('dashboard')) return <FeatureScreen name="dashboard" given={actions} />
-  return <div className="middle"><StartKeys /></div>
+  return (
+    <div className="middle">
+      <StartKeys />
+    </div>
+  )
 }
 
 /** What stands between the sidebar and the right bar. */
@@ -110,8 +116,18 @@ export function MainContent(actions: MainContentProps) {
   const { shown, isLeaving } = useShownPage(usePage())
   const { isLit, handlers } = useDropZone()
   let content = null
-  if (vault !== 'starting' && !hasVault) content = <div className="middle"><Welcome /></div>
-  else if (vault === 'missing') content = <div className="middle"><MissingFolder /></div>
+  if (vault !== 'starting' && !hasVault)
+    content = (
+      <div className="middle">
+        <Welcome />
+      </div>
+    )
+  else if (vault === 'missing')
+    content = (
+      <div className="middle">
+        <MissingFolder />
+      </div>
+    )
   else if (hasVault)
     content = (
       <div key={placeOf(shown)} className={`place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>

@@ -1,4 +1,14 @@
-import { BookOpen, CalendarRange, ChartNetwork, Compass, Inbox, ListTodo, MessageCircle, Smile, SquareKanban } from 'lucide-react'
+import {
+  BookOpen,
+  CalendarRange,
+  ChartNetwork,
+  Compass,
+  Inbox,
+  ListTodo,
+  MessageCircle,
+  Smile,
+  SquareKanban,
+} from 'lucide-react'
 import type { ReactNode } from 'react'
 import { FeatureScreen, hasScreen, type Screens } from '#core/registry/screens.ts'
 import { isLifecycleView, type ViewId } from '#core/stores/index.ts'

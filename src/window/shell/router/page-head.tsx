@@ -21,8 +21,22 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
   return (
     <div className="page-head">
       <div>
-        <IconButton icon={ArrowLeft} turns label="Go back" keys={backKeys} disabled={!tab || tab.historyIndex < 1} onClick={navigateBack} />
-        <IconButton icon={ArrowRight} turns label="Go forward" keys={forwardKeys} disabled={!tab || tab.historyIndex > tab.history.length - 2} onClick={navigateForward} />
+        <IconButton
+          icon={ArrowLeft}
+          turns
+          label="Go back"
+          keys={backKeys}
+          disabled={!tab || tab.historyIndex < 1}
+          onClick={navigateBack}
+        />
+        <IconButton
+          icon={ArrowRight}
+          turns
+          label="Go forward"
+          keys={forwardKeys}
+          disabled={!tab || tab.historyIndex > tab.history.length - 2}
+          onClick={navigateForward}
+        />
       </div>
       <div>
         {naming ? (

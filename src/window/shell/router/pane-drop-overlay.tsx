@@ -16,7 +16,8 @@ export interface PaneDropOverlayProps {
 export function PaneDropOverlay({ paneId, topOffset }: PaneDropOverlayProps) {
   const dragged = appStore((state) => state.draggingTab)
   const canSplit = appStore(
-    ({ splitView, tabs, draggingTab }) => !splitView.enabled && draggingTab !== null && tabsOfPane(tabs, draggingTab.pane).length > 1,
+    ({ splitView, tabs, draggingTab }) =>
+      !splitView.enabled && draggingTab !== null && tabsOfPane(tabs, draggingTab.pane).length > 1,
   )
   const overlay = useRef<HTMLDivElement>(null)
   const [zone, setZone] = useState<PaneDropZone | null>(null)

@@ -23,7 +23,12 @@ function PaneButtons({ paneId }: { paneId: PaneId }) {
         label={isStacked ? 'Switch to a left/right split' : 'Switch to a top/bottom split'}
         onClick={() => split(isStacked ? 'horizontal' : 'vertical', 'pane_menu')}
       />
-      <IconButton icon={ArrowLeftRight} className={isStacked ? 'upright' : ''} label="Swap panes" onClick={() => swap('pane_menu')} />
+      <IconButton
+        icon={ArrowLeftRight}
+        className={isStacked ? 'upright' : ''}
+        label="Swap panes"
+        onClick={() => swap('pane_menu')}
+      />
       <IconButton icon={X} className="close" label="Close this pane" onClick={() => closePane(paneId, 'pane_menu')} />
     </div>
   )

@@ -4,7 +4,15 @@ import { isNativeMobile } from '#core/ports/index.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { displayName } from '#core/services/note-titles.ts'
-import { activeTabIdOf, appStore, findTab, tabsOfPane, uiStore, type PaneId, type WorkspaceTab } from '#core/stores/index.ts'
+import {
+  activeTabIdOf,
+  appStore,
+  findTab,
+  tabsOfPane,
+  uiStore,
+  type PaneId,
+  type WorkspaceTab,
+} from '#core/stores/index.ts'
 import { EmptyState } from '#core/ui/index.ts'
 import { PageHead } from './page-head.tsx'
 import { PaneDivider } from './pane-divider.tsx'
@@ -35,7 +43,12 @@ interface PaneContentProps {
 
 function PaneContent({ paneId, kind, path, isFocused }: PaneContentProps) {
   if (kind) return <FeatureScreen name="guide" given={{ kind }} />
-  if (!path) return <div className="middle"><StartKeys /></div>
+  if (!path)
+    return (
+      <div className="middle">
+        <StartKeys />
+      </div>
+    )
   const view = fileViewFor(path)
   if (!view) return <UnknownFile path={path} paneId={paneId} />
   return (
@@ -71,7 +84,9 @@ const Pane = memo(function Pane({ paneId, isSplit }: { paneId: PaneId; isSplit: 
       onMouseDownCapture={focus}
       onFocusCapture={followFocus}
     >
-      {isSplit && !isZen && <PaneTabStrip paneId={paneId} tabs={tabs} activeTabId={activeTabId} isFocused={isFocused} />}
+      {isSplit && !isZen && (
+        <PaneTabStrip paneId={paneId} tabs={tabs} activeTabId={activeTabId} isFocused={isFocused} />
+      )}
       <PaneContent paneId={paneId} kind={kind} path={path} isFocused={isFocused} />
       {!isNativeMobile() && <PaneDropOverlay paneId={paneId} topOffset={isSplit ? STRIP_HEIGHT : 0} />}
     </section>

@@ -19,7 +19,11 @@ beforeEach(() => {
 
 const open = (...paths: string[]) => paths.forEach((path) => store.getState().openNote(path, true))
 const shown = (pane: PaneId) => findTab(store.getState(), activeTabIdOf(store.getState(), pane))?.path
-const pathsOf = (pane: PaneId) => store.getState().tabs.filter((tab) => tab.pane === pane).map(({ path }) => path)
+const pathsOf = (pane: PaneId) =>
+  store
+    .getState()
+    .tabs.filter((tab) => tab.pane === pane)
+    .map(({ path }) => path)
 
 test('without a note nothing is split, and one pane takes no commands for two', () => {
   panes.split('horizontal', 'shortcut')
@@ -55,9 +59,17 @@ test('tabs move between panes and within one, and the last one ends the split', 
   panes.moveTab('unknown', 'secondary', 'drag')
   panes.moveTab(c, 'secondary', 'drag', { orientation: 'vertical' })
   panes.moveTab(b, 'primary', 'drag', { targetIndex: 0 })
-  expect([pathsOf('primary'), pathsOf('secondary'), store.getState().splitView.orientation]).toEqual([['/v/b.md', '/v/a.md'], ['/v/c.md'], 'vertical'])
+  expect([pathsOf('primary'), pathsOf('secondary'), store.getState().splitView.orientation]).toEqual([
+    ['/v/b.md', '/v/a.md'],
+    ['/v/c.md'],
+    'vertical',
+  ])
   panes.moveActiveTabToOtherPane('shortcut')
-  expect([pathsOf('primary').length, store.getState().splitView.enabled, store.getState().activeTabId]).toEqual([3, false, c])
+  expect([pathsOf('primary').length, store.getState().splitView.enabled, store.getState().activeTabId]).toEqual([
+    3,
+    false,
+    c,
+  ])
   expect(said).toEqual([
     ['split_tab_moved', { to_pane: 'secondary', source: 'drag' }],
     ['tab_reordered', { pane: 'primary', source: 'drag' }],

@@ -35,7 +35,12 @@ export function TabBar() {
         className="in-title"
       >
         {hasVault && (
-          <IconButton icon={Plus} label="New Note" keys={formatShortcut('mod+n', isMacPlatform())} onClick={() => sendWindowEvent('yorv:new-note')} />
+          <IconButton
+            icon={Plus}
+            label="New Note"
+            keys={formatShortcut('mod+n', isMacPlatform())}
+            onClick={() => sendWindowEvent('yorv:new-note')}
+          />
         )}
       </TabRow>
     </div>

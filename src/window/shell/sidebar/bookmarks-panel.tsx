@@ -59,7 +59,13 @@ export function BookmarksPanel() {
             >
               {shortName(path)}
             </Row>
-            <IconButton small icon={X} className="near" label="Remove bookmark" onClick={() => void bookmarksController.toggle(path)} />
+            <IconButton
+              small
+              icon={X}
+              className="near"
+              label="Remove bookmark"
+              onClick={() => void bookmarksController.toggle(path)}
+            />
           </div>
         ))}
       </div>

@@ -1,4 +1,13 @@
-import { Bookmark, ChevronDown, Folder, FolderOpen, MessageSquare, Search, Settings, type LucideIcon } from 'lucide-react'
+import {
+  Bookmark,
+  ChevronDown,
+  Folder,
+  FolderOpen,
+  MessageSquare,
+  Search,
+  Settings,
+  type LucideIcon,
+} from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { hapticLight } from '#core/ports/index.ts'
@@ -15,12 +24,19 @@ const SECTIONS: readonly { id: SidebarSection; label: string; icon: LucideIcon }
 ]
 
 /** A list above its button, within reach of the thumb. */
-export function SidebarSectionPicker({ value, onChange }: { value: SidebarSection; onChange(section: SidebarSection): void }) {
+export function SidebarSectionPicker({
+  value,
+  onChange,
+}: {
+  value: SidebarSection
+  onChange(section: SidebarSection): void
+}) {
   const [isOpen, setOpen] = useState(false)
   const picker = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!isOpen) return
-    const press = (event: PointerEvent) => event.target instanceof Node && !picker.current?.contains(event.target) && setOpen(false)
+    const press = (event: PointerEvent) =>
+      event.target instanceof Node && !picker.current?.contains(event.target) && setOpen(false)
     addEventListener('pointerdown', press)
     return () => removeEventListener('pointerdown', press)
   }, [isOpen])

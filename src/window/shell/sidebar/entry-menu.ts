@@ -46,7 +46,12 @@ function protectionItems({ isDirectory }: Entry, options: MenuItemOptions): Shee
     options.protectedState === 'locked'
       ? { id: 'open-protected', label: open, icon: LockOpen, onPress: options.onOpenProtected }
       : { id: 'lock-protected', label: lock, icon: Lock, onPress: options.onLock },
-    { id: 'remove-protection', label: 'Remove Password Protection', icon: ShieldOff, onPress: options.onRemoveProtection },
+    {
+      id: 'remove-protection',
+      label: 'Remove Password Protection',
+      icon: ShieldOff,
+      onPress: options.onRemoveProtection,
+    },
   ]
 }
 
@@ -54,7 +59,12 @@ function protectionItems({ isDirectory }: Entry, options: MenuItemOptions): Shee
 export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): SheetAction[] {
   const { path, isDirectory } = entry
   const forNotes: SheetAction[] = [
-    { id: 'open-new-tab', label: 'Open in New Tab', icon: PanelsTopLeft, onPress: () => options.openNote(path, true, 'sidebar') },
+    {
+      id: 'open-new-tab',
+      label: 'Open in New Tab',
+      icon: PanelsTopLeft,
+      onPress: () => options.openNote(path, true, 'sidebar'),
+    },
     { id: 'bookmark', label: 'Toggle Bookmark', icon: Bookmark, onPress: options.onToggleBookmark },
   ]
   return [

@@ -86,7 +86,9 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
   const expanded = useShell((state) => isDirectory && state.expanded.has(path)) && protection !== 'locked'
   const isRenaming = sidebarStore((state) => state.renaming === path)
   const isSelected = sidebarStore((state) => state.selected.has(path))
-  const drop = sidebarStore((state) => (state.dropFolder !== path ? '' : state.isFileDrag ? 'drop from-outside' : 'drop'))
+  const drop = sidebarStore((state) =>
+    state.dropFolder !== path ? '' : state.isFileDrag ? 'drop from-outside' : 'drop',
+  )
   const folderIcon = sidebarStore((state) => (isDirectory ? state.folderIcons.get(path) : undefined))
 
   const label = stripNoteExtension(name)

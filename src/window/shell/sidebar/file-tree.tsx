@@ -55,7 +55,8 @@ function EmptyVault({ path }: { path: string }) {
   )
 }
 
-const rowOf = (event: MouseEvent) => (event.target instanceof Element ? event.target.closest<HTMLElement>('.tree-row') : null)
+const rowOf = (event: MouseEvent) =>
+  event.target instanceof Element ? event.target.closest<HTMLElement>('.tree-row') : null
 
 function showMenuOf({ file: { path, isDirectory } }: TreeLine): void {
   const { selected } = sidebarStore.getState()
@@ -90,7 +91,8 @@ export function FileTree({ height }: { height?: number }) {
     if (!isRenaming) return
     return () => {
       // The field is gone, and the keyboard would be nowhere.
-      if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-file-tree]')?.focus({ preventScroll: true })
+      if (document.activeElement === document.body)
+        document.querySelector<HTMLElement>('[data-file-tree]')?.focus({ preventScroll: true })
     }
   }, [isRenaming])
 
@@ -157,7 +159,9 @@ export function FileTree({ height }: { height?: number }) {
       }}
       onKeyDown={onKeyDown}
     >
-      {({ file, depth }, number) => <FileTreeRow file={file} depth={depth} number={number} isReached={number === place} />}
+      {({ file, depth }, number) => (
+        <FileTreeRow file={file} depth={depth} number={number} isReached={number === place} />
+      )}
     </VirtualList>
   )
 }

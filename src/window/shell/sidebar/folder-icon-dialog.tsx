@@ -65,5 +65,12 @@ export function FolderIconLayer() {
     if (!writeFolderIcons(localTextStorage, folderIcons)) uiController.showToast('Could not save folder icon', 'error')
     close()
   }
-  return <FolderIconDialog folderPath={folder} currentIconId={current ?? FOLDER_ICONS[0].id} onChoose={choose} onClose={close} />
+  return (
+    <FolderIconDialog
+      folderPath={folder}
+      currentIconId={current ?? FOLDER_ICONS[0].id}
+      onChoose={choose}
+      onClose={close}
+    />
+  )
 }

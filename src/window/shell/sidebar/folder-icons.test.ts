@@ -16,9 +16,17 @@ test.each([
 })
 
 test('icons go along with their folder, and the ordinary one is not stored', () => {
-  const icons = new Map([['/v/A', 'star'], ['/v/A/x', 'book'], ['/v/AB', 'code']])
+  const icons = new Map([
+    ['/v/A', 'star'],
+    ['/v/A/x', 'book'],
+    ['/v/AB', 'code'],
+  ])
   const renamed = renameFolderIcons(icons, '/v/A', '/v/B')
-  expect([...renamed]).toEqual([['/v/B', 'star'], ['/v/B/x', 'book'], ['/v/AB', 'code']])
+  expect([...renamed]).toEqual([
+    ['/v/B', 'star'],
+    ['/v/B/x', 'book'],
+    ['/v/AB', 'code'],
+  ])
   expect(renameFolderIcons(icons, '/v/C', '/v/D')).toBe(icons)
   const kept = storage(null)
   writeFolderIcons(kept, setFolderIcon(setFolderIcon(renamed, '/v/B', 'folder'), '/v/AB', 'home'))

@@ -34,7 +34,14 @@ export interface FolderIcon {
   OpenIcon?: IconShape
 }
 
-const icon = (id: string, label: string, group: FolderIcon['group'], color: string, Icon: IconShape, OpenIcon?: IconShape): FolderIcon => ({
+const icon = (
+  id: string,
+  label: string,
+  group: FolderIcon['group'],
+  color: string,
+  Icon: IconShape,
+  OpenIcon?: IconShape,
+): FolderIcon => ({
   id,
   label,
   group,

@@ -31,7 +31,8 @@ function pull(event: PointerEvent<HTMLElement>, cursor: string, move: (event: gl
   grip.classList.add('pulled')
   document.documentElement.classList.add('resizing')
   grip.addEventListener('pointermove', move, { signal: stop.signal })
-  for (const type of ['pointerup', 'lostpointercapture'] as const) grip.addEventListener(type, end, { signal: stop.signal })
+  for (const type of ['pointerup', 'lostpointercapture'] as const)
+    grip.addEventListener(type, end, { signal: stop.signal })
 }
 
 /** Between the sidebar and the page: pulled, or moved with the arrow keys. */
@@ -62,7 +63,8 @@ export function WidthGrip() {
   )
 }
 
-const heightAbove = (grip: HTMLElement) => grip.previousElementSibling?.getBoundingClientRect().height ?? UNTOUCHED_HEIGHT
+const heightAbove = (grip: HTMLElement) =>
+  grip.previousElementSibling?.getBoundingClientRect().height ?? UNTOUCHED_HEIGHT
 
 /** Below the tree. */
 export function HeightGrip() {

@@ -56,7 +56,8 @@ export function SearchPanel() {
     if (event.key === 'Escape') close()
     else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
     else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
-    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing) openToWrite(hit.path, event.ctrlKey, 'search')
+    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing)
+      openToWrite(hit.path, event.ctrlKey, 'search')
     else return
     event.preventDefault()
   }
@@ -105,7 +106,9 @@ export function SearchPanel() {
               <span className="found">
                 {hit.snippet.map((text, piece) => (piece % 2 ? <mark key={piece}>{text}</mark> : text))}
               </span>
-              {pathDirName(hit.path) !== root && <small className="cut">{pathDirName(hit.path).slice(root.length + 1)}</small>}
+              {pathDirName(hit.path) !== root && (
+                <small className="cut">{pathDirName(hit.path).slice(root.length + 1)}</small>
+              )}
             </span>
           </button>
         ))}

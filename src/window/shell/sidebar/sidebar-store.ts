@@ -68,7 +68,9 @@ let offered = new Set<string>()
 /** A tree begins with its top folders open. Those that a kept tree lacked follow with the whole one. */
 function openTopFolders(index: FileIndex): void {
   if (openedVault === index.root) return
-  const top = index.childrenOf(index.root).flatMap((file) => (file.isDirectory && !offered.has(file.path) ? [file.path] : []))
+  const top = index
+    .childrenOf(index.root)
+    .flatMap((file) => (file.isDirectory && !offered.has(file.path) ? [file.path] : []))
   if (appStore.getState().notes.length) openedVault = index.root
   if (!top.length) return
   offered = new Set([...offered, ...top])

@@ -80,7 +80,13 @@ function Header({ inDrawer }: { inDrawer?: boolean }) {
         data-search-toggle
         onClick={() => toggleSection('search')}
       />
-      <IconButton icon={PanelLeftClose} turns label={common('collapse')} keys={toggleKeys} onClick={uiController.toggleSidebar} />
+      <IconButton
+        icon={PanelLeftClose}
+        turns
+        label={common('collapse')}
+        keys={toggleKeys}
+        onClick={uiController.toggleSidebar}
+      />
     </div>
   )
 }
@@ -96,16 +102,31 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
   const settingsKeys = useKeysOf('shortcuts.settings')
   return (
     <aside className="sidebar closed" data-drag-region>
-      <button type="button" className="to-expand" aria-label={t('expandSidebar')} data-tip={t('expandSidebar')} data-keys={toggleKeys} onClick={expand}>
+      <button
+        type="button"
+        className="to-expand"
+        aria-label={t('expandSidebar')}
+        data-tip={t('expandSidebar')}
+        data-keys={toggleKeys}
+        onClick={expand}
+      >
         <AppLogo size={24} />
       </button>
       <IconButton icon={PanelLeftOpen} turns label={t('expandSidebar')} keys={toggleKeys} onClick={expand} />
       <IconButton icon={FilePlus} label={t('newNote')} keys={noteKeys} onClick={() => void createNote()} />
-      {hasScreen('quick-capture') && <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />}
+      {hasScreen('quick-capture') && (
+        <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />
+      )}
       <IconButton icon={Bookmark} label={t('bookmarks')} onClick={() => showInSidebar('bookmarks')} />
       <IconButton icon={Search} label={t('searchFiles')} keys={searchKeys} onClick={() => showInSidebar('search')} />
       <span className="free" />
-      <IconButton icon={Settings} label={common('settings')} keys={settingsKeys} onPointerEnter={prepareSettings} onClick={onOpenSettings} />
+      <IconButton
+        icon={Settings}
+        label={common('settings')}
+        keys={settingsKeys}
+        onPointerEnter={prepareSettings}
+        onClick={onOpenSettings}
+      />
       <IconButton icon={MessageSquare} label={common('feedback')} onClick={onOpenFeedback} />
       <ThemeToggle collapsed />
     </aside>
@@ -183,7 +204,11 @@ export function Sidebar(props: SidebarProps) {
           {inDrawer ? (
             <>
               <SidebarSectionPicker value={section} onChange={showSection} />
-              <DrawerFooter onOpenSettings={onOpenSettings} onOpenFeedback={onOpenFeedback} onCloseDrawer={onMobileNavigate} />
+              <DrawerFooter
+                onOpenSettings={onOpenSettings}
+                onOpenFeedback={onOpenFeedback}
+                onCloseDrawer={onMobileNavigate}
+              />
             </>
           ) : (
             <>

@@ -42,7 +42,11 @@ function Heading() {
       {isOpen && (
         <span className="near end">
           <IconButton icon={UnfoldVertical} label={t('expandAllFolders')} onClick={expandAll} />
-          <IconButton icon={FoldVertical} label={t('collapseAllFolders')} onClick={() => useShell.setState({ expanded: new Set() })} />
+          <IconButton
+            icon={FoldVertical}
+            label={t('collapseAllFolders')}
+            onClick={() => useShell.setState({ expanded: new Set() })}
+          />
         </span>
       )}
     </div>

@@ -70,7 +70,9 @@ export async function createFolder(parent = appStore.getState().vaultPath): Prom
 
 /** By now something may have been put into it. */
 async function removeIfEmpty(folder: string): Promise<void> {
-  const inside = await getRuntime().adapters.fs.readdir(folder).catch(() => null)
+  const inside = await getRuntime()
+    .adapters.fs.readdir(folder)
+    .catch(() => null)
   if (inside?.length === 0) await notesController.delete(folder)
 }
 

@@ -11,7 +11,8 @@ type Entry = Pick<FileDrag, 'path' | 'isDirectory'>
 const vault = () => appStore.getState().vaultPath
 const showTarget = (dropFolder: string | null, isFileDragged = false) => {
   const { dropFolder: shown, isFileDrag: wasFileDrag } = sidebarStore.getState()
-  if (shown !== dropFolder || wasFileDrag !== isFileDragged) sidebarStore.setState({ dropFolder, isFileDrag: isFileDragged })
+  if (shown !== dropFolder || wasFileDrag !== isFileDragged)
+    sidebarStore.setState({ dropFolder, isFileDrag: isFileDragged })
 }
 
 /** Where the entry may go: not into itself, and not to where it is. */

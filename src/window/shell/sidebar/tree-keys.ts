@@ -39,7 +39,9 @@ function openMenuOfRow(list: HTMLElement, place: number): void {
   if (!row) return
   const { left, right, bottom } = row.getBoundingClientRect()
   const clientX = isRightToLeft() ? right - 24 : left + 24
-  row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY: bottom, button: 2 }))
+  row.dispatchEvent(
+    new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY: bottom, button: 2 }),
+  )
 }
 
 async function deleteReached({ lines, place }: TreePlace): Promise<void> {
@@ -68,7 +70,8 @@ export function createTreeKeys() {
 
     function go(to: number): void {
       const next = lines[Math.max(0, Math.min(lines.length - 1, to))]?.file.path ?? null
-      if (shiftKey && next) sidebarStore.setState((state) => selectLine(state, lines, next, event, file?.path ?? active))
+      if (shiftKey && next)
+        sidebarStore.setState((state) => selectLine(state, lines, next, event, file?.path ?? active))
       sidebarStore.setState({ reached: next })
     }
     function find(letter: string): void {
@@ -81,7 +84,8 @@ export function createTreeKeys() {
     }
     const [inwards, outwards] = isRightToLeft() ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
     const page = Math.max(1, Math.floor(list.clientHeight / rowHeight(list)) - 1)
-    const isTyping = key.length === 1 && !ctrlKey && !metaKey && !altKey && (key !== ' ' || event.timeStamp - typedAt < TYPING_MS)
+    const isTyping =
+      key.length === 1 && !ctrlKey && !metaKey && !altKey && (key !== ' ' || event.timeStamp - typedAt < TYPING_MS)
 
     if (altKey || (ctrlKey && key.startsWith('Page'))) return
     else if (key === 'ArrowDown') go(place + 1)
@@ -99,7 +103,8 @@ export function createTreeKeys() {
     } else if (key === outwards) {
       if (file.isDirectory && expanded.has(file.path)) setExpanded(file.path, false)
       else if (line.depth > 0) sidebarStore.setState({ reached: pathDirName(file.path) })
-    } else if (key === ' ' && ctrlKey) sidebarStore.setState((state) => selectLine(state, lines, file.path, event, active))
+    } else if (key === ' ' && ctrlKey)
+      sidebarStore.setState((state) => selectLine(state, lines, file.path, event, active))
     else if (key === 'Enter' || key === ' ') openEntry(file, key === ' ')
     else if (key === 'F2') editName(file.path)
     else if (key === 'Delete') void deleteReached(tree)

@@ -14,14 +14,7 @@ import { askForProtection, protectionOf } from '../protected-items/protected-ite
 import { useShell } from '../shell-store.ts'
 import { renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
-import {
-  createFolder,
-  createFolderWith,
-  createNote,
-  deleteEntries,
-  deleteEntry,
-  moveEntries,
-} from './tree-actions.ts'
+import { createFolder, createFolderWith, createNote, deleteEntries, deleteEntry, moveEntries } from './tree-actions.ts'
 
 function split(path: string, orientation: 'horizontal' | 'vertical'): void {
   appStore.getState().toggleSplitView(orientation)

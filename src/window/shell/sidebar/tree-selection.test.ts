@@ -1,10 +1,22 @@
 import { expect, test } from 'vitest'
 import { selectLine } from './tree-selection.ts'
 
-const lines = ['a', 'b', 'c', 'd'].map((path) => ({ depth: 0, file: { path, name: path, isDirectory: false, modified: 0 } }))
+const lines = ['a', 'b', 'c', 'd'].map((path) => ({
+  depth: 0,
+  file: { path, name: path, isDirectory: false, modified: 0 },
+}))
 const keys = (held = '') => ({ shiftKey: held.includes('shift'), ctrlKey: held.includes('ctrl'), metaKey: false })
 
-test.each<[selected: string, anchor: string | null, active: string | null, held: string, pressed: string, expected: [string, string | null]]>([
+test.each<
+  [
+    selected: string,
+    anchor: string | null,
+    active: string | null,
+    held: string,
+    pressed: string,
+    expected: [string, string | null],
+  ]
+>([
   ['', null, null, 'ctrl', 'b', ['b', 'b']],
   ['bd', 'd', null, 'ctrl', 'b', ['d', 'b']],
   ['', 'c', null, 'shift', 'a', ['abc', 'c']],

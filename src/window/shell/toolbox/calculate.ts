@@ -41,13 +41,19 @@ function pressOperator(state: CalculatorState, operator: Operator): CalculatorSt
 function pressEquals(state: CalculatorState): CalculatorState {
   const { display, stored, operator } = state
   if (stored === null || !operator) return state
-  return { display: formatResult(operations[operator](stored, Number(display))), stored: null, operator: null, isWaiting: true }
+  return {
+    display: formatResult(operations[operator](stored, Number(display))),
+    stored: null,
+    operator: null,
+    isWaiting: true,
+  }
 }
 
 /** A digit, a point, an operator, or one of "=", "AC", "%", "+/-" and "Backspace". */
 export function pressCalculator(state: CalculatorState, key: string): CalculatorState {
   const { display, isWaiting } = state
-  if (/^\d$/.test(key)) return { ...state, display: isWaiting || display === '0' ? key : display + key, isWaiting: false }
+  if (/^\d$/.test(key))
+    return { ...state, display: isWaiting || display === '0' ? key : display + key, isWaiting: false }
   if (isOperator(key)) return pressOperator(state, key)
   switch (key) {
     case '.':

@@ -4,7 +4,15 @@ import { FloatingTool } from './floating-tool.tsx'
 
 const BUTTONS = ['AC', '+/-', '%', '/', '7', '8', '9', '*', '4', '5', '6', '-', '1', '2', '3', '+', '0', '.', '=']
 const SIGNS: Record<string, string> = { '*': '×', '/': '÷', '-': '−' }
-const NAMES: Record<string, string> = { AC: 'Clear', '+/-': 'Change sign', '*': 'Times', '/': 'Divided by', '-': 'Minus', '+': 'Plus', '=': 'Equals' }
+const NAMES: Record<string, string> = {
+  AC: 'Clear',
+  '+/-': 'Change sign',
+  '*': 'Times',
+  '/': 'Divided by',
+  '-': 'Minus',
+  '+': 'Plus',
+  '=': 'Equals',
+}
 const KEYS = /^(?:[\d.+\-*/=%]|Enter|Escape|Backspace)$/
 
 const kindOf = (button: string) => {
@@ -32,13 +40,21 @@ export function Calculator({ onClose }: { onClose(): void }) {
   return (
     <FloatingTool title="Calculator" closeLabel="Close calculator" onClose={onClose}>
       <div className="calculator" dir="ltr">
-        <small className="number">{stored !== null && operator ? `${stored} ${SIGNS[operator] ?? operator}` : '\u00a0'}</small>
+        <small className="number">
+          {stored !== null && operator ? `${stored} ${SIGNS[operator] ?? operator}` : '\u00a0'}
+        </small>
         <output className="number" aria-live="polite">
           {display}
         </output>
         <div className="keys">
           {BUTTONS.map((button) => (
-            <button key={button} type="button" className={kindOf(button)} aria-label={NAMES[button]} onClick={() => press(button)}>
+            <button
+              key={button}
+              type="button"
+              className={kindOf(button)}
+              aria-label={NAMES[button]}
+              onClick={() => press(button)}
+            >
               {SIGNS[button] ?? button}
             </button>
           ))}

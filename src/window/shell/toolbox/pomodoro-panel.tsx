@@ -17,12 +17,21 @@ function Ring({ size, stroke, state }: { size: number; stroke: number; state: Po
   return (
     <svg className="ring" width={size} height={size} aria-hidden>
       <circle {...circle} />
-      <circle {...circle} pathLength={1} strokeDasharray="1" strokeDashoffset={1 - Math.max(0, Math.min(1, part))} strokeLinecap={part > 0 ? 'round' : 'butt'} />
+      <circle
+        {...circle}
+        pathLength={1}
+        strokeDasharray="1"
+        strokeDashoffset={1 - Math.max(0, Math.min(1, part))}
+        strokeLinecap={part > 0 ? 'round' : 'butt'}
+      />
     </svg>
   )
 }
 
-const MODES = (Object.keys(POMODORO_MODE_LABELS) as PomodoroMode[]).map((value) => ({ value, label: POMODORO_MODE_LABELS[value] }))
+const MODES = (Object.keys(POMODORO_MODE_LABELS) as PomodoroMode[]).map((value) => ({
+  value,
+  label: POMODORO_MODE_LABELS[value],
+}))
 
 interface PomodoroPanelProps {
   state: PomodoroState
@@ -55,7 +64,12 @@ export function PomodoroPanel({ state, label, onToggle, onReset, onMode, onDurat
           </p>
         )}
         <Segments label="Time for" value={mode} choices={MODES} onChange={onMode} />
-        <button type="button" className="length" aria-haspopup="menu" onClick={(event) => chooseLength(event.currentTarget)}>
+        <button
+          type="button"
+          className="length"
+          aria-haspopup="menu"
+          onClick={(event) => chooseLength(event.currentTarget)}
+        >
           {minutes} min
           <Icon of={ChevronDown} small />
         </button>
@@ -68,7 +82,12 @@ export function PomodoroPanel({ state, label, onToggle, onReset, onMode, onDurat
         </div>
         <footer>
           <IconButton icon={RotateCcw} label="Reset" onClick={onReset} />
-          <IconButton icon={isRunning ? Pause : Play} className="start" label={isRunning ? 'Pause' : 'Start'} onClick={onToggle} />
+          <IconButton
+            icon={isRunning ? Pause : Play}
+            className="start"
+            label={isRunning ? 'Pause' : 'Start'}
+            onClick={onToggle}
+          />
           <span className="number" title="Sessions completed">
             {sessions > 0 && `${sessions}x`}
           </span>
@@ -80,7 +99,13 @@ export function PomodoroPanel({ state, label, onToggle, onReset, onMode, onDurat
 
 /** What stays in sight of a timer whose window is closed. */
 export const PomodoroLauncher = ({ state, onClick }: { state: PomodoroState; onClick(): void }) => (
-  <button type="button" className={`pomodoro-launcher ${state.mode}`} aria-label="Open Pomodoro Timer" data-tip="Open Pomodoro Timer" onClick={onClick}>
+  <button
+    type="button"
+    className={`pomodoro-launcher ${state.mode}`}
+    aria-label="Open Pomodoro Timer"
+    data-tip="Open Pomodoro Timer"
+    onClick={onClick}
+  >
     <Ring size={18} stroke={2.5} state={state} />
     <span className="number">{formatTimerClock(state.timeLeft)}</span>
   </button>

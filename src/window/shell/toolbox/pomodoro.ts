@@ -21,7 +21,11 @@ export interface Timer extends PomodoroState {
 }
 
 export const POMODORO_DEFAULTS = { work: 25 * 60, shortBreak: 5 * 60, longBreak: 15 * 60 } as const
-export const POMODORO_DURATION_CHOICES = { work: [15, 25, 30, 45, 60], shortBreak: [3, 5, 10], longBreak: [10, 15, 20, 30] } as const
+export const POMODORO_DURATION_CHOICES = {
+  work: [15, 25, 30, 45, 60],
+  shortBreak: [3, 5, 10],
+  longBreak: [10, 15, 20, 30],
+} as const
 export const POMODORO_MODE_LABELS = { work: 'Focus', shortBreak: 'Short Break', longBreak: 'Long Break' } as const
 
 const SESSIONS_UNTIL_LONG_BREAK = 4
@@ -74,4 +78,5 @@ export const startWork = (timer: Timer, label: string | null): Timer => ({
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
-export const formatTimerClock = (seconds: number): string => `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`
+export const formatTimerClock = (seconds: number): string =>
+  `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`

@@ -1,6 +1,16 @@
 import { expect, test } from 'vitest'
 import { EMPTY_CALCULATOR, pressCalculator } from './calculate.ts'
-import { formatTimerClock, newTimer, resetTimer, setDuration, startWork, switchMode, tick, toggleRunning, type Timer } from './pomodoro.ts'
+import {
+  formatTimerClock,
+  newTimer,
+  resetTimer,
+  setDuration,
+  startWork,
+  switchMode,
+  tick,
+  toggleRunning,
+  type Timer,
+} from './pomodoro.ts'
 
 test.each([
   ['7 + 8 =', '15'],

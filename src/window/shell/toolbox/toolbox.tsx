@@ -127,7 +127,9 @@ export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
   return (
     <>
       {open && <ToolboxPanel radio={radio} onChoose={choose} onClose={onClose} />}
-      {!open && timer.isStarted && active !== 'pomodoro' && <PomodoroLauncher state={timer} onClick={() => setActive('pomodoro')} />}
+      {!open && timer.isStarted && active !== 'pomodoro' && (
+        <PomodoroLauncher state={timer} onClick={() => setActive('pomodoro')} />
+      )}
       {active === 'pomodoro' && (
         <PomodoroPanel
           state={timer}

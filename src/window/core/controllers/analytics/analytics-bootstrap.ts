@@ -56,7 +56,9 @@ export function createAnalyticsBootstrap(options: AnalyticsBootstrapOptions = {}
     async init(enabled: boolean, vaultNoteCount: number, getEnabled = () => enabled): Promise<void> {
       let timer: ReturnType<typeof setTimeout> | undefined
       const enough = new Promise<void>((resolve) => (timer = setTimeout(resolve, LONGEST_WAIT_MS)))
-      const work = start(vaultNoteCount, getEnabled).catch((error) => console.error('[analyticsService] start failed:', error))
+      const work = start(vaultNoteCount, getEnabled).catch((error) =>
+        console.error('[analyticsService] start failed:', error),
+      )
       await Promise.race([work, enough])
       clearTimeout(timer)
     },

@@ -25,7 +25,13 @@ export interface AnalyticsClientOptions {
 const DISTINCT_ID = 'yorv.analytics.id'
 
 const postText = (url: string, body: string) =>
-  fetch(url, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body, keepalive: true, credentials: 'omit' })
+  fetch(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body,
+    keepalive: true,
+    credentials: 'omit',
+  })
 
 export function createAnalyticsClient(options: AnalyticsClientOptions): AnalyticsClient {
   const { projectKey, endpoint, storage = localTextStorage, post = postText } = options

@@ -56,7 +56,12 @@ function randomEventId(): string {
 
 /** Usage events of this window: nothing is sent unless the user has agreed to it. */
 export function createAnalyticsService(options: AnalyticsOptions = {}) {
-  const { client = analyticsClient, storage = localTextStorage, now = Date.now, experiment = onboardingExperiment } = options
+  const {
+    client = analyticsClient,
+    storage = localTextStorage,
+    now = Date.now,
+    experiment = onboardingExperiment,
+  } = options
   let isStarted = false
   let isFirstOpen = false
   let acquisition: AcquisitionRecord | null = null
@@ -199,6 +204,7 @@ export function createAnalyticsService(options: AnalyticsOptions = {}) {
 export type AnalyticsService = ReturnType<typeof createAnalyticsService>
 
 export const analyticsService = createAnalyticsService()
-export const { identifyAnalyticsUser, initAnalytics, installationId, setAcquisitionContext, setAnalyticsEnabled } = analyticsService
+export const { identifyAnalyticsUser, initAnalytics, installationId, setAcquisitionContext, setAnalyticsEnabled } =
+  analyticsService
 
 setEventTracker(analyticsService.trackEvent)

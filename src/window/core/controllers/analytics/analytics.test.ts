@@ -11,7 +11,10 @@ const DAY = 86_400_000
 
 function start() {
   const texts = new Map<string, string>()
-  const storage: TextStorage = { get: (key) => texts.get(key) ?? null, set: (key, value) => (texts.set(key, value), true) }
+  const storage: TextStorage = {
+    get: (key) => texts.get(key) ?? null,
+    set: (key, value) => (texts.set(key, value), true),
+  }
   const sent: [string, EventProperties][] = []
   const client: AnalyticsClient = {
     start: () => {},

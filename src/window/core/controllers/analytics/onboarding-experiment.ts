@@ -71,7 +71,9 @@ export function createOnboardingExperiment(options: OnboardingExperimentOptions 
     return true
   }
 
-  const change = (changes: (record: OnboardingExperimentRecord) => Partial<OnboardingExperimentRecord> | null): boolean => {
+  const change = (
+    changes: (record: OnboardingExperimentRecord) => Partial<OnboardingExperimentRecord> | null,
+  ): boolean => {
     const record = read()
     const changed = record && changes(record)
     return Boolean(changed) && save({ ...record!, ...changed })
@@ -153,7 +155,8 @@ export function createOnboardingExperiment(options: OnboardingExperimentOptions 
       return record.variant
     },
     exposed(surface: string): void {
-      if (change(({ exposed }) => (exposed ? null : { exposed: true }))) report('onboarding_experiment_exposed', { surface })
+      if (change(({ exposed }) => (exposed ? null : { exposed: true })))
+        report('onboarding_experiment_exposed', { surface })
     },
     ready: (): void => void change(() => ({ ready: true })),
     themeApplied: (): void => void change(() => ({ themeApplied: true })),

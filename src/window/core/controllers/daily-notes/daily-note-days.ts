@@ -25,7 +25,12 @@ function dateOfName(name: string, { dateFormat }: DailyNoteSettings): string | n
 
 export const DailyNoteNeighborsService = {
   /** The daily notes before and after one, whatever days lie between. */
-  async call(fs: FsDriver, vaultPath: string, notePath: string, settings: DailyNoteSettings): Promise<DailyNoteNeighbors> {
+  async call(
+    fs: FsDriver,
+    vaultPath: string,
+    notePath: string,
+    settings: DailyNoteSettings,
+  ): Promise<DailyNoteNeighbors> {
     try {
       const folder = dailyNotesFolderOf(vaultPath, settings.folder)
       const path = normalizePath(notePath)
@@ -60,7 +65,8 @@ export async function dailyNoteCalendarIndex(
   for (const { name, isDirectory } of await fs.readdir(folder)) {
     if (isDirectory || !/\.md$/i.test(name)) continue
     const day = parseDailyNoteName(name, settings.dateFormat)
-    if (day && formatDailyNoteName(day, settings.dateFormat) === name.slice(0, -3)) days[localDateKey(day)] = `${folder}/${name}`
+    if (day && formatDailyNoteName(day, settings.dateFormat) === name.slice(0, -3))
+      days[localDateKey(day)] = `${folder}/${name}`
   }
   return days
 }

@@ -1,5 +1,10 @@
 import type { CalendarDays } from '#shared/channels/index.ts'
-import { DEFAULT_DAILY_NOTE_FORMAT, DEFAULT_DAILY_NOTES_FOLDER, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+import {
+  DEFAULT_DAILY_NOTE_FORMAT,
+  DEFAULT_DAILY_NOTES_FOLDER,
+  localDateKey,
+  parseLocalDate,
+} from '#shared/paths/index.ts'
 import type { MoodRecord } from '../../registry/screens.ts'
 import type { RuntimeDatabase } from '../../runtime/database.ts'
 import type { FsDriver } from '../../runtime/files.ts'
@@ -12,7 +17,12 @@ import { trackEvent } from '../../services/track-event.ts'
 import { settingsStore } from '../../settings/settings-store.ts'
 import { appStore } from '../../stores/app-store.ts'
 import { notesController } from '../notes-controller.ts'
-import { DailyNoteNeighborsService, dailyNoteCalendarIndex, NOT_A_DAILY_NOTE, type DailyNoteNeighbors } from './daily-note-days.ts'
+import {
+  DailyNoteNeighborsService,
+  dailyNoteCalendarIndex,
+  NOT_A_DAILY_NOTE,
+  type DailyNoteNeighbors,
+} from './daily-note-days.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
 import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts'
@@ -46,7 +56,10 @@ const invalidDate = (): DailyNoteResult => ({ success: false, error: 'Choose a v
 /** The one door through which screens find, make, open, read and write daily notes. It keeps nothing itself. */
 export function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
   const { db = getRuntime().adapters.db, fs = getRuntime().adapters.fs } = options
-  const port = (): DailyNotesPort => ({ ...(options.platform ?? (options.getPlatform ?? getDailyNotesPort)()), ...options })
+  const port = (): DailyNotesPort => ({
+    ...(options.platform ?? (options.getPlatform ?? getDailyNotesPort)()),
+    ...options,
+  })
   const vault = () => appStore.getState().vaultPath
 
   const find = (request: Partial<OpenDailyNoteRequest>): Promise<DailyNoteResult> =>
@@ -70,7 +83,11 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     port().emitNoteContentUpdated(path)
   }
 
-  const index = async (vaultPath = vault(), settings = dailyNoteSettings(), onlyDate?: string): Promise<DailyNoteList> =>
+  const index = async (
+    vaultPath = vault(),
+    settings = dailyNoteSettings(),
+    onlyDate?: string,
+  ): Promise<DailyNoteList> =>
     vaultPath
       ? ListDailyNotesService.call(fs, vaultPath, settings, onlyDate)
       : { success: false, entries: [], error: 'No vault selected' }
@@ -187,7 +204,8 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
       }
     },
     connectCalendar: () => port().connectCalendar(),
-    createMeetingNote: (...event: Parameters<DailyNotesPort['createMeetingNote']>) => port().createMeetingNote(...event),
+    createMeetingNote: (...event: Parameters<DailyNotesPort['createMeetingNote']>) =>
+      port().createMeetingNote(...event),
     onOpenDailyNoteFromTray: (handler: () => void) => port().onOpenDailyNoteFromTray(handler),
 
     quickSaveMoodToToday: (vaultPath: string | null, level: number, settings: DailyNoteSettings) =>

@@ -72,7 +72,8 @@ test('the list, the neighbours and the calendar each have their own idea of a da
 
 test('a day is opened once it is one, and only then anything happens', async () => {
   openVault()
-  for (const date of ['2026-2-3', '2026-02-30']) expect(await daily.openDate(date)).toEqual({ success: false, error: 'Choose a valid date' })
+  for (const date of ['2026-2-3', '2026-02-30'])
+    expect(await daily.openDate(date)).toEqual({ success: false, error: 'Choose a valid date' })
   expect([events, [...fake.files]]).toEqual([[], []])
   expect(await daily.openDate('2026-02-03')).toEqual({ success: true, path: `${folder}/2026-02-03.md`, created: true })
   expect(events.map(([name]) => name)).toEqual(['note_opened', 'daily_note_opened', 'daily_note_calendar_selected'])
@@ -91,7 +92,9 @@ test('a mood joins what is being typed, keeps its older tags, and is not reporte
   expect(await daily.quickSaveMoodToToday('/v', 4, dailyNoteSettings())).toBe(today)
   close()
   const saved = fake.files.get(today)!
-  expect(saved).toMatch(/^---\nmood: 4\nmood_tags: \["busy"\]\nmood_label: good\nmood_logged: "2026-.*Z"\n---\nnew words$/)
+  expect(saved).toMatch(
+    /^---\nmood: 4\nmood_tags: \["busy"\]\nmood_label: good\nmood_logged: "2026-.*Z"\n---\nnew words$/,
+  )
   fake.bridge.runtimeFsWriteFile = () => Promise.reject(new Error('disk full'))
   expect(await daily.quickSaveMoodToToday('/v', 1, dailyNoteSettings())).toBeNull()
   expect(await daily.saveReflectionToToday('/v', 'Why?', 'So', dailyNoteSettings())).toBeNull()
@@ -101,8 +104,13 @@ test('a reflection is written, replaced, read and taken away', async () => {
   openVault({ '2026-01-27.md': '## Reflections\n\nno prompt' })
   const write = (response: string) => daily.saveReflectionToToday('/v', ' Why? ', response, dailyNoteSettings())
   await write(' Because\nof you ')
-  expect(await daily.loadTodaysReflection('/v', dailyNoteSettings())).toEqual({ prompt: 'Why?', response: 'Because\nof you' })
-  expect((await daily.fetchReflectionHistory('/v', dailyNoteSettings())).map(({ reflection }) => reflection?.prompt)).toEqual(['Why?', null])
+  expect(await daily.loadTodaysReflection('/v', dailyNoteSettings())).toEqual({
+    prompt: 'Why?',
+    response: 'Because\nof you',
+  })
+  expect(
+    (await daily.fetchReflectionHistory('/v', dailyNoteSettings())).map(({ reflection }) => reflection?.prompt),
+  ).toEqual(['Why?', null])
   await write('')
   expect(fake.files.get(today)).toBe('# 2026-01-28\n')
 })
@@ -110,7 +118,10 @@ test('a reflection is written, replaced, read and taken away', async () => {
 test.each([
   ['text  \n', 'text\n\n## Reflections\n\n> Q\n\nA\n'],
   ['', '## Reflections\n\n> Q\n\nA\n'],
-  ['a\n\n\n##  Reflections \nold\n### still\n\n## Schedule\n- x', 'a\n\n## Reflections\n\n> Q\n\nA\n\n## Schedule\n- x\n'],
+  [
+    'a\n\n\n##  Reflections \nold\n### still\n\n## Schedule\n- x',
+    'a\n\n## Reflections\n\n> Q\n\nA\n\n## Schedule\n- x\n',
+  ],
 ])('the section is put into %j', (text, written) => {
   expect(writeReflectionSection(text, 'Q', 'A')).toBe(written)
   expect(readReflectionSection(written)).toEqual({ prompt: 'Q', response: 'A' })
@@ -118,7 +129,7 @@ test.each([
 
 test.each([
   ['---\nmood: "4"\nmood_label: "so so" \n---\n', { moodLabel: '"so so"' }],
-  ['---\r\nmood: 4.5\r\nmood_tags: [\'a\', ]\r\n---\r\nmood: 1', { mood: 4, moodTags: ['a'] }],
+  ["---\r\nmood: 4.5\r\nmood_tags: ['a', ]\r\n---\r\nmood: 1", { mood: 4, moodTags: ['a'] }],
   ['mood: 4\n---\n', {}],
 ])('the mood in %j', (text, mood) => expect(readMoodFrontMatter(text)).toEqual(mood))
 
@@ -134,10 +145,17 @@ test('days of the calendar are asked for one by one where no range is known', as
   const missing = (name: string) => () => Promise.reject(new Error(`No handler registered for '${name}'`))
   fake.bridge.calendarGetEventsForRange = missing('calendar-get-events-for-range')
   fake.bridge.calendarGetEventsForDate = async (date) => (asked.push(date), { connected: true, events: [] })
-  expect([await daily.getEventsForRange([], 'live'), await daily.getEventsForRange(['2026-01-27'], 'cache'), asked]).toEqual([null, null, []])
+  expect([
+    await daily.getEventsForRange([], 'live'),
+    await daily.getEventsForRange(['2026-01-27'], 'cache'),
+    asked,
+  ]).toEqual([null, null, []])
   expect(await daily.getEventsForRange(['2026-01-27', '2026-01-28'], 'live')).toEqual({
     connected: true,
-    days: [{ date: '2026-01-27', events: [] }, { date: '2026-01-28', events: [] }],
+    days: [
+      { date: '2026-01-27', events: [] },
+      { date: '2026-01-28', events: [] },
+    ],
     fetchedAt: Date.now(),
     fromCache: false,
   })

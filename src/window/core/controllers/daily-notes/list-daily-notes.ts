@@ -30,7 +30,9 @@ const PREVIEW_LENGTH = 200
 /** Read at once: one after another would take its time after years of notes, and all would fill the way to the files. */
 const READ_AT_ONCE = 32
 
-const longDate = once(() => new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' }))
+const longDate = once(
+  () => new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' }),
+)
 
 export const dailyNoteDateLabel = (date: string): string => longDate().format(parseLocalDate(date))
 

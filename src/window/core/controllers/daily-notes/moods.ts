@@ -29,7 +29,11 @@ export function readMoodFrontMatter(text: string): NoteMood {
   const tags = /^mood_tags:[ \t]*\[([^\]\n]*)\]/m.exec(front)
   if (mood) found.mood = Number(mood[1])
   if (label) found.moodLabel = label[1]!.trim()
-  if (tags) found.moodTags = tags[1]!.split(',').map((tag) => tag.trim().replace(/^["']|["']$/g, '')).filter(Boolean)
+  if (tags)
+    found.moodTags = tags[1]!
+      .split(',')
+      .map((tag) => tag.trim().replace(/^["']|["']$/g, ''))
+      .filter(Boolean)
   return found
 }
 

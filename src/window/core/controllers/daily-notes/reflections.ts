@@ -33,7 +33,10 @@ export function readReflectionSection(text: string): Reflection | undefined {
   const inside = section ? trimLines(lines.slice(section.start + 1, section.end)) : []
   const quote = /^>\s*(.*)$/.exec(inside[0]?.trim() ?? '')
   const prompt = quote && quote[1]!.trim()
-  const response = inside.slice(quote ? 1 : 0).join('\n').trim()
+  const response = inside
+    .slice(quote ? 1 : 0)
+    .join('\n')
+    .trim()
   return prompt || response ? { prompt, response } : undefined
 }
 

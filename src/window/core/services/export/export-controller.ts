@@ -31,8 +31,12 @@ export function createExportController(options: ExportControllerOptions = {}) {
   const getAdapter = () => options.adapter ?? getPlatform().adapter
 
   const controller = {
-    exportNote: (format: ExportFormat, title: string, content: string, notePath?: string | null): Promise<ExportResult> =>
-      exportNote(getAdapter(), getFiles(), showToast, { format, title, content, notePath }),
+    exportNote: (
+      format: ExportFormat,
+      title: string,
+      content: string,
+      notePath?: string | null,
+    ): Promise<ExportResult> => exportNote(getAdapter(), getFiles(), showToast, { format, title, content, notePath }),
 
     async exportFromPath(path: string, format: ExportFormat): Promise<ExportResult> {
       const content = await getFiles().readFile(path)
@@ -64,7 +68,8 @@ export function createExportController(options: ExportControllerOptions = {}) {
         source: run.source ?? 'unknown',
       }),
 
-    presentationExportedPdf: (slideCount: number) => trackEvent('presentation_exported_pdf', { slide_count: slideCount }),
+    presentationExportedPdf: (slideCount: number) =>
+      trackEvent('presentation_exported_pdf', { slide_count: slideCount }),
 
     onTriggerExport: (listener: (format: 'pdf' | 'html' | 'markdown') => void): (() => void) =>
       getAdapter().onTriggerExport?.(listener) ?? (() => {}),

@@ -40,7 +40,10 @@ const LABELS: Record<ExportFormat, string> = { pdf: 'PDF', html: 'HTML', markdow
 
 const unavailable = (error: string): ExportResult => ({ success: false, error })
 
-async function buildDocument(fs: Pick<FsDriver, 'exists'>, { title, content, notePath }: ExportRequest): Promise<string> {
+async function buildDocument(
+  fs: Pick<FsDriver, 'exists'>,
+  { title, content, notePath }: ExportRequest,
+): Promise<string> {
   const { markdownToHtml } = await loadHtmlConverter()
   const html = markdownToHtml(stripFrontMatter(content))
   if (!notePath) return buildExportHtmlDocument(title, html)
@@ -73,7 +76,8 @@ export async function exportNote(
     result = await adapter.printNote(await document())
   }
 
-  if (result.success) showToast(format === 'print' ? 'Sent to printer' : `${LABELS[format]} exported successfully`, 'success')
+  if (result.success)
+    showToast(format === 'print' ? 'Sent to printer' : `${LABELS[format]} exported successfully`, 'success')
   else if (result.error) showToast(`Export failed: ${result.error}`, 'error')
   return result
 }

@@ -4,7 +4,8 @@ import { createExportController } from './export-controller.ts'
 import { stripFrontMatter } from './export-document.ts'
 import type { ExportAdapter, ExportResult } from './export-note.ts'
 
-const note = '---\ntags: x\n---\n# Plan <1>\n\n- [x] done\n\n![a](images/my%20a.png) ![b](b.png "b") ![c](https://x.org/c.png)\n'
+const note =
+  '---\ntags: x\n---\n# Plan <1>\n\n- [x] done\n\n![a](images/my%20a.png) ![b](b.png "b") ![c](https://x.org/c.png)\n'
 
 function exporter(answer: ExportResult, files: Record<string, string> = {}) {
   const exported: string[][] = []
@@ -12,7 +13,11 @@ function exporter(answer: ExportResult, files: Record<string, string> = {}) {
   const take = async (...args: string[]) => (exported.push(args), answer)
   const adapter: ExportAdapter = { exportToMarkdown: take, exportToPdf: take, printNote: take }
   const fs = { readFile: async (path: string) => files[path]!, exists: async (path: string) => path in files }
-  const controller = createExportController({ adapter, fs, showToast: (text, type) => void toasts.push(`${type}: ${text}`) })
+  const controller = createExportController({
+    adapter,
+    fs,
+    showToast: (text, type) => void toasts.push(`${type}: ${text}`),
+  })
   return { controller, exported, toasts }
 }
 
@@ -20,7 +25,10 @@ afterEach(() => setRuntimeVaultDir(null))
 
 test('a PDF shows the images of the note, wherever they are named from', async () => {
   setRuntimeVaultDir('/v')
-  const { controller, exported, toasts } = exporter({ success: true, path: '/x.pdf' }, { '/v/50% "done"/a:b.md': note, '/v/images/my a.png': '' })
+  const { controller, exported, toasts } = exporter(
+    { success: true, path: '/x.pdf' },
+    { '/v/50% "done"/a:b.md': note, '/v/images/my a.png': '' },
+  )
   await controller.exportFromPath('/v/50% "done"/a:b.md', 'pdf')
   const [html, name] = exported[0]!
   expect([name, toasts, html!.includes('tags: x'), html!.match(/ src="[^"]*"/g)]).toEqual([

@@ -45,7 +45,11 @@ async function createScratchpadEntry(db: RuntimeDatabase, text: string): Promise
 }
 
 export function createScratchpadController(options: ScratchpadControllerOptions = {}) {
-  const { getVaultPath = getRuntimeVaultDir, getStore = () => scratchpadStore, getPlatform = getScratchpadPort } = options
+  const {
+    getVaultPath = getRuntimeVaultDir,
+    getStore = () => scratchpadStore,
+    getPlatform = getScratchpadPort,
+  } = options
   const { track = trackEvent } = options
   const db = () => options.db ?? getRuntime().adapters.db
   const fs = () => options.fs ?? getRuntime().adapters.fs

@@ -40,7 +40,11 @@ test('entries are kept, paged and deleted', async () => {
   await controller.open()
   await controller.load(100, 100)
   expect([entry?.content, scratchpad().entries.length, scratchpad().totalCount]).toEqual(['milk', 150, 150])
-  expect([await controller.delete(entry!.id), await controller.delete(entry!.id), scratchpad().totalCount]).toEqual([true, false, 149])
+  expect([await controller.delete(entry!.id), await controller.delete(entry!.id), scratchpad().totalCount]).toEqual([
+    true,
+    false,
+    149,
+  ])
 })
 
 test('an entry becomes a note under a free name, with its text unchanged', async () => {

@@ -42,7 +42,12 @@ interface StepHeaderProps {
 
 export const OnboardingStepHeader = ({ label, progress }: StepHeaderProps) => (
   <header className="onboarding-header">
-    <div role="progressbar" aria-label={label} aria-valuenow={progress} style={{ '--part': `${progress}%` } as CSSProperties} />
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={progress}
+      style={{ '--part': `${progress}%` } as CSSProperties}
+    />
     <b>
       <AppLogoMark />
       Yorv
@@ -54,7 +59,17 @@ export const OnboardingStepHeader = ({ label, progress }: StepHeaderProps) => (
 const ICONS = { arrow: 'M5 12h14M13 6l6 6-6 6', check: 'm5 12.5 4.5 4.5L19 7.5' }
 
 export const OnboardingIcon = ({ name, size = 18 }: { name: keyof typeof ICONS; size?: number }) => (
-  <svg width={size} height={size} viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="1.6" strokeLinecap="round" strokeLinejoin="round" aria-hidden>
+  <svg
+    width={size}
+    height={size}
+    viewBox="0 0 24 24"
+    fill="none"
+    stroke="currentColor"
+    strokeWidth="1.6"
+    strokeLinecap="round"
+    strokeLinejoin="round"
+    aria-hidden
+  >
     <path d={ICONS[name]} />
   </svg>
 )

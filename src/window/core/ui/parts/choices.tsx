@@ -32,7 +32,12 @@ export const Select = <Value extends string>({ label, choices, onChange, ...rest
 
 /** One of a few, side by side; the arrow keys move between them. */
 export const Segments = <Value extends string>({ label, value, choices, onChange, disabled }: ChoiceProps<Value>) => (
-  <div className="segments" role="radiogroup" aria-label={label} onKeyDown={(event) => moveAlong(event, { choose: true })}>
+  <div
+    className="segments"
+    role="radiogroup"
+    aria-label={label}
+    onKeyDown={(event) => moveAlong(event, { choose: true })}
+  >
     {choices.map((choice) => (
       <button
         key={choice.value}

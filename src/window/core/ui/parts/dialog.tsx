@@ -19,7 +19,15 @@ export interface DialogProps {
 }
 
 /** The look alone, for the page that shows the parts. */
-export const DialogCard = ({ title, onClose, footer, children, question, style, titleId }: DialogProps & { titleId?: string }) => (
+export const DialogCard = ({
+  title,
+  onClose,
+  footer,
+  children,
+  question,
+  style,
+  titleId,
+}: DialogProps & { titleId?: string }) => (
   <div
     className="dialog"
     role={question ? 'alertdialog' : 'dialog'}
@@ -93,7 +101,10 @@ export const askWith = (question: Omit<OpenQuestion, 'answer'>): Promise<number>
 
 /** Asks before something that can't be taken back. */
 export async function ask({ title, text, action, danger, cancel = 'Cancel', clickAway }: Question): Promise<boolean> {
-  const buttons = [{ label: cancel, kind: 'plain' } as const, { label: action, kind: danger ? 'danger' : 'main' } as const]
+  const buttons = [
+    { label: cancel, kind: 'plain' } as const,
+    { label: action, kind: danger ? 'danger' : 'main' } as const,
+  ]
   return (await askWith({ title, text, buttons, escape: 0, clickAway })) === 1
 }
 
@@ -110,7 +121,14 @@ export function QuestionLayer() {
     </Button>
   ))
   return (
-    <Dialog key={title} title={title} question clickAway={clickAway ?? false} footer={footer} onClose={() => answer(escape)}>
+    <Dialog
+      key={title}
+      title={title}
+      question
+      clickAway={clickAway ?? false}
+      footer={footer}
+      onClose={() => answer(escape)}
+    >
       {text}
     </Dialog>
   )

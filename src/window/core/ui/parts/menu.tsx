@@ -34,7 +34,10 @@ const useOpenMenu = create<{ menu: OpenMenu | null }>(() => ({ menu: null }))
  * Shows a menu at the pointer or under the button that opens it, and answers with the chosen entry, whose `run`
  * has then been called, or null.
  */
-export function showMenu(entries: MenuEntry[], at: { clientX: number; clientY: number } | HTMLElement): Promise<MenuAction | null> {
+export function showMenu(
+  entries: MenuEntry[],
+  at: { clientX: number; clientY: number } | HTMLElement,
+): Promise<MenuAction | null> {
   useOpenMenu.getState().menu?.done(null)
   const isButton = at instanceof HTMLElement
   const active = document.activeElement instanceof HTMLElement ? document.activeElement : null
@@ -71,7 +74,15 @@ export function MenuLayer() {
     return () => stop.abort()
   }, [menu])
   if (!menu) return null
-  return <FloatingMenu key={`${menu.spot.left} ${menu.spot.top}`} entries={menu.entries} spot={menu.spot} side="below" onDone={menu.done} />
+  return (
+    <FloatingMenu
+      key={`${menu.spot.left} ${menu.spot.top}`}
+      entries={menu.entries}
+      spot={menu.spot}
+      side="below"
+      onDone={menu.done}
+    />
+  )
 }
 
 interface FloatingMenuProps {
@@ -111,7 +122,8 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   useEffect(() => () => clearTimeout(timer.current), [])
   const typed = useRef({ text: '', at: 0 })
 
-  const choose = (action: MenuAction, button: HTMLElement) => (action.entries ? setOpen({ action, button }) : onDone(action))
+  const choose = (action: MenuAction, button: HTMLElement) =>
+    action.entries ? setOpen({ action, button }) : onDone(action)
   const onKeyDown = (event: React.KeyboardEvent<HTMLDivElement>) => {
     const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
     const back = document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft'

@@ -7,7 +7,9 @@ const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled
 
 /** The Tab key goes round inside, without a stop at the browser's own parts. */
 export function goRound(event: KeyboardEvent<HTMLElement>) {
-  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)].filter((stop) => stop.tabIndex >= 0 && stop.checkVisibility())
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)].filter(
+    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
+  )
   const edge = event.shiftKey ? all[0] : all.at(-1)
   const inside = event.currentTarget.contains(document.activeElement)
   if (inside && document.activeElement !== edge) return
@@ -22,13 +24,16 @@ const openLayers: HTMLElement[] = []
 function putToSleep() {
   const top = openLayers.at(-1)
   for (const part of document.body.children)
-    if (part instanceof HTMLElement && !part.matches('[data-floating], .leaving')) part.inert = top !== undefined && part !== top
+    if (part instanceof HTMLElement && !part.matches('[data-floating], .leaving'))
+      part.inert = top !== undefined && part !== top
 }
 
 /** What was taken away stays for the moment in which it fades; nothing can be done with it any more. */
 function fadeOut(layer: HTMLElement) {
   // Whoever is put back into the page has lost its place in the text.
-  const scrolled = [...layer.querySelectorAll('*')].filter((part) => part.scrollTop > 0).map((part) => [part, part.scrollTop] as const)
+  const scrolled = [...layer.querySelectorAll('*')]
+    .filter((part) => part.scrollTop > 0)
+    .map((part) => [part, part.scrollTop] as const)
   queueMicrotask(() => {
     if (layer.isConnected || matchMedia('(prefers-reduced-motion: reduce)').matches) return
     layer.inert = true

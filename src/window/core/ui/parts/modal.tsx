@@ -40,7 +40,14 @@ export function Modal(props: ModalProps) {
         if (event.key !== 'Escape') event.stopPropagation()
       }}
     >
-      <div className={`modal-card ${className}`} role="dialog" aria-modal aria-label={label} tabIndex={-1} style={style}>
+      <div
+        className={`modal-card ${className}`}
+        role="dialog"
+        aria-modal
+        aria-label={label}
+        tabIndex={-1}
+        style={style}
+      >
         {children}
       </div>
     </ModalLayer>

@@ -21,7 +21,8 @@ function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | 
   const [read, setRead] = useState<{ folder: string; entries: PickerEntry[] | null }>()
   useEffect(() => {
     let wanted = true
-    const take = (entries: PickerEntry[] | null) => wanted && setRead({ folder, entries: entries?.sort(foldersFirst) ?? null })
+    const take = (entries: PickerEntry[] | null) =>
+      wanted && setRead({ folder, entries: entries?.sort(foldersFirst) ?? null })
     list(folder).then(take, () => take(null))
     return () => void (wanted = false)
   }, [folder, list])
@@ -91,7 +92,13 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
     </>
   )
   return (
-    <Dialog title={title} footer={footer} clickAway={false} onClose={() => answer(null)} style={{ width: 'min(92vw, 540px)' }}>
+    <Dialog
+      title={title}
+      footer={footer}
+      clickAway={false}
+      onClose={() => answer(null)}
+      style={{ width: 'min(92vw, 540px)' }}
+    >
       <div className="path-picker">
         <TextField
           ref={field}

@@ -14,7 +14,12 @@ export interface RowProps extends ComponentProps<'button'> {
 }
 
 export const Row = ({ icon, note, chosen, className = '', children, ...rest }: RowProps) => (
-  <button type="button" className={`row ${note ? 'tall' : ''} ${className}`} aria-current={chosen || undefined} {...rest}>
+  <button
+    type="button"
+    className={`row ${note ? 'tall' : ''} ${className}`}
+    aria-current={chosen || undefined}
+    {...rest}
+  >
     {icon && <Icon of={icon} />}
     <span className="cut">
       {children}

@@ -20,11 +20,24 @@ export const Badge = ({ accent, children }: { accent?: boolean; children: ReactN
 )
 
 /** A coloured point; give the colour as a token, `var(--success)`. */
-export const Dot = ({ tint }: { tint?: string }) => <i className="dot" style={tint ? ({ '--tint': tint } as CSSProperties) : undefined} />
+export const Dot = ({ tint }: { tint?: string }) => (
+  <i className="dot" style={tint ? ({ '--tint': tint } as CSSProperties) : undefined} />
+)
 
-const calloutIcons = { info: Info, tip: Lightbulb, warning: TriangleAlert, danger: TriangleAlert } satisfies Record<string, LucideIcon>
+const calloutIcons = { info: Info, tip: Lightbulb, warning: TriangleAlert, danger: TriangleAlert } satisfies Record<
+  string,
+  LucideIcon
+>
 
-export const Callout = ({ kind = 'info', title, children }: { kind?: keyof typeof calloutIcons; title: string; children: ReactNode }) => (
+export const Callout = ({
+  kind = 'info',
+  title,
+  children,
+}: {
+  kind?: keyof typeof calloutIcons
+  title: string
+  children: ReactNode
+}) => (
   <div className={`callout ${kind}`}>
     <header>
       <Icon of={calloutIcons[kind]} />
@@ -34,7 +47,9 @@ export const Callout = ({ kind = 'info', title, children }: { kind?: keyof typeo
   </div>
 )
 
-export const Card = ({ className = '', ...rest }: ComponentProps<'div'>) => <div className={`card ${className}`} {...rest} />
+export const Card = ({ className = '', ...rest }: ComponentProps<'div'>) => (
+  <div className={`card ${className}`} {...rest} />
+)
 
 export const Spinner = () => <i className="spinner" aria-hidden />
 

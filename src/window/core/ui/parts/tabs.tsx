@@ -37,13 +37,29 @@ export function Tab(props: TabProps) {
       )}
       {unsaved && <i className="dot unsaved" title="Not saved yet" />}
       {!pinned && !field && onClose && (
-        <IconButton className="shut" small icon={X} label="Close" keys={chosen ? 'Ctrl+W' : undefined} tabIndex={-1} onClick={onClose} />
+        <IconButton
+          className="shut"
+          small
+          icon={X}
+          label="Close"
+          keys={chosen ? 'Ctrl+W' : undefined}
+          tabIndex={-1}
+          onClick={onClose}
+        />
       )}
     </div>
   )
 }
 
-export const TabList = ({ label, className = '', children }: { label: string; className?: string; children: ReactNode }) => (
+export const TabList = ({
+  label,
+  className = '',
+  children,
+}: {
+  label: string
+  className?: string
+  children: ReactNode
+}) => (
   <div className={className} role="tablist" aria-label={label} onKeyDown={(event) => moveAlong(event)}>
     {children}
   </div>

@@ -20,7 +20,8 @@ export const useMessages = create<{ messages: Message[] }>(() => ({ messages: []
 
 let lastId = 0
 
-const drop = (id: number) => useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
+const drop = (id: number) =>
+  useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
 /** Says what happened, in one line. The same words shown again take the place of the old ones. */
 export function say(tone: Tone, text: string, action?: Message['action']): () => void {
@@ -56,7 +57,12 @@ function TimedToast({ id, action, ...message }: Message) {
     },
   }
   return (
-    <div onPointerEnter={() => setHeld(true)} onPointerLeave={() => setHeld(false)} onFocus={() => setHeld(true)} onBlur={() => setHeld(false)}>
+    <div
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      onFocus={() => setHeld(true)}
+      onBlur={() => setHeld(false)}
+    >
       <Toast {...message} action={act} />
     </div>
   )

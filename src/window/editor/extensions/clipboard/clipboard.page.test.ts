@@ -22,13 +22,25 @@ async function paste(into: string, data: Record<string, string>, parts = editor)
 }
 
 test.each([
-  ['<h2>Soup <b>today</b></h2><p>Take <i>two </i>leeks,<br>water</p>', '## Soup **today**\n\nTake *two* leeks,  \nwater'],
-  ['snake_case *star* <mark>new</mark> <s>old</s> https://x.org/a_b', 'snake\\_case \\*star\\* ==new== ~~old~~ https://x.org/a_b'],
-  ['<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>', '3. a\n\n    - [x] b\n4. c'],
+  [
+    '<h2>Soup <b>today</b></h2><p>Take <i>two </i>leeks,<br>water</p>',
+    '## Soup **today**\n\nTake *two* leeks,  \nwater',
+  ],
+  [
+    'snake_case *star* <mark>new</mark> <s>old</s> https://x.org/a_b',
+    'snake\\_case \\*star\\* ==new== ~~old~~ https://x.org/a_b',
+  ],
+  [
+    '<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>',
+    '3. a\n\n    - [x] b\n4. c',
+  ],
   ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
   ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],
   ['<table><tr><td align=right>a|b<td>c<tr><td>1<br>2</table>', '| a\\|b | c |\n| ---: | --- |\n| 1<br>2 |  |'],
-  ['<a href="https://x.org/a b" title="T &quot;q&quot;">in</a>, <a href="java\nscript:alert(1)">out</a>', '[in](<https://x.org/a b> "T \\"q\\""), out'],
+  [
+    '<a href="https://x.org/a b" title="T &quot;q&quot;">in</a>, <a href="java\nscript:alert(1)">out</a>',
+    '[in](<https://x.org/a b> "T \\"q\\""), out',
+  ],
   ['<b style="font-weight:normal"><p>A</p><p><span style="font-weight:700">B</span></p></b>', 'A\n\n**B**'],
   ['<blockquote><p>a</p><p>b</p></blockquote><hr><script>x</script>', '> a\n> \n> b\n\n---'],
 ])('the web page %j becomes Markdown', async (html, markdown) => {

@@ -23,7 +23,11 @@ const cursorLines = ({ doc, selection }: EditorState) =>
 
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
 
-function pasteAsMarkdown(event: ClipboardEvent, view: EditorView, { autoConvertHtml = true }: ClipboardOptions): boolean {
+function pasteAsMarkdown(
+  event: ClipboardEvent,
+  view: EditorView,
+  { autoConvertHtml = true }: ClipboardOptions,
+): boolean {
   const { state } = view
   const data = event.clipboardData
   if (event.defaultPrevented || state.readOnly || !data) return false

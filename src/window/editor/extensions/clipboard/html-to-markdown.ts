@@ -19,10 +19,17 @@ type OpenMarks = readonly string[]
 
 function marksOf(element: HTMLElement, name: string): string[] {
   const { fontWeight, fontStyle, textDecoration, textDecorationLine } = element.style
-  const isBold = fontWeight ? fontWeight.startsWith('bold') || Number(fontWeight) >= 600 : name === 'b' || name === 'strong'
+  const isBold = fontWeight
+    ? fontWeight.startsWith('bold') || Number(fontWeight) >= 600
+    : name === 'b' || name === 'strong'
   const isItalic = fontStyle ? fontStyle === 'italic' : name === 'i' || name === 'em'
   const isStruck = /^(?:s|del|strike)$/.test(name) || `${textDecoration} ${textDecorationLine}`.includes('line-through')
-  const marks: [string, boolean][] = [['**', isBold], ['*', isItalic], ['~~', isStruck], ['==', name === 'mark']]
+  const marks: [string, boolean][] = [
+    ['**', isBold],
+    ['*', isItalic],
+    ['~~', isStruck],
+    ['==', name === 'mark'],
+  ]
   return marks.flatMap(([mark, applies]) => (applies ? [mark] : []))
 }
 
@@ -72,9 +79,14 @@ function convertList(element: HTMLElement, name: string, marks: OpenMarks): stri
   const lines = items.map((item, index) => {
     const marker = name === 'ul' ? '- ' : `${(Number.isNaN(first) ? 1 : first) + index}. `
     // A box of a nested list belongs to the item there.
-    const box = [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find((one) => one.closest('li') === item)
+    const box = [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find(
+      (one) => one.closest('li') === item,
+    )
     const task = box ? (box.checked || box.hasAttribute('checked') ? '[x] ' : '[ ] ') : ''
-    const content = convertNodes(item, marks).trim().replace(/\n{3,}/g, '\n\n').replaceAll('\n', '\n    ')
+    const content = convertNodes(item, marks)
+      .trim()
+      .replace(/\n{3,}/g, '\n\n')
+      .replaceAll('\n', '\n    ')
     return marker + task + content
   })
   return markdownBlock(lines.join('\n'))
@@ -92,9 +104,18 @@ function convertTable(table: HTMLElement, marks: OpenMarks): string {
   if (!width) return ''
   const written = (row: string[]) => `| ${Array.from({ length: width }, (_, index) => row[index] ?? '').join(' | ')} |`
   const lines = cells.map((row) =>
-    written(row.map((cell) => convertNodes(cell, marks).trim().replace(/\s*\n\s*/g, '<br>').replaceAll('|', '\\|'))),
+    written(
+      row.map((cell) =>
+        convertNodes(cell, marks)
+          .trim()
+          .replace(/\s*\n\s*/g, '<br>')
+          .replaceAll('|', '\\|'),
+      ),
+    ),
   )
-  const alignment = Array.from({ length: width }, (_, index) => (cells[0]![index] ? alignmentOf(cells[0]![index]) : '---'))
+  const alignment = Array.from({ length: width }, (_, index) =>
+    cells[0]![index] ? alignmentOf(cells[0]![index]) : '---',
+  )
   return markdownBlock([lines[0], written(alignment), ...lines.slice(1)].join('\n'))
 }
 
@@ -121,12 +142,19 @@ function convertNode(node: Node, marks: OpenMarks): string {
     case 'table':
       return convertTable(element, marks)
     case 'blockquote':
-      return markdownBlock(convertNodes(element, marks).trim().replace(/\n{3,}/g, '\n\n').replace(/^/gm, '> '))
+      return markdownBlock(
+        convertNodes(element, marks)
+          .trim()
+          .replace(/\n{3,}/g, '\n\n')
+          .replace(/^/gm, '> '),
+      )
     case 'a':
       return convertLink(element, marks)
   }
   if (/^h[1-6]$/.test(name)) {
-    const title = convertNodes(element, marks).trim().replace(/\s*\n\s*/g, ' ')
+    const title = convertNodes(element, marks)
+      .trim()
+      .replace(/\s*\n\s*/g, ' ')
     return title && markdownBlock(`${'#'.repeat(Number(name[1]))} ${title}`)
   }
   const own = marksOf(element, name).filter((mark) => !marks.includes(mark))

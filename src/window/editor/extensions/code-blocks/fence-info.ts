@@ -15,7 +15,14 @@ const unquoteFenceValue = (value: string) => /^(["'])([^]*)\1$/.exec(value)?.[2]
 const withoutBraces = (text: string) => text.replace(/^\{/, '').replace(/\}$/, '')
 
 const tokenizeFenceInfo = (text: string) =>
-  Array.from(text.trim().replace(/^\{\s*/, '').replace(/\s*\}$/, '').matchAll(token), ([part]) => withoutBraces(part))
+  Array.from(
+    text
+      .trim()
+      .replace(/^\{\s*/, '')
+      .replace(/\s*\}$/, '')
+      .matchAll(token),
+    ([part]) => withoutBraces(part),
+  )
 
 export function parseCodeFenceInfo(text: string): CodeFenceInfo {
   const info: CodeFenceInfo = { language: '', title: null, lineNumbers: false, startLine: 1 }

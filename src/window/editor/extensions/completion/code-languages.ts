@@ -19,7 +19,9 @@ const POPULAR_CODE_LANGUAGE_BOOSTS: Record<string, number> = {
 
 /** Shown as long as nothing was typed; other languages show their first alias. */
 const PREFERRED_CODE_LANGUAGE_ALIASES: Record<string, string> = {
-  ...Object.fromEntries('javascript typescript python html css json sql markdown yaml'.split(' ').map((name) => [name, name])),
+  ...Object.fromEntries(
+    'javascript typescript python html css json sql markdown yaml'.split(' ').map((name) => [name, name]),
+  ),
   shell: 'bash',
 }
 

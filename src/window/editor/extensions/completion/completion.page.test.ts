@@ -6,8 +6,20 @@ import { createEmojiUsageStore } from './emoji-usage.ts'
 import { findNoteNames } from './note-name-list.ts'
 
 const vault: Omit<Window['completion'], 'files'> = {
-  notes: ['/v/Plan.md', '/v/old/plan b.markdown', '/v/My plan.md', '/v/Ärger.md', '/v/Zoo.md', '/v/Plans/', '/v/scan.pdf'],
-  tags: [['work', 3], ['garden', 7], ['homework', 9]],
+  notes: [
+    '/v/Plan.md',
+    '/v/old/plan b.markdown',
+    '/v/My plan.md',
+    '/v/Ärger.md',
+    '/v/Zoo.md',
+    '/v/Plans/',
+    '/v/scan.pdf',
+  ],
+  tags: [
+    ['work', 3],
+    ['garden', 7],
+    ['homework', 9],
+  ],
   tasks: [],
   note: '/v/here.md',
   saves: true,
@@ -28,14 +40,24 @@ afterAll(() => bench.close())
 
 const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
 const shown = async (count: number) => {
-  await bench.page.locator('.cm-tooltip-autocomplete li').nth(count - 1).waitFor()
+  await bench.page
+    .locator('.cm-tooltip-autocomplete li')
+    .nth(count - 1)
+    .waitFor()
   return (await options()).map((option) => option.replace(/\s+/g, ' '))
 }
 const choose = (name: string) => bench.page.locator('.cm-tooltip-autocomplete li', { hasText: name }).first().click()
 
 test('notes after "[["', async () => {
   await type('|', '[[')
-  expect(await shown(6)).toEqual(['Ärger note', 'My plan note', 'Plan note', 'plan b note', 'scan.pdf note', 'Zoo note'])
+  expect(await shown(6)).toEqual([
+    'Ärger note',
+    'My plan note',
+    'Plan note',
+    'plan b note',
+    'scan.pdf note',
+    'Zoo note',
+  ])
   await bench.page.keyboard.type('plan')
   await expect.poll(options).toHaveLength(3)
   expect(await shown(3)).toEqual(['Plan note', 'plan b note', 'My plan note'])
@@ -72,9 +94,16 @@ test('emoji by their names', async () => {
 
 test('languages at a fence that opens', async () => {
   await type('|\n```', '```')
-  expect((await shown(8)).slice(0, 8)).toEqual(
-    ['javascript JavaScript', 'typescript TypeScript', 'python Python', 'html HTML', 'css CSS', 'json JSON', 'bash Shell', 'sql SQL'],
-  )
+  expect((await shown(8)).slice(0, 8)).toEqual([
+    'javascript JavaScript',
+    'typescript TypeScript',
+    'python Python',
+    'html HTML',
+    'css CSS',
+    'json JSON',
+    'bash Shell',
+    'sql SQL',
+  ])
   await bench.page.keyboard.type('ts')
   await expect.poll(async () => (await options())[0]).toContain('TypeScript')
   await bench.page.keyboard.press('Enter')
@@ -96,7 +125,9 @@ test('an address is pasted in its plain form, and can become a link', async () =
     bench.run((view, given) => {
       const data = new DataTransfer()
       data.setData('text/plain', given)
-      view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }))
+      view.contentDOM.dispatchEvent(
+        new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }),
+      )
     }, text)
   await type('see |', '')
   await paste('HTTPS://Www.Example.com:443/a(b)?utm_source=x&b=2&a=1#f')
@@ -111,10 +142,22 @@ test('an address is pasted in its plain form, and can become a link', async () =
   expect([await bench.text(), await options()]).toEqual(['https://example.com/|', []])
 })
 
-const pay = { id: '1', note_path: '/v/source.md', text: 'pay', status: 'in_progress', priority: 'urgent', line_number: 1, task_id: null }
+const pay = {
+  id: '1',
+  note_path: '/v/source.md',
+  text: 'pay',
+  status: 'in_progress',
+  priority: 'urgent',
+  line_number: 1,
+  task_id: null,
+}
 
 test('a task of another note moves to where it is asked for', async () => {
-  const tasks = [pay, { ...pay, id: '2', note_path: '\\v\\HERE.md', text: 'own' }, { ...pay, id: '3', text: 'known @task:Ab3dE5f7' }]
+  const tasks = [
+    pay,
+    { ...pay, id: '2', note_path: '\\v\\HERE.md', text: 'own' },
+    { ...pay, id: '3', text: 'known @task:Ab3dE5f7' },
+  ]
   const text = '- [x] known @task:Ab3dE5f7\n\t* [ ] |'
   await type(text, '{{task:', { tasks })
   expect(await shown(1)).toEqual(['◐ pay urgent'])
@@ -125,12 +168,18 @@ test('a task of another note moves to where it is asked for', async () => {
   await type('|', '{{task:', { tasks, saves: false })
   await choose('pay')
   await bench.page.waitForTimeout(100)
-  expect([await bench.text(), await bench.page.evaluate(() => window.completion.files.get('/v/source.md'))]).toEqual(['- [/] pay|', '- [ ] pay'])
+  expect([await bench.text(), await bench.page.evaluate(() => window.completion.files.get('/v/source.md'))]).toEqual([
+    '- [/] pay|',
+    '- [ ] pay',
+  ])
 })
 
 test('the emoji that were used come first among equals', () => {
   const store = new Map<string, string>()
-  const storage = { get: (key: string) => store.get(key) ?? null, set: (key: string, text: string) => (store.set(key, text), true) }
+  const storage = {
+    get: (key: string) => store.get(key) ?? null,
+    set: (key: string, text: string) => (store.set(key, text), true),
+  }
   const usage = createEmojiUsageStore(storage)
   const found = (word: string, count: number) => searchEmoji(word, usage.snapshot(), count).map(({ label }) => label)
   expect(found('happy', 4)).toEqual([':smile:', ':smiley:', ':grinning:', ':blush:'])
@@ -138,20 +187,26 @@ test('the emoji that were used come first among equals', () => {
   usage.record('heartpulse')
   expect(found('hear', 2)).toContain(':heartpulse:')
   expect(found('heart_medium_skin_tone', 1)).not.toContain(':heart_medium_skin_tone:')
-  expect([emojiForName('heart_dark_skin_tone', usage.snapshot()), emojiForName('face_with_raised_eyebrow', usage.snapshot())?.emoji]).toEqual([
-    null,
-    '🤨',
-  ])
+  expect([
+    emojiForName('heart_dark_skin_tone', usage.snapshot()),
+    emojiForName('face_with_raised_eyebrow', usage.snapshot())?.emoji,
+  ]).toEqual([null, '🤨'])
 
   for (let index = 0; index < 300; index++) usage.record(`e${index}`)
   const kept = createEmojiUsageStore(storage).snapshot()
-  expect([kept.recents.length, kept.recents[0], Object.keys(kept.frequency).length, kept.frequency.e251]).toEqual([50, 'e299', 200, 1])
+  expect([kept.recents.length, kept.recents[0], Object.keys(kept.frequency).length, kept.frequency.e251]).toEqual([
+    50,
+    'e299',
+    200,
+    1,
+  ])
   store.set('yorv.emoji-autocomplete-usage.v1', '{"recents":7,"frequency":{"a":"x","b":2}}')
   expect(createEmojiUsageStore(storage).snapshot()).toEqual({ recents: [], frequency: { b: 2 } })
 })
 
 test('the best of a hundred thousand names come first', () => {
   const notes = new NoteNames()
-  for (let number = 0; number < 100_000; number++) notes.add({ path: `/v/Note ${number}.md`, name: `Note ${number}.md` })
+  for (let number = 0; number < 100_000; number++)
+    notes.add({ path: `/v/Note ${number}.md`, name: `Note ${number}.md` })
   expect(findNoteNames(notes, 'note 99', 3).names).toEqual(['Note 99', 'Note 990', 'Note 9900'])
 })

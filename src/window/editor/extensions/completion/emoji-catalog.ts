@@ -25,7 +25,9 @@ function readCatalog(): EmojiEntry[] {
   return [...ids].flatMap((id) => {
     const found = emojis[id]
     const emoji = found?.skins[0]?.native
-    return found && emoji ? [{ emoji, shortcodes: [id, ...(aliases.get(id) ?? [])], keywords: readKeywords(found.keywords) }] : []
+    return found && emoji
+      ? [{ emoji, shortcodes: [id, ...(aliases.get(id) ?? [])], keywords: readKeywords(found.keywords) }]
+      : []
   })
 }
 

@@ -15,9 +15,13 @@ const KEPT_FREQUENCIES = 200
 function readUsage(text: string | null): EmojiUsage {
   try {
     const { recents, frequency } = JSON.parse(text ?? '') as Partial<Record<keyof EmojiUsage, unknown>>
-    const counted = Object.entries(Object(frequency) as object).filter(([, count]) => Number.isFinite(count) && count > 0)
+    const counted = Object.entries(Object(frequency) as object).filter(
+      ([, count]) => Number.isFinite(count) && count > 0,
+    )
     return {
-      recents: (Array.isArray(recents) ? recents : []).filter((one) => typeof one === 'string').slice(0, EMOJI_RECENTS_LIMIT),
+      recents: (Array.isArray(recents) ? recents : [])
+        .filter((one) => typeof one === 'string')
+        .slice(0, EMOJI_RECENTS_LIMIT),
       frequency: Object.fromEntries(counted.slice(0, EMOJI_FREQUENCY_LIMIT)),
     }
   } catch {

@@ -13,7 +13,11 @@ export const EMOJI_WORD = /(?:^|[\s([{]):([\w+-]{2,})$/
 const CLOSED_SHORTCODE = /(?:^|[\s([{])(:([\w+-]{2,}):)$/
 
 const insertEmoji = (view: EditorView, emoji: string, from: number, to: number) =>
-  view.dispatch({ changes: { from, to, insert: emoji }, selection: { anchor: from + emoji.length }, userEvent: 'input.complete' })
+  view.dispatch({
+    changes: { from, to, insert: emoji },
+    selection: { anchor: from + emoji.length },
+    userEvent: 'input.complete',
+  })
 
 /** Emoji after a colon and two letters. */
 export async function emojiCompletionSource(context: CompletionContext): Promise<CompletionResult | null> {

@@ -9,11 +9,16 @@ export { smartUrlPaste } from './smart-url-paste.ts'
 
 /** Offers what the open vault holds. */
 export const noteCompletion = (getNotePath: () => string | null): Extension =>
-  editorAutocomplete(() => vaultTree.getState().index?.names ?? new NoteNames(), () => appStore.getState().tags, undefined, {
-    getNotePath,
-    save: (path) =>
-      openEditorRegistry.flush(path).then(
-        () => true,
-        () => false,
-      ),
-  })
+  editorAutocomplete(
+    () => vaultTree.getState().index?.names ?? new NoteNames(),
+    () => appStore.getState().tags,
+    undefined,
+    {
+      getNotePath,
+      save: (path) =>
+        openEditorRegistry.flush(path).then(
+          () => true,
+          () => false,
+        ),
+    },
+  )

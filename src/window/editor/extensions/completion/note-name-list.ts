@@ -17,6 +17,7 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): { 
   }
   const best = bestOf(beginning, limit, compareNames)
   if (best.length < limit) best.push(...bestOf(holding, limit - best.length, compareNames))
-  const spellingsOf = (lower: string) => [...new Set(known.filesNamed(lower).map(({ name }) => withoutNoteSuffix(name)))].sort(compareNames)
+  const spellingsOf = (lower: string) =>
+    [...new Set(known.filesNamed(lower).map(({ name }) => withoutNoteSuffix(name)))].sort(compareNames)
   return { names: best.flatMap(spellingsOf).slice(0, limit), isKnown: known.has(query) }
 }

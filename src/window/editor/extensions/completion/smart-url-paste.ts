@@ -1,4 +1,9 @@
-import { closeCompletion, startCompletion, type CompletionContext, type CompletionResult } from '@codemirror/autocomplete'
+import {
+  closeCompletion,
+  startCompletion,
+  type CompletionContext,
+  type CompletionResult,
+} from '@codemirror/autocomplete'
 import { Prec, StateEffect, StateField, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/index.ts'
@@ -48,7 +53,8 @@ async function addTitle(view: EditorView, url: string, lookup: LookupTitle): Pro
 function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: LookupTitle): boolean {
   const { clipboardData } = event
   const { state } = view
-  if (state.readOnly || !clipboardData || [...clipboardData.items].some(({ type }) => type.startsWith('image/'))) return false
+  if (state.readOnly || !clipboardData || [...clipboardData.items].some(({ type }) => type.startsWith('image/')))
+    return false
   const url = normalizeUrl(clipboardData.getData('text/plain'))
   const { ranges, main } = state.selection
   if (!url || ranges.length > 1 || !main.empty) return false

@@ -45,7 +45,11 @@ function collapse({ doc }: EditorState, expanded: boolean): FrontmatterCollapse 
   const end = expanded ? 0 : frontMatterEnd(doc)
   // Without a line behind it, there would be no place left to write.
   const hiddenTo = end > 0 && doc.lineAt(end).from === end ? end : 0
-  return { expanded, hiddenTo, decorations: hiddenTo ? Decoration.set(collapsed.range(0, hiddenTo - 1)) : Decoration.none }
+  return {
+    expanded,
+    hiddenTo,
+    decorations: hiddenTo ? Decoration.set(collapsed.range(0, hiddenTo - 1)) : Decoration.none,
+  }
 }
 
 const frontmatterCollapseField = StateField.define<FrontmatterCollapse>({
@@ -57,11 +61,13 @@ const frontmatterCollapseField = StateField.define<FrontmatterCollapse>({
     // Found by a search, for example
     const isInside = newSelection.ranges.some((range) => !range.empty && range.to < value.hiddenTo)
     if (!docChanged && transaction.selection && isInside) expanded = true
-    if (docChanged && startState.doc.length && Math.abs(newDoc.length - startState.doc.length) > largestEdit) expanded = false
+    if (docChanged && startState.doc.length && Math.abs(newDoc.length - startState.doc.length) > largestEdit)
+      expanded = false
     if (!docChanged && expanded === value.expanded) return value
     const next = collapse(transaction.state, expanded)
     // Lines that are being written must not vanish under the cursor.
-    const isWritten = transaction.annotation(Transaction.userEvent) !== undefined && newSelection.main.head < next.hiddenTo
+    const isWritten =
+      transaction.annotation(Transaction.userEvent) !== undefined && newSelection.main.head < next.hiddenTo
     return isWritten ? collapse(transaction.state, true) : next
   },
   provide: (field) => [

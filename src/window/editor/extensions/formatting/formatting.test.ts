@@ -34,7 +34,9 @@ function run(marked: string, command: (view: EditorView) => boolean, readOnly = 
   expect(command(view as EditorView)).toBe(!readOnly)
   let text = state.sliceDoc()
   for (const { from, to, empty } of state.selection.ranges.toReversed()) {
-    text = empty ? `${text.slice(0, from)}|${text.slice(from)}` : `${text.slice(0, from)}‹${text.slice(from, to)}›${text.slice(to)}`
+    text = empty
+      ? `${text.slice(0, from)}|${text.slice(from)}`
+      : `${text.slice(0, from)}‹${text.slice(from, to)}›${text.slice(to)}`
   }
   return text
 }

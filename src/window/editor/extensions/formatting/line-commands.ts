@@ -32,7 +32,10 @@ export function wrapSelectionInCodeFence(view: EditorView): boolean {
   const { from, to } = state.selection.main
   const start = from + 4
   view.dispatch({
-    changes: [{ from, insert: '```\n' }, { from: to, insert: '\n```' }],
+    changes: [
+      { from, insert: '```\n' },
+      { from: to, insert: '\n```' },
+    ],
     selection: { anchor: start, head: start + to - from },
     scrollIntoView: true,
   })

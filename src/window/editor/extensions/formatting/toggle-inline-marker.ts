@@ -18,7 +18,9 @@ function wordAt(state: EditorState, position: number): Stretch | null {
 }
 
 const standsAround = (state: EditorState, { from, to }: Stretch, mark: string) =>
-  from >= mark.length && state.sliceDoc(from - mark.length, from) === mark && state.sliceDoc(to, to + mark.length) === mark
+  from >= mark.length &&
+  state.sliceDoc(from - mark.length, from) === mark &&
+  state.sliceDoc(to, to + mark.length) === mark
 
 const isWrapped = (text: string, marker: string) =>
   text.length >= 2 * marker.length && text.startsWith(marker) && text.endsWith(marker)
@@ -49,22 +51,25 @@ function toggleLines(state: EditorState, range: SelectionRange, marker: string):
   let position = range.from
   let first: number | null = null
   let last = 0
-  const lines = state.sliceDoc(range.from, range.to).split(state.lineBreak).map((line) => {
-    const content = line.trim()
-    if (!content) {
-      position += line.length + 1
-      return line
-    }
-    const wraps = !isWrapped(content, marker)
-    const next = wraps ? marker + content + marker : content.slice(size, -size)
-    const start = line.indexOf(content)
-    const inside = wraps ? size : 0
-    first ??= position + start + inside
-    last = position + start + next.length - inside
-    const changed = line.slice(0, start) + next + line.slice(start + content.length)
-    position += changed.length + 1
-    return changed
-  })
+  const lines = state
+    .sliceDoc(range.from, range.to)
+    .split(state.lineBreak)
+    .map((line) => {
+      const content = line.trim()
+      if (!content) {
+        position += line.length + 1
+        return line
+      }
+      const wraps = !isWrapped(content, marker)
+      const next = wraps ? marker + content + marker : content.slice(size, -size)
+      const start = line.indexOf(content)
+      const inside = wraps ? size : 0
+      first ??= position + start + inside
+      last = position + start + next.length - inside
+      const changed = line.slice(0, start) + next + line.slice(start + content.length)
+      position += changed.length + 1
+      return changed
+    })
   if (first === null) return { changes: [], range }
   return {
     changes: { from: range.from, to: range.to, insert: Text.of(lines) },
@@ -79,12 +84,15 @@ function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMa
   let target: Stretch = { from: range.from, to: range.to }
   if (range.empty) {
     const word = wordAt(state, range.from)
-    const isShared = word && state.selection.ranges.some((other) => other !== range && other.from <= word.to && other.to >= word.from)
+    const isShared =
+      word && state.selection.ranges.some((other) => other !== range && other.from <= word.to && other.to >= word.from)
     if (word && !isShared) target = word
   } else {
     const start = selected.length - selected.trimStart().length
     const text = selected.trim()
-    target = text ? { from: range.from + start, to: range.from + start + text.length } : { from: range.from, to: range.from }
+    target = text
+      ? { from: range.from + start, to: range.from + start + text.length }
+      : { from: range.from, to: range.from }
   }
 
   const text = state.sliceDoc(target.from, target.to)
@@ -125,13 +133,22 @@ export function toggleInlineMarker(view: EditorView, marker: InlineMarker): bool
     const changes = state.changes(
       words.flatMap((word): ChangeSpec[] =>
         standsAround(state, word, marker)
-          ? [{ from: word.from - size, to: word.from }, { from: word.to, to: word.to + size }]
-          : [{ from: word.from, insert: marker }, { from: word.to, insert: marker }],
+          ? [
+              { from: word.from - size, to: word.from },
+              { from: word.to, to: word.to + size },
+            ]
+          : [
+              { from: word.from, insert: marker },
+              { from: word.to, insert: marker },
+            ],
       ),
     )
     view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.format' })
   } else {
-    view.dispatch(state.changeByRange((range) => toggleRange(state, range, marker)), { userEvent: 'input.format' })
+    view.dispatch(
+      state.changeByRange((range) => toggleRange(state, range, marker)),
+      { userEvent: 'input.format' },
+    )
   }
   return true
 }

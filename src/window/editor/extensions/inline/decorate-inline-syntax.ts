@@ -96,7 +96,7 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
     const decoration = to === node.to ? hiddenAfter : hiddenBefore
     // What hides here must stay within its line.
     const hidden = textOf({ from, to })
-    for (let at = 0; at < hidden.length; ) {
+    for (let at = 0; at < hidden.length;) {
       const lineBreak = hidden.indexOf('\n', at)
       const end = lineBreak < 0 ? hidden.length : lineBreak
       if (end > at) {

@@ -100,7 +100,8 @@ function inlineMathEnd(text: string, open: number): { found: boolean; at: number
   const first = text[open + 1]
   if (first === undefined || first === '$' || /\s/.test(first)) return { found: false, at: open + 1 }
   let at = open + 1
-  while (at < text.length && text[at] !== '$' && text[at] !== '\n') at += text[at] === '\\' && text[at + 1] !== '\n' ? 2 : 1
+  while (at < text.length && text[at] !== '$' && text[at] !== '\n')
+    at += text[at] === '\\' && text[at + 1] !== '\n' ? 2 : 1
   if (text[at] !== '$') return { found: false, at }
   return /\d/.test(text[at + 1] ?? '') ? { found: false, at: open + 1 } : { found: true, at }
 }
@@ -192,7 +193,7 @@ export function findSpans({ text, offset, tree, ...range }: SearchedText): Found
     const nextTag = nextOf(part, '<')
     const nextEnd = nextOf(part, '>')
     const nextLine = nextOf(part, '\n')
-    for (let at = nextTag(0); at < part.length; ) {
+    for (let at = nextTag(0); at < part.length;) {
       const start = at
       at = nextTag(start + 1)
       tagName.lastIndex = start + 1
@@ -217,7 +218,7 @@ export function findSpans({ text, offset, tree, ...range }: SearchedText): Found
   }
 
   function findComments() {
-    for (let at = text.indexOf('%%', from); at >= 0 && at < to; ) {
+    for (let at = text.indexOf('%%', from); at >= 0 && at < to;) {
       if (isEscaped(text, at) || isTaken(at, at + 2)) {
         at = text.indexOf('%%', at + 2)
         continue

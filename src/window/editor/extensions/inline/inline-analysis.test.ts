@@ -20,9 +20,10 @@ describe('spans', () => {
     ['<div>\na\n</div>\n\nb', ['html:<div>\na\n</div>']],
     ['a %%b $c$\n\nd%% e', ['comment:%%b $c$\n\nd%%']],
     ['a %%b\n\n$c$', ['comment:%%b\n\n$c$']],
-    ['a[^1] b[^2] ^[c $d$]\n\n[^1]: text $e$\n\n  more\nend', [
-      'footnote:[^1]', 'inline-footnote:^[c $d$]', 'definition:[^1]: text $e$\n\n  more',
-    ]],
+    [
+      'a[^1] b[^2] ^[c $d$]\n\n[^1]: text $e$\n\n  more\nend',
+      ['footnote:[^1]', 'inline-footnote:^[c $d$]', 'definition:[^1]: text $e$\n\n  more'],
+    ],
     ['---\na: $b$\n---\n$c$', ['math:$c$']],
   ])('%j', (text, expected) => expect(spansOf(analyze(text))).toEqual(expected))
 
@@ -56,8 +57,32 @@ function random(seed: number) {
 
 test('after any edit the analysis equals that of the whole text', () => {
   const pieces = [
-    'word ', '\n', '\n\n', '$', '$$', '%%', '<b>', '</b>', '<br>', '[^1]', '[^1]: ', '^[', ']', '  ', '- ', '> ', '```\n', '---\n', '\\',
-    '# ', '<div>\n', '$x$', '1', '`', '\n\n    ', '...\n',
+    'word ',
+    '\n',
+    '\n\n',
+    '$',
+    '$$',
+    '%%',
+    '<b>',
+    '</b>',
+    '<br>',
+    '[^1]',
+    '[^1]: ',
+    '^[',
+    ']',
+    '  ',
+    '- ',
+    '> ',
+    '```\n',
+    '---\n',
+    '\\',
+    '# ',
+    '<div>\n',
+    '$x$',
+    '1',
+    '`',
+    '\n\n    ',
+    '...\n',
   ]
   const next = random(7)
   const some = (count: number) => Array.from({ length: count }, () => pieces[next(pieces.length)]).join('')
@@ -71,7 +96,11 @@ test('after any edit the analysis equals that of the whole text', () => {
       const { spans, definitions } = analyze(state.doc.toString())
       const carried = state.field(inlineAnalysisField)
       expect({ before, from, to, spans: carried.spans, definitions: [...carried.definitions] }).toEqual({
-        before, from, to, spans, definitions: [...definitions],
+        before,
+        from,
+        to,
+        spans,
+        definitions: [...definitions],
       })
     }
   }

@@ -34,7 +34,8 @@ function fragmentsBetween(last: ParsedPart, text: string): readonly TreeFragment
   while (start < shorter && last.text[start] === text[start]) start++
   let end = 0
   // The parser takes a first block over even when its indentation has changed.
-  while (end < shorter - Math.max(start, 1) && last.text[last.text.length - 1 - end] === text[text.length - 1 - end]) end++
+  while (end < shorter - Math.max(start, 1) && last.text[last.text.length - 1 - end] === text[text.length - 1 - end])
+    end++
   const change = { fromA: start, toA: last.text.length - end, fromB: start, toB: text.length - end }
   return TreeFragment.applyChanges(TreeFragment.addTree(last.tree), [change])
 }
@@ -107,7 +108,8 @@ export class InlineAnalysis {
     const definitions = new Map<string, InlineSpan>()
     for (const cursor = this.findings.spans.iter(); cursor.value; cursor.next()) {
       const { kind, label } = cursor.value.span
-      if (kind === 'definition' && !definitions.has(label)) definitions.set(label, cursor.value.at(cursor.from, cursor.to))
+      if (kind === 'definition' && !definitions.has(label))
+        definitions.set(label, cursor.value.at(cursor.from, cursor.to))
     }
     return (this.#definitions = definitions)
   }
@@ -210,7 +212,10 @@ function analyzeAll(doc: Text, tree: Tree): InlineAnalysis {
   const { spans, consumed, openMath } = findSpansIn(doc, tree, 0, tree.length, metadataEnd)
   const findings = {
     spans: RangeSet.of(spans.map(placed), true),
-    consumed: RangeSet.of(consumed.map(({ from, to }) => consumedMath.range(from, to)), true),
+    consumed: RangeSet.of(
+      consumed.map(({ from, to }) => consumedMath.range(from, to)),
+      true,
+    ),
     openMath,
     metadataEnd,
   }
@@ -249,7 +254,13 @@ function unitsOfChange(before: InlineAnalysis, doc: Text, tree: Tree, change: Ch
 }
 
 /** Looks only at the units around a change, and at those that something reaches from there. */
-function analyzeChange(before: InlineAnalysis, doc: Text, tree: Tree, change: Change, changes?: ChangeDesc): InlineAnalysis {
+function analyzeChange(
+  before: InlineAnalysis,
+  doc: Text,
+  tree: Tree,
+  change: Change,
+  changes?: ChangeDesc,
+): InlineAnalysis {
   const old = before.findings
   const moved = change.toB - change.toA
   let { fromB: from, toB: to } = unitsOfChange(before, doc, tree, change)
@@ -288,7 +299,8 @@ function analyzeChange(before: InlineAnalysis, doc: Text, tree: Tree, change: Ch
     old.spans.between(Math.max(0, above - 1), from, (start, end, { span }) => {
       if (span.kind === 'definition' && end < from) widenFrom(start)
     })
-    if (old.openMath !== null && old.openMath < from && doc.sliceString(from, to).includes('$$')) widenFrom(old.openMath)
+    if (old.openMath !== null && old.openMath < from && doc.sliceString(from, to).includes('$$'))
+      widenFrom(old.openMath)
     if (isWider) continue
 
     const found = findSpansIn(doc, tree, from, to, metadataEnd)
@@ -308,7 +320,10 @@ function analyzeChange(before: InlineAnalysis, doc: Text, tree: Tree, change: Ch
     const consumed = changes ? old.consumed.map(changes) : old.consumed
     const findings = {
       spans: spans.update({ ...renew, add: found.spans.map(placed) }),
-      consumed: consumed.update({ ...renew, add: found.consumed.map((math) => consumedMath.range(math.from, math.to)) }),
+      consumed: consumed.update({
+        ...renew,
+        add: found.consumed.map((math) => consumedMath.range(math.from, math.to)),
+      }),
       openMath,
       metadataEnd,
     }

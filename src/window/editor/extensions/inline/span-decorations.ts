@@ -33,7 +33,9 @@ const softBreak = Decoration.replace({ widget: new SoftBreakWidget() })
 function isRevealed(state: EditorState, { from, to, kind, display }: InlineSpan): boolean {
   // A block of HTML has no closing mark: what is typed at its end becomes a part of it.
   const end = kind === 'html' && display ? to + 1 : to
-  return state.field(editorFocusField) && state.selection.ranges.some((range) => rangeTouchesSelection(from, end, range))
+  return (
+    state.field(editorFocusField) && state.selection.ranges.some((range) => rangeTouchesSelection(from, end, range))
+  )
 }
 
 /** How a span looks while the note is written. */

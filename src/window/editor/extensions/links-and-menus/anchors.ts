@@ -19,7 +19,9 @@ function isAnchorLine(line: string, anchor: string, slug: string): boolean {
     // A heading without Latin letters has no slug, and neither is like another.
     return slug !== '' && slugifyHeading(text) === slug
   }
-  return line.includes('<') && [...line.matchAll(htmlAnchor)].some(([, double, single]) => (double ?? single) === anchor)
+  return (
+    line.includes('<') && [...line.matchAll(htmlAnchor)].some(([, double, single]) => (double ?? single) === anchor)
+  )
 }
 
 /** The line that "#anchor" leads to: a heading, an HTML anchor or, for "#^id", a marked block. */

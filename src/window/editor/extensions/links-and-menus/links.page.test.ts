@@ -11,7 +11,8 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => bench.close())
 
-const open = (text: string, rawMode = false) => bench.open(text, [['/tests/editor-bench/setups.ts', 'linksEditor', rawMode]])
+const open = (text: string, rawMode = false) =>
+  bench.open(text, [['/tests/editor-bench/setups.ts', 'linksEditor', rawMode]])
 
 interface Click {
   button?: 'left' | 'middle' | 'right'
@@ -60,7 +61,11 @@ test.each<[string, Click, unknown[][]]>([
   ['site', { modifiers: ['Control'] }, [['openExternal', 'https://x.org/a_(b)']]],
   ['down', { modifiers: ['Control'] }, [['scroll', 5]]],
   ['y.org', { modifiers: ['Control'] }, [['openExternal', 'https://y.org/z']]],
-  ['my plan', { button: 'right' }, [['showWikilinkContextMenu', { notePath: 'Plan.md', noteName: 'Plan', exists: true }]]],
+  [
+    'my plan',
+    { button: 'right' },
+    [['showWikilinkContextMenu', { notePath: 'Plan.md', noteName: 'Plan', exists: true }]],
+  ],
   ['first', { button: 'right' }, [['showEditorContextMenu', { canExtractToNewNote: false }]]],
 ])('a click on "%s" with %j', async (shown, how, calls) => {
   await open(text)

@@ -43,7 +43,10 @@ export function continueListOnEnter(view: EditorView): boolean {
     const contentFrom = marker ? line.from + marker.indentLen + marker.markerFull.length : 0
     if (marker && isBlankItem(marker, state.sliceDoc(contentFrom, line.to))) {
       const insert = shortened(state, line, marker)
-      return { changes: { from: line.from, to: line.to, insert }, range: EditorSelection.cursor(line.from + insert.length) }
+      return {
+        changes: { from: line.from, to: line.to, insert },
+        range: EditorSelection.cursor(line.from + insert.length),
+      }
     }
     let from = head
     let insert = `\n${indentBefore(line, head)}`
@@ -83,7 +86,9 @@ export function softBreakInListItem(view: EditorView): boolean {
   if (!state.selection.ranges.some(({ from }) => markerAt(from))) return insertNewlineAndIndent(view)
   const changes = state.changeByRange(({ from, to }) => {
     const marker = markerAt(from)
-    const indent = marker ? marker.indent + ' '.repeat(marker.markerFull.length) : indentBefore(state.doc.lineAt(from), from)
+    const indent = marker
+      ? marker.indent + ' '.repeat(marker.markerFull.length)
+      : indentBefore(state.doc.lineAt(from), from)
     return { changes: { from, to, insert: `\n${indent}` }, range: EditorSelection.cursor(from + 1 + indent.length) }
   })
   view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })

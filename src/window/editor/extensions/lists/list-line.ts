@@ -1,5 +1,11 @@
 import { Decoration } from '@codemirror/view'
-import { dimmedSyntax, hiddenRange, isLineRangeRevealed, PlainWidget, type LineDecorator } from '../live-preview/index.ts'
+import {
+  dimmedSyntax,
+  hiddenRange,
+  isLineRangeRevealed,
+  PlainWidget,
+  type LineDecorator,
+} from '../live-preview/index.ts'
 import { hangWrappedLines } from './hanging-lines.ts'
 import './lists.css'
 
@@ -23,7 +29,8 @@ export const decorateListLine: LineDecorator = (line, _, { state }) => {
   const markerTo = from + marker.length
   const to = line.lineStart + whole.length
   const isRevealed = isLineRangeRevealed(line, from, to)
-  if (marker.length === 1) line.decorations.push({ from, to, decoration: isRevealed ? dimmedSyntax : bullet, priority: 5 })
+  if (marker.length === 1)
+    line.decorations.push({ from, to, decoration: isRevealed ? dimmedSyntax : bullet, priority: 5 })
   else {
     line.decorations.push(
       { from, to: markerTo, decoration: listNumber, priority: 5 },

@@ -5,7 +5,11 @@ let bench: EditorBench
 beforeAll(async () => void (bench = await startEditorBench()), 60_000)
 afterAll(() => bench.close())
 
-const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const base: Part = [
+  'extensions/setup/base-setup.ts',
+  'baseEditorSetup',
+  { autoPairBrackets: true, useTabs: true, tabSize: 4 },
+]
 const editor: Part[] = [base, ['extensions/lists/list-keymap.ts', 'listKeymap']]
 
 async function press(text: string, keys: string, parts = editor) {

@@ -111,7 +111,7 @@ function calloutsIn(quote: BlockNode, doc: Text, lineStart: number): readonly Ca
   const code = [...findBlockNodes(quote.tree, 'FencedCode'), ...findBlockNodes(quote.tree, 'CodeBlock')]
   const shift = quote.from - lineStart
   const open: CalloutRange[] = []
-  for (let at = 0; at <= lines.length; ) {
+  for (let at = 0; at <= lines.length;) {
     const lineBreak = lines.indexOf('\n', at)
     const end = lineBreak < 0 ? lines.length : lineBreak
     const line = lines.slice(at, end)

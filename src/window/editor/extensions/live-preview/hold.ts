@@ -16,7 +16,9 @@ export const isLivePreviewHeld = (state: EditorState) => state.field(holdField, 
 
 /** A reason for every decoration layer to rebuild. */
 export const releasesLivePreviewHold = (transactions: readonly Transaction[]) =>
-  transactions.some((transaction) => transaction.effects.some((effect) => effect.is(setLivePreviewHold) && !effect.value))
+  transactions.some((transaction) =>
+    transaction.effects.some((effect) => effect.is(setLivePreviewHold) && !effect.value),
+  )
 
 const releaseDelay = 50
 

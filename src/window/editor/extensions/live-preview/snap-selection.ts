@@ -28,7 +28,11 @@ function snapRange(range: SelectionRange, doc: Text, decorations: DecorationSet)
 }
 
 /** A selection end at the edge of hidden marks belongs on their outer side. */
-export function snapSelectionToRevealSides(selection: EditorSelection, doc: Text, decorations: DecorationSet): EditorSelection {
+export function snapSelectionToRevealSides(
+  selection: EditorSelection,
+  doc: Text,
+  decorations: DecorationSet,
+): EditorSelection {
   const ranges = selection.ranges.map((range) => snapRange(range, doc, decorations))
   return ranges.every((range, index) => range === selection.ranges[index])
     ? selection

@@ -16,7 +16,8 @@ export function decorateImageLine(line: LineContext): boolean {
     return true
   }
   const mark = (from: number, to: number, decoration: Decoration) => {
-    if (from < to) decorations.push({ from: lineStart + from, to: lineStart + to, decoration, priority: 5, overlap: true })
+    if (from < to)
+      decorations.push({ from: lineStart + from, to: lineStart + to, decoration, priority: 5, overlap: true })
   }
   mark(image.from, image.labelFrom, dimmedSyntax)
   mark(image.labelFrom, image.labelTo, label)

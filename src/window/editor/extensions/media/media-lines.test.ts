@@ -6,15 +6,33 @@ import { decorateYouTubeLine } from './youtube.ts'
 
 test('only web pages of known services are embedded', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const sources = ['https://www.youtube.com/embed/x', 'http://a.b.codepen.io/x', 'https://notvimeo.com/', 'https://vimeo.com.evil.org/', 'javascript://www.youtube.com/%0aalert(1)', 'file://youtube.com/x', '/x']
+  const sources = [
+    'https://www.youtube.com/embed/x',
+    'http://a.b.codepen.io/x',
+    'https://notvimeo.com/',
+    'https://vimeo.com.evil.org/',
+    'javascript://www.youtube.com/%0aalert(1)',
+    'file://youtube.com/x',
+    '/x',
+  ]
   expect(sources.filter(isAllowedIframeSource)).toEqual(sources.slice(0, 2))
 })
 
 /** What stands for a line, null when the decorator declines. */
 function drawn(decorate: (line: LineContext) => boolean, text: string) {
   const selection = EditorSelection.cursor(0)
-  const line = { lineStart: 0, lineEnd: text.length, text, selection, hasFocus: false, previewMode: false, decorations: [] }
-  return decorate(line) ? (line.decorations as LineContext['decorations']).map(({ decoration }) => decoration.spec.widget) : null
+  const line = {
+    lineStart: 0,
+    lineEnd: text.length,
+    text,
+    selection,
+    hasFocus: false,
+    previewMode: false,
+    decorations: [],
+  }
+  return decorate(line)
+    ? (line.decorations as LineContext['decorations']).map(({ decoration }) => decoration.spec.widget)
+    : null
 }
 
 test.each([
@@ -32,6 +50,8 @@ test.each([
 })
 
 test('an iframe line gives its address and title', () => {
-  expect(drawn(decorateIframeLine, "<IFRAME width=1 SRC='https://a.b' title=\"T\"></iframe>")).toMatchObject([{ src: 'https://a.b', title: 'T' }])
+  expect(drawn(decorateIframeLine, '<IFRAME width=1 SRC=\'https://a.b\' title="T"></iframe>')).toMatchObject([
+    { src: 'https://a.b', title: 'T' },
+  ])
   expect(drawn(decorateIframeLine, '<iframe data-src="x"></iframe>')).toBeNull()
 })

@@ -43,10 +43,13 @@ const paste = () =>
   })
 
 const save = (index: number, path: string | null) =>
-  bench.page.evaluate(([index, path]) => {
-    window.savings[index!]!(path!)
-    return new Promise<void>((resolve) => setTimeout(resolve, 10))
-  }, [index, path] as [number, string | null])
+  bench.page.evaluate(
+    ([index, path]) => {
+      window.savings[index!]!(path!)
+      return new Promise<void>((resolve) => setTimeout(resolve, 10))
+    },
+    [index, path] as [number, string | null],
+  )
 
 test('images that are saved in another order keep their places, whatever is typed meanwhile', async () => {
   await open('one|')

@@ -8,7 +8,13 @@ import {
   setSearchQuery,
 } from '@codemirror/search'
 import { runScopeHandlers, type EditorView, type Panel, type ViewUpdate } from '@codemirror/view'
-import { findFromSelection, findQuery, replaceRowField, setReplaceRowVisible, type FindOptions } from './find-commands.ts'
+import {
+  findFromSelection,
+  findQuery,
+  replaceRowField,
+  setReplaceRowVisible,
+  type FindOptions,
+} from './find-commands.ts'
 import { MatchList } from './match-list.ts'
 import './search.css'
 
@@ -22,7 +28,11 @@ const icons = {
   cross: 'M18 6 6 18M6 6l12 12',
 }
 
-function element<Name extends keyof HTMLElementTagNameMap>(name: Name, className: string, ...children: (Node | string)[]) {
+function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  className: string,
+  ...children: (Node | string)[]
+) {
   const made = document.createElement(name)
   made.className = className
   made.append(...children)
@@ -144,7 +154,8 @@ class FindPanel implements Panel {
   #press(event: KeyboardEvent) {
     if (event.isComposing) return
     if (event.key === 'Escape') this.#close()
-    else if (event.key === 'Enter' && event.target === this.#find) (event.shiftKey ? findPrevious : findNext)(this.#view)
+    else if (event.key === 'Enter' && event.target === this.#find)
+      (event.shiftKey ? findPrevious : findNext)(this.#view)
     else if (event.key === 'Enter' && event.target === this.#replace) this.#run(replaceNext)
     else if (!runScopeHandlers(this.#view, event, 'search-panel')) return
     event.preventDefault()

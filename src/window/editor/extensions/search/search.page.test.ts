@@ -5,7 +5,11 @@ let bench: EditorBench
 beforeAll(async () => void (bench = await startEditorBench()), 60_000)
 afterAll(() => bench.close())
 
-const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const base: Part = [
+  'extensions/setup/base-setup.ts',
+  'baseEditorSetup',
+  { autoPairBrackets: true, useTabs: true, tabSize: 4 },
+]
 const editor: Part[] = [base, ['extensions/search/find-replace.ts', 'findReplaceExtension']]
 const count = () => bench.run((view) => view.dom.querySelector('.cm-search-count')!.textContent)
 
@@ -30,7 +34,10 @@ test('the panel finds a word while it is typed, counts and steps through', async
   await page.fill('.cm-search-input', 'h(')
   expect(await count()).toBe('0/0')
   await page.keyboard.press('Escape')
-  expect(await bench.run((view) => [view.hasFocus, view.dom.querySelector('.cm-search-panel-custom')])).toEqual([true, null])
+  expect(await bench.run((view) => [view.hasFocus, view.dom.querySelector('.cm-search-panel-custom')])).toEqual([
+    true,
+    null,
+  ])
 })
 
 test('a selected word is looked for, and replaced', async () => {

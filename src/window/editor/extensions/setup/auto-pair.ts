@@ -1,4 +1,12 @@
-import { EditorSelection, Prec, StateEffect, StateField, type ChangeSpec, type EditorState, type Extension } from '@codemirror/state'
+import {
+  EditorSelection,
+  Prec,
+  StateEffect,
+  StateField,
+  type ChangeSpec,
+  type EditorState,
+  type Extension,
+} from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { isPositionInCode } from './code-position.ts'
 
@@ -31,7 +39,10 @@ const wrapSelection = EditorView.inputHandler.of((view, from, to, text) => {
   if (!/^[=~$%]$/.test(text) || state.readOnly || view.compositionStarted) return false
   if (from !== main.from || to !== main.to || ranges.some((range) => range.empty)) return false
   const changes = state.changeByRange((range) => ({
-    changes: [{ from: range.from, insert: text }, { from: range.to, insert: text }],
+    changes: [
+      { from: range.from, insert: text },
+      { from: range.to, insert: text },
+    ],
     range: EditorSelection.range(range.anchor + 1, range.head + 1),
   }))
   view.dispatch(changes, { scrollIntoView: true, userEvent: 'input.type' })
@@ -109,7 +120,8 @@ const dropPairBeforeBlank = EditorView.inputHandler.of((view, from, to, text) =>
 
 function deleteEmptyPair(view: EditorView): boolean {
   const { state } = view
-  const isEmptyPair = (position: number) => /^(\*\*|__|``)$/.test(state.sliceDoc(Math.max(0, position - 1), position + 1))
+  const isEmptyPair = (position: number) =>
+    /^(\*\*|__|``)$/.test(state.sliceDoc(Math.max(0, position - 1), position + 1))
   if (state.readOnly || !state.selection.ranges.every((range) => range.empty && isEmptyPair(range.head))) return false
   const changes = state.changeByRange(({ head }) => ({
     changes: { from: head - 1, to: head + 1 },

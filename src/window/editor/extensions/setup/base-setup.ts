@@ -41,7 +41,9 @@ export interface BaseEditorOptions {
  * Deleting a line must not share a key with opening the boards.
  */
 const takenKeys = new Set(
-  'Mod-i Mod-/ Shift-Mod-k Alt-ArrowUp Shift-Alt-ArrowUp Alt-ArrowDown Shift-Alt-ArrowDown Mod-f Mod-g F3 Mod-d'.split(' '),
+  'Mod-i Mod-/ Shift-Mod-k Alt-ArrowUp Shift-Alt-ArrowUp Alt-ArrowDown Shift-Alt-ArrowDown Mod-f Mod-g F3 Mod-d'.split(
+    ' ',
+  ),
 )
 const withoutTakenKeys = (bindings: readonly KeyBinding[]) => bindings.filter(({ key }) => !key || !takenKeys.has(key))
 

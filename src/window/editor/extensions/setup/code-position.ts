@@ -14,7 +14,8 @@ export function isWithin(names: readonly string[], { doc }: EditorState, positio
 }
 
 /** Whether what stands before a position is code, also inside a line. */
-export const isPositionInCode = ({ state }: { state: EditorState }, position: number) => isWithin(all, state, position, -1)
+export const isPositionInCode = ({ state }: { state: EditorState }, position: number) =>
+  isWithin(all, state, position, -1)
 
 export const isCursorInCode = (view: { state: EditorState }) => isPositionInCode(view, view.state.selection.main.head)
 

@@ -12,7 +12,10 @@ const leftToRight = `Armenian Bengali Bopomofo Buhid Canadian_Aboriginal Cheroke
 const letters = (scripts: string) => `(?=\\p{L})[${scripts.replace(/(\w+)\s*/g, '\\p{Script=$1}')}]`
 
 /** Digits and signs run with the text around them; Braille has no letters, but a direction. */
-const firstStrong = new RegExp(`(\\u200f|${letters(rightToLeft)})|\\u200e|\\p{Script=Braille}|${letters(leftToRight)}`, 'u')
+const firstStrong = new RegExp(
+  `(\\u200f|${letters(rightToLeft)})|\\u200e|\\p{Script=Braille}|${letters(leftToRight)}`,
+  'u',
+)
 
 /** "auto" when nothing in the text tells. */
 export function detectLineDirection(text: string): LineDirection {
@@ -50,7 +53,8 @@ export const lineDirectionPlugin = ViewPlugin.fromClass(
       this.directions = buildDirections(view)
     }
     update(update: ViewUpdate) {
-      if (update.docChanged || update.viewportChanged || update.heightChanged) this.directions = buildDirections(update.view)
+      if (update.docChanged || update.viewportChanged || update.heightChanged)
+        this.directions = buildDirections(update.view)
     }
   },
   { decorations: ({ directions }) => directions },

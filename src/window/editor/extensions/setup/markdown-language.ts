@@ -1,4 +1,9 @@
-import { deleteMarkupBackward, insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import {
+  deleteMarkupBackward,
+  insertNewlineContinueMarkupCommand,
+  markdown,
+  markdownLanguage,
+} from '@codemirror/lang-markdown'
 import { Language } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { Prec } from '@codemirror/state'

@@ -16,9 +16,18 @@ test('the guide of the item with the cursor is active', () => {
   const text = '- [ ] task\n    more\n\n>   - quoted\n\t\tcode'
   const guides = (cursor: string) => {
     const state = EditorState.create({ doc: text, selection: { anchor: text.indexOf(cursor) } })
-    return computeIndentGuides(state, [5, 1, 2, 3, 4, 4]).map(({ from, to, active, spacing }) => [from, to, active, spacing])
+    return computeIndentGuides(state, [5, 1, 2, 3, 4, 4]).map(({ from, to, active, spacing }) => [
+      from,
+      to,
+      active,
+      spacing,
+    ])
   }
-  const others = [[23, 25, false, true], [34, 35, false, false], [35, 36, false, false]]
+  const others = [
+    [23, 25, false, true],
+    [34, 35, false, false],
+    [35, 36, false, false],
+  ]
   expect(guides('task')).toEqual([[11, 15, true, false], ...others])
   expect(guides('quoted')).toEqual([[11, 15, false, false], ...others])
 })

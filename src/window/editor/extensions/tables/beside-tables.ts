@@ -15,7 +15,12 @@ const isWholeRow = (row: string, columns: number) => row.trimEnd().endsWith('|')
 /** Words typed right before or after a table are text, not cells. */
 function besideTable(state: EditorState, position: number, text: string): [before: string, after: string] | null {
   const { doc } = state
-  const drawn = findDrawnBlock(drawnTables(state), position - 1, position, ({ from, to }) => from === position || to <= position)
+  const drawn = findDrawnBlock(
+    drawnTables(state),
+    position - 1,
+    position,
+    ({ from, to }) => from === position || to <= position,
+  )
   const table = drawn && findTableAt(doc, drawn.from)
   if (!table) return null
   const { from, to, prefixes, startLine, separatorLine, endLine } = table
@@ -29,38 +34,44 @@ function besideTable(state: EditorState, position: number, text: string): [befor
 }
 
 /** From the line above a table the cursor goes down into its cells, and from the line below up. */
-const walkInto = (down: boolean): Command => (view) => {
-  const { state } = view
-  const { ranges, main } = state.selection
-  if (state.readOnly || ranges.length > 1 || !main.empty) return false
-  const line = state.doc.lineAt(main.head)
-  const edges = [down ? line.to + 1 : line.from - 1, main.head]
-  const table = findDrawnBlock(drawnTables(state), line.from - 1, line.to + 1, ({ from, to }) => edges.includes(down ? from : to))
-  if (!table) return false
-  // A long line has more rows than one.
-  const next = view.moveVertically(main, down).head
-  if (next >= line.from && next <= line.to && next !== main.head) return false
-  return walkIntoCell(view, table.from, down ? 0 : Infinity, 0)
-}
+const walkInto =
+  (down: boolean): Command =>
+  (view) => {
+    const { state } = view
+    const { ranges, main } = state.selection
+    if (state.readOnly || ranges.length > 1 || !main.empty) return false
+    const line = state.doc.lineAt(main.head)
+    const edges = [down ? line.to + 1 : line.from - 1, main.head]
+    const table = findDrawnBlock(drawnTables(state), line.from - 1, line.to + 1, ({ from, to }) =>
+      edges.includes(down ? from : to),
+    )
+    if (!table) return false
+    // A long line has more rows than one.
+    const next = view.moveVertically(main, down).head
+    if (next >= line.from && next <= line.to && next !== main.head) return false
+    return walkIntoCell(view, table.from, down ? 0 : Infinity, 0)
+  }
 
 /** Deleting stops at a table and goes on in its nearest cell: it would take unseen pipes, or make a row of a paragraph. */
-const deleteInto = (forward: boolean): Command => (view) => {
-  const { state } = view
-  const { doc } = state
-  const { ranges, main } = state.selection
-  if (state.readOnly || ranges.length > 1 || !main.empty) return false
-  const deleted = forward ? main.head : main.head - 1
-  const hasText = (position: number) => position >= 0 && position <= doc.length && doc.lineAt(position).length > 0
-  const table = findDrawnBlock(drawnTables(state), deleted - 1, deleted + 1, ({ from, to }) => {
-    if (deleted < from) return hasText(deleted)
-    if (deleted < to) return true
-    // The empty line under a table is all that keeps the next text out of it.
-    return hasText(to + 1) ? deleted === to : hasText(to + 2)
-  })
-  if (!table) return false
-  const place = main.head <= table.from ? 0 : Infinity
-  return walkIntoCell(view, table.from, place, place)
-}
+const deleteInto =
+  (forward: boolean): Command =>
+  (view) => {
+    const { state } = view
+    const { doc } = state
+    const { ranges, main } = state.selection
+    if (state.readOnly || ranges.length > 1 || !main.empty) return false
+    const deleted = forward ? main.head : main.head - 1
+    const hasText = (position: number) => position >= 0 && position <= doc.length && doc.lineAt(position).length > 0
+    const table = findDrawnBlock(drawnTables(state), deleted - 1, deleted + 1, ({ from, to }) => {
+      if (deleted < from) return hasText(deleted)
+      if (deleted < to) return true
+      // The empty line under a table is all that keeps the next text out of it.
+      return hasText(to + 1) ? deleted === to : hasText(to + 2)
+    })
+    if (!table) return false
+    const place = main.head <= table.from ? 0 : Infinity
+    return walkIntoCell(view, table.from, place, place)
+  }
 
 const walkKeys = Prec.high(
   keymap.of([

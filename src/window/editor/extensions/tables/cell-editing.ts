@@ -16,7 +16,9 @@ export const tableStart = (view: EditorView, container: HTMLElement) => view.pos
 
 export const cellOf = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Node
-    ? ((target instanceof HTMLElement ? target : target.parentElement)?.closest<HTMLElement>('.cm-md-table :is(td, th)') ?? null)
+    ? ((target instanceof HTMLElement ? target : target.parentElement)?.closest<HTMLElement>(
+        '.cm-md-table :is(td, th)',
+      ) ?? null)
     : null
 
 export const placeOf = (cell: HTMLElement) => ({ row: Number(cell.dataset.row), column: Number(cell.dataset.col) })
@@ -176,7 +178,8 @@ class CellEditor {
       if (key === 'z' || key === 'y') this.#travel(cell, event.shiftKey || key === 'y' ? redo : undo)
       // The browser would take the whole note, and leave the cell.
       else if (key === 'a' && !event.shiftKey) selectInCell(cell, 0, cell.textContent.length)
-      else if (key === 'f' || (key === 'h' && !event.shiftKey)) return runScopeHandlers(this.#view, event, 'search-panel')
+      else if (key === 'f' || (key === 'h' && !event.shiftKey))
+        return runScopeHandlers(this.#view, event, 'search-panel')
       else {
         const marker = markers.get(event.shiftKey ? `shift-${key}` : key)
         if (!marker) return false
@@ -189,7 +192,8 @@ class CellEditor {
         this.#view.focus()
         return true
       case 'Tab':
-        if (!event.shiftKey) this.#moveTo(cell, column < lastColumn ? row : row + 1, column < lastColumn ? column + 1 : 0)
+        if (!event.shiftKey)
+          this.#moveTo(cell, column < lastColumn ? row : row + 1, column < lastColumn ? column + 1 : 0)
         else this.#moveTo(cell, column ? row : row - 1, column ? column - 1 : lastColumn)
         return true
       case 'ArrowUp':

@@ -60,7 +60,8 @@ function renderLink(text: string, node: PlainSyntaxNode): string {
   const label = linkLabelRange(node)
   if (!url || (node.name === 'Link' && !label)) return escapeHtmlText(text.slice(node.from, node.to))
   const address = unescapeMarkdownPunctuation(withoutAngleBrackets(text.slice(url.from, url.to)))
-  const shown = node.name === 'Link' ? renderNodes(text, node.children, label!.from, label!.to) : escapeHtmlText(address)
+  const shown =
+    node.name === 'Link' ? renderNodes(text, node.children, label!.from, label!.to) : escapeHtmlText(address)
   return isLinkTarget(address) ? `<a href="${escapeHtmlAttribute(address)}">${shown}</a>` : shown
 }
 

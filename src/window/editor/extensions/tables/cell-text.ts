@@ -7,7 +7,10 @@ const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 /** What a cell shows while nobody writes in it. */
 function render(cell: HTMLElement, text = cell.dataset.raw!) {
   if (mayHoldSyntax.test(text)) {
-    cell.innerHTML = text.split(/\s*<br\s*\/?\s*>\s*/i).map(renderTableCellHtml).join('<br>')
+    cell.innerHTML = text
+      .split(/\s*<br\s*\/?\s*>\s*/i)
+      .map(renderTableCellHtml)
+      .join('<br>')
   } else cell.textContent = text
 }
 

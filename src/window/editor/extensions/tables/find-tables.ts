@@ -63,7 +63,10 @@ export function findMarkdownTables(doc: Text, tree: Tree = parseMarkdownDocument
 
 /** Only those that touch a range. */
 export const findTablesIn = (doc: Text, tree: Tree, from: number, to: number): FoundTable[] =>
-  tablesOf(doc, blockNodesIn(tree, from, to).filter(({ name }) => name === 'Table'))
+  tablesOf(
+    doc,
+    blockNodesIn(tree, from, to).filter(({ name }) => name === 'Table'),
+  )
 
 /** The table whose lines hold a position. */
 export function findTableAt(doc: Text, position: number): FoundTable | null {

@@ -1,7 +1,13 @@
 import type { EditorView } from '@codemirror/view'
 import { focusCell, tableStart } from './cell-editing.ts'
 import { tableColumnCount } from './table-model.ts'
-import { appendTableColumn, appendTableRow, deleteTableColumn, deleteTableRow, tableAtPosition } from './table-operations.ts'
+import {
+  appendTableColumn,
+  appendTableRow,
+  deleteTableColumn,
+  deleteTableRow,
+  tableAtPosition,
+} from './table-operations.ts'
 
 type Action = (view: EditorView, start: number) => void
 

@@ -20,7 +20,9 @@ function editorOf(text: string, readOnly = false) {
     dispatch(change) {
       const transaction = editor.state.update(change)
       transaction.changes.iterChanges((fromA, toA, _fromB, _toB, inserted) => {
-        changed.push(`${transaction.annotation(Transaction.userEvent)} ${editor.state.sliceDoc(fromA, toA)} > ${inserted}`)
+        changed.push(
+          `${transaction.annotation(Transaction.userEvent)} ${editor.state.sliceDoc(fromA, toA)} > ${inserted}`,
+        )
       })
       editor.state = transaction.state
     },
@@ -38,8 +40,24 @@ function after(text: string, name: Operation, ...given: unknown[]): string | nul
 const loose = '|^a|b|\n|:--|--:|\n|1|2|\n'
 
 test.each([
-  ['| a | b |\n| --- | :-: |\n| 1 |\n|2|3|4|', [null, 'center'], [['a', 'b'], ['1', ''], ['2', '3', '4']]],
-  ['a | b\n:-- | -:\n`x\\|y` | \\\\\n| |z', ['left', 'right'], [['a', 'b'], ['`x\\|y`', '\\\\'], ['', 'z']]],
+  [
+    '| a | b |\n| --- | :-: |\n| 1 |\n|2|3|4|',
+    [null, 'center'],
+    [
+      ['a', 'b'],
+      ['1', ''],
+      ['2', '3', '4'],
+    ],
+  ],
+  [
+    'a | b\n:-- | -:\n`x\\|y` | \\\\\n| |z',
+    ['left', 'right'],
+    [
+      ['a', 'b'],
+      ['`x\\|y`', '\\\\'],
+      ['', 'z'],
+    ],
+  ],
   ['> > | a |\n> > | - |\n> > | 1 |', [null], [['a'], ['1']]],
   ['- | a | b |\n  |---|---|', [null, null], [['a', 'b']]],
 ])('reads %j', (text, alignments, rows) => {
@@ -95,7 +113,12 @@ test('rewriting a table keeps its alignments, and what stands before its lines',
 test('rows are ordered as people count, equal ones as they stood', () => {
   const texts = ['Name', 'item 10', 'Item 2', 'item 1', 'ITEM 2']
   const table = ['^| Name |', '| --- |', ...texts.slice(1).map((text) => `| ${text} |`)].join('\n')
-  expect(after(table, 'sortTableRows', 0, 'ascending', texts)?.match(/item \d+/gi)).toEqual(['item 1', 'Item 2', 'ITEM 2', 'item 10'])
+  expect(after(table, 'sortTableRows', 0, 'ascending', texts)?.match(/item \d+/gi)).toEqual([
+    'item 1',
+    'Item 2',
+    'ITEM 2',
+    'item 10',
+  ])
 })
 
 test('pasted values widen the table', () => {

@@ -23,8 +23,10 @@ export interface TableEditor {
 /** Changes the table; false when it can't be done. */
 type TableMutation = (table: MarkdownTableModel) => boolean
 
-export const tableAtPosition = ({ state }: TableEditor, position = state.selection.main.head): MarkdownTableModel | null =>
-  parseMarkdownTable(state.doc, position)
+export const tableAtPosition = (
+  { state }: TableEditor,
+  position = state.selection.main.head,
+): MarkdownTableModel | null => parseMarkdownTable(state.doc, position)
 
 const isValidTableIndex = (index: number, count: number, mayBeEnd = false): boolean =>
   Number.isInteger(index) && index >= 0 && index < count + (mayBeEnd ? 1 : 0)
@@ -60,7 +62,8 @@ export function setTableCell(
   const { doc, selection, readOnly } = state
   const range = readOnly ? null : findTableAt(doc, position ?? selection.main.head)
   if (!range || !isValidTableIndex(row, range.prefixes.length - 1)) return false
-  const cellsOf = (index: number) => splitTableRow(doc.line(range.startLine + index).text.slice(range.prefixes[index]!.length))
+  const cellsOf = (index: number) =>
+    splitTableRow(doc.line(range.startLine + index).text.slice(range.prefixes[index]!.length))
   // Only a cell beyond the separator's needs a look at all rows.
   if (!isValidTableIndex(column, cellsOf(1).length)) {
     const table = tableAtPosition(editor, position)
@@ -91,7 +94,11 @@ function move(items: unknown[], from: number, to: number) {
 export const insertTableRow = (editor: TableEditor, position: number | undefined, index: number): boolean =>
   applyTableEdit(editor, position, ({ alignments, rows }) => {
     if (!isValidTableIndex(index, rows.length, true)) return false
-    rows.splice(index, 0, alignments.map(() => ''))
+    rows.splice(
+      index,
+      0,
+      alignments.map(() => ''),
+    )
     return true
   })
 

@@ -14,7 +14,11 @@ const live: Part[] = [
   ['/tests/editor-bench/setups.ts', 'liveEditor'],
   ['extensions/tables/index.ts', 'tableContextMenu'],
 ]
-const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true], ['/tests/editor-bench/setups.ts', 'readOnly']]
+const preview: Part[] = [
+  ...live,
+  ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true],
+  ['/tests/editor-bench/setups.ts', 'readOnly'],
+]
 
 /** The first "|" would be the bench's cursor. */
 const open = (note: string, parts = live) => bench.open(`|${note}`, parts)
@@ -84,7 +88,10 @@ describe('writing in cells', () => {
     await cell(1, 1).click()
     await type('one two')
     await press('Control+Shift+ArrowLeft', 'Control+b')
-    expect([await shown(), await text()]).toEqual([['a b', '1 [one **<two>**]'], '|a|b|\n|:--|--:|\n| **1** | one **two** |'])
+    expect([await shown(), await text()]).toEqual([
+      ['a b', '1 [one **<two>**]'],
+      '|a|b|\n|:--|--:|\n| **1** | one **two** |',
+    ])
     await press('Control+b')
     expect(await shown()).toEqual(['a b', '1 [one <two>]'])
     await press('Control+z', 'Control+z', 'Control+z', 'Control+z')
@@ -99,7 +106,9 @@ describe('writing in cells', () => {
       bench.run((_, words) => {
         const clipboardData = new DataTransfer()
         clipboardData.setData('text/plain', words)
-        document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+        document.activeElement!.dispatchEvent(
+          new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+        )
       }, words)
     await cell(1, 1).click()
     await paste('x\r\ny')

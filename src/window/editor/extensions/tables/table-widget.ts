@@ -90,7 +90,11 @@ export class TableWidget extends WidgetType {
     const { readOnly, callout } = this.source
     container.className = 'cm-table-container'
     if (callout) {
-      container.classList.add('cm-callout-line', 'cm-callout-line-body', `cm-callout-line-${canonicalCalloutType(callout.type)}`)
+      container.classList.add(
+        'cm-callout-line',
+        'cm-callout-line-body',
+        `cm-callout-line-${canonicalCalloutType(callout.type)}`,
+      )
       container.dataset.calloutDepth = String(callout.depth)
     } else delete container.dataset.calloutDepth
     for (const button of container.querySelectorAll('button')) button.disabled = readOnly

@@ -14,7 +14,11 @@ export function formatDueBadgeLabel(text: string): string {
     if (near) return near
     if (days > 1 && days < 8) return date.toLocaleDateString(undefined, { weekday: 'short' })
     const isThisYear = date.getFullYear() === new Date().getFullYear()
-    return date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) })
+    return date.toLocaleDateString(undefined, {
+      month: 'short',
+      day: 'numeric',
+      ...(!isThisYear && { year: 'numeric' }),
+    })
   } catch (error) {
     console.warn('[taskMarkerHide] date formatting failed', error)
     return key

@@ -117,7 +117,12 @@ const hidden = Decoration.replace({ widget: new HiddenTaskMarkerWidget() })
 const tinted = (className: string) => Decoration.mark({ class: className })
 const ID_WORD = '@task'.length
 
-function decorateToken(groups: Record<string, string | undefined>, from: number, to: number, isCursorLine: boolean): Range<Decoration>[] {
+function decorateToken(
+  groups: Record<string, string | undefined>,
+  from: number,
+  to: number,
+  isCursorLine: boolean,
+): Range<Decoration>[] {
   const { id, due, completed, priority } = groups
   if (id && isCursorLine) {
     const word = tinted('cm-task-id-marker-active').range(from, from + ID_WORD)
@@ -142,7 +147,7 @@ export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
   const ranges: Range<Decoration>[] = []
   let last = -1
   for (const visible of view.visibleRanges) {
-    for (let position = visible.from; position <= visible.to; ) {
+    for (let position = visible.from; position <= visible.to;) {
       const { from, to, text } = doc.lineAt(position)
       position = to + 1
       if (from === last || !TASK.test(text)) continue

@@ -1,4 +1,9 @@
-import { startCompletion, type CompletionContext, type CompletionResult, type CompletionSource } from '@codemirror/autocomplete'
+import {
+  startCompletion,
+  type CompletionContext,
+  type CompletionResult,
+  type CompletionSource,
+} from '@codemirror/autocomplete'
 import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { uiController } from '#core/controllers/index.ts'
@@ -32,7 +37,10 @@ const FILLERS =
 
 /** A task's text without the plain words for its date and priority. */
 export const taskEmbedDisplayText = (text: string): string =>
-  text.replace(FILLERS, '').replace(/^\s*- \[[ xX/>]\]\s*/, '').trim()
+  text
+    .replace(FILLERS, '')
+    .replace(/^\s*- \[[ xX/>]\]\s*/, '')
+    .trim()
 
 export const markerForTaskStatus = (status: string): string =>
   status === 'in_progress' ? '- [/]' : status === 'done' ? '- [x]' : '- [ ]'
@@ -113,7 +121,9 @@ export function embeddedTaskCompletionSource(options: TaskEmbedOptions): Complet
       const note = noteNameOf(task.note_path)
       const text = taskEmbedDisplayText(task.text)
       const fits = text.toLowerCase().includes(query) || note.toLowerCase().includes(query)
-      return !fits || comparablePath(task.note_path) === here || known.has(idOf(task) ?? '') ? [] : [{ task, note, text }]
+      return !fits || comparablePath(task.note_path) === here || known.has(idOf(task) ?? '')
+        ? []
+        : [{ task, note, text }]
     })
     if (!offered.length) return null
     const notes = [...new Set(offered.map(({ note }) => note))]

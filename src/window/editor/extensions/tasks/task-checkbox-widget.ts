@@ -3,7 +3,12 @@ import { toggleTaskLine } from '#core/tasks/index.ts'
 import { PlainWidget, setLivePreviewHold } from '../live-preview/index.ts'
 import { take } from '../links-and-menus/pointer.ts'
 import { canEditTasks, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
-import { isFinishedStatus, isInteractiveTaskStatus, taskMarkerStatuses, type TaskMarkerStatus } from './task-marker-statuses.ts'
+import {
+  isFinishedStatus,
+  isInteractiveTaskStatus,
+  taskMarkerStatuses,
+  type TaskMarkerStatus,
+} from './task-marker-statuses.ts'
 import { editorTaskMenu } from './task-menu.ts'
 import { taskStatusIcon } from './task-status-icon.ts'
 import './tasks.css'

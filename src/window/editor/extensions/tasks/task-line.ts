@@ -22,7 +22,10 @@ export const decorateTaskLine: LineDecorator = (line, _, view) => {
   if (isRevealed) line.decorations.push({ from, to, decoration: dimmedSyntax, priority: 5 })
   else {
     const box = Decoration.widget({ widget: new TaskCheckboxWidget(status), side: -1 })
-    line.decorations.push({ from, to, decoration: hiddenRange, priority: 5 }, { from, to: from, decoration: box, priority: 10 })
+    line.decorations.push(
+      { from, to, decoration: hiddenRange, priority: 5 },
+      { from, to: from, decoration: box, priority: 10 },
+    )
   }
   if (status === 'done' && to < line.lineEnd) {
     line.decorations.push({ from: to, to: line.lineEnd, decoration: doneText, priority: 3, overlap: true })

@@ -41,7 +41,12 @@ function element(tag: string, className: string, text = ''): HTMLElement {
 }
 
 /** What a task's checkbox offers on a right click. */
-export function editorTaskMenu(view: EditorView, position: number, status: TaskMarkerStatus, { clientX, clientY }: MouseEvent): void {
+export function editorTaskMenu(
+  view: EditorView,
+  position: number,
+  status: TaskMarkerStatus,
+  { clientX, clientY }: MouseEvent,
+): void {
   closeOpenMenu()
   const { text } = view.state.doc.lineAt(position)
   const fields = parseTaskLine(text)?.fields
@@ -128,7 +133,10 @@ export function editorTaskMenu(view: EditorView, position: number, status: TaskM
   // The press that opened it is still on its way.
   setTimeout(() => {
     const { signal } = listeners
-    document.addEventListener('mousedown', ({ target }) => menu.contains(target as Node) || close(), { signal, capture: true })
+    document.addEventListener('mousedown', ({ target }) => menu.contains(target as Node) || close(), {
+      signal,
+      capture: true,
+    })
     const leave = (event: KeyboardEvent) => event.key === 'Escape' && take(event) && close()
     document.addEventListener('keydown', leave, { signal, capture: true })
   })

@@ -3,13 +3,21 @@ import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
 import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
 const today = todayDateString()
-const base: Part = ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }]
+const base: Part = [
+  'extensions/setup/base-setup.ts',
+  'baseEditorSetup',
+  { autoPairBrackets: true, useTabs: true, tabSize: 4 },
+]
 const editor: Part[] = [
   base,
   ['extensions/live-preview-extensions.ts', 'livePreviewExtensions'],
   ['extensions/tasks/due-badges.ts', 'dueBadgeExtension'],
 ]
-const preview: Part[] = [...editor, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true], ['/tests/editor-bench/setups.ts', 'readOnly']]
+const preview: Part[] = [
+  ...editor,
+  ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true],
+  ['/tests/editor-bench/setups.ts', 'readOnly'],
+]
 const embed: Part[] = [...preview, ['/tests/editor-bench/setups.ts', 'notEditable']]
 
 let bench: EditorBench
@@ -24,14 +32,23 @@ const boxes = () => bench.page.getByRole('checkbox')
 const menuRow = (name: string | RegExp) => bench.page.getByRole('menuitem', { name, exact: true })
 /** What the reader sees of each line. */
 const lines = () =>
-  bench.run((view) => [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')))
+  bench.run((view) =>
+    [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')),
+  )
 
 test('known markers become icons until the cursor comes to them', async () => {
   await bench.open('- [ ] a\n* [X]  b\n+ [!] c\n1. [ ] d\n- [q] e\n- [ ]\n> [!tip] t\n> - [-] f\n\n|', editor)
   const icons = await bench.run((view) =>
-    [...view.dom.querySelectorAll('.cm-task-checkbox')].map((icon) => [icon.role, icon.ariaLabel, icon.ariaChecked].join()),
+    [...view.dom.querySelectorAll('.cm-task-checkbox')].map((icon) =>
+      [icon.role, icon.ariaLabel, icon.ariaChecked].join(),
+    ),
   )
-  expect(icons).toEqual(['checkbox,Incomplete task,false', 'checkbox,Completed task,true', 'img,Important,', 'checkbox,Cancelled,true'])
+  expect(icons).toEqual([
+    'checkbox,Incomplete task,false',
+    'checkbox,Completed task,true',
+    'img,Important,',
+    'checkbox,Cancelled,true',
+  ])
   expect((await lines()).slice(0, 6)).toEqual(['a', 'b', 'c', '1.[ ] d', '•[q] e', '•[ ]'])
   await bench.open('- [ ] |a', editor)
   expect(await lines()).toEqual(['a'])
@@ -95,7 +112,10 @@ test('a menu that outlives its line changes nothing', async () => {
 test('a preview changes tasks by the menu only, an embedded note not at all', async () => {
   const text = '- [ ] a due:2025-01-01'
   const written = () => bench.run((view) => view.state.doc.toString())
-  for (const [parts, after] of [[preview, '- [-] a 📅 2025-01-01'], [embed, text]] as const) {
+  for (const [parts, after] of [
+    [preview, '- [-] a 📅 2025-01-01'],
+    [embed, text],
+  ] as const) {
     await bench.open(text, [...parts])
     await boxes().click()
     expect(await written()).toBe(text)

@@ -1,8 +1,20 @@
 import { EditorState, StateField, type Extension, type Range, type Text, type Transaction } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
-import { findDrawnBlock, isLivePreviewHeld, releasesLivePreviewHold, stepOver, typeBeside } from '../live-preview/index.ts'
+import {
+  findDrawnBlock,
+  isLivePreviewHeld,
+  releasesLivePreviewHold,
+  stepOver,
+  typeBeside,
+} from '../live-preview/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
-import { setTimelineEditing, setTimelineZoom, timelineBlockId, timelineViewStateField, viewOf } from './timeline-state.ts'
+import {
+  setTimelineEditing,
+  setTimelineZoom,
+  timelineBlockId,
+  timelineViewStateField,
+  viewOf,
+} from './timeline-state.ts'
 import { TimelineDoneButtonWidget, TimelineWidget } from './timeline-widget.ts'
 
 function buildTimelineDecorations(state: EditorState): DecorationSet {
@@ -18,7 +30,10 @@ function buildTimelineDecorations(state: EditorState): DecorationSet {
 }
 
 /** Timelines begin and end with colons and are known by their lines, so hardly any key costs a look at all of the text. */
-function mayChangeTimelines(decorations: DecorationSet, { changes, startState: { doc }, newDoc }: Transaction): boolean {
+function mayChangeTimelines(
+  decorations: DecorationSet,
+  { changes, startState: { doc }, newDoc }: Transaction,
+): boolean {
   const hasColons = (text: Text, from: number, to: number) =>
     text.sliceString(text.lineAt(from).from, text.lineAt(to).to).includes(':::')
   let found = decorations.size > 0 && doc.lines !== newDoc.lines
@@ -47,7 +62,12 @@ const drawnCharts = (state: EditorState) => state.field(timelineDecorationsField
 
 /** Words typed at the edge of a chart get a line of their own. */
 function besideChart(state: EditorState, position: number): [before: string, after: string] | null {
-  const chart = findDrawnBlock(drawnCharts(state), position, position, ({ from, to }) => from === position || to === position)
+  const chart = findDrawnBlock(
+    drawnCharts(state),
+    position,
+    position,
+    ({ from, to }) => from === position || to === position,
+  )
   return chart && (chart.from === position ? ['', '\n'] : ['\n', ''])
 }
 

@@ -23,7 +23,9 @@ const TIMELINE_COLORS: Record<string, string> = {
   gray: '#6b7280',
   zinc: '#71717a',
 }
-const defaultColors = ['green', 'blue', 'amber', 'pink', 'violet', 'cyan', 'orange', 'teal'].map((name) => TIMELINE_COLORS[name]!)
+const defaultColors = ['green', 'blue', 'amber', 'pink', 'violet', 'cyan', 'orange', 'teal'].map(
+  (name) => TIMELINE_COLORS[name]!,
+)
 
 export interface TimelineItem {
   description: string
@@ -59,7 +61,10 @@ export function parseTimelineColor(text: string): string | null {
 export const timelineFields = (line: string): string[] => line.split('|').map((field) => field.trim())
 
 /** Reads "Design | 2024-03-01 | 2024-03-05 | purple"; null for what is no item. */
-export function parseTimelineLine(text: string, lineIndex: number): (Omit<TimelineItem, 'color'> & { color: string | null }) | null {
+export function parseTimelineLine(
+  text: string,
+  lineIndex: number,
+): (Omit<TimelineItem, 'color'> & { color: string | null }) | null {
   const [description, from = '', to = '', color = ''] = timelineFields(text)
   const start = from ? parseTimelineDate(from) : null
   const end = to ? parseTimelineDate(to) : start

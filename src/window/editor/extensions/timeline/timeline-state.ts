@@ -14,7 +14,8 @@ export const setTimelineEditing = StateEffect.define<{ blockId: string; editing:
 
 export const timelineBlockId = ({ lineNumber }: { lineNumber: number }): string => `timeline-${lineNumber}`
 
-export const viewOf = (views: ReadonlyMap<string, TimelineView>, blockId: string): TimelineView => views.get(blockId) ?? initial
+export const viewOf = (views: ReadonlyMap<string, TimelineView>, blockId: string): TimelineView =>
+  views.get(blockId) ?? initial
 
 /** How each timeline is looked at; as long as the editor lives. */
 export const timelineViewStateField = StateField.define<ReadonlyMap<string, TimelineView>>({

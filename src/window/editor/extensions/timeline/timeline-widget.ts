@@ -3,7 +3,15 @@ import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/ind
 import { dragBar } from './drag-bar.ts'
 import { exportTimeline } from './export-timeline.ts'
 import { findTimelineBlocks, timelineFields, type TimelineBlock, type TimelineItem } from './timeline-blocks.ts'
-import { addDays, barOf, DAY, formatTimelineDateLabel, rangeLabel, timelineDateRange, type DateRange } from './timeline-dates.ts'
+import {
+  addDays,
+  barOf,
+  DAY,
+  formatTimelineDateLabel,
+  rangeLabel,
+  timelineDateRange,
+  type DateRange,
+} from './timeline-dates.ts'
 import { setTimelineEditing, setTimelineZoom, timelineBlockId } from './timeline-state.ts'
 import './timeline.css'
 
@@ -164,7 +172,9 @@ export class TimelineWidget extends WidgetType {
     drags.set(container, listeners)
     content.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || view.state.readOnly) return
-      dragBar(event, range, listeners.signal, (lineIndex, start, end) => this.updateItemDates(view, lineIndex, start, end))
+      dragBar(event, range, listeners.signal, (lineIndex, start, end) =>
+        this.updateItemDates(view, lineIndex, start, end),
+      )
     })
     return container
   }
@@ -208,7 +218,10 @@ export class TimelineDoneButtonWidget extends WidgetType {
     return button('cm-timeline-done-btn', '✓ Done editing', '', () => {
       // Writing goes on behind the chart, which would hide a cursor in its text.
       const block = findTimelineBlocks(view.state.doc).find((one) => timelineBlockId(one) === blockId)
-      view.dispatch({ effects: setTimelineEditing.of({ blockId, editing: false }), selection: block && { anchor: block.to } })
+      view.dispatch({
+        effects: setTimelineEditing.of({ blockId, editing: false }),
+        selection: block && { anchor: block.to },
+      })
       view.focus()
     })
   }

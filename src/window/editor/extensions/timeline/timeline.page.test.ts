@@ -30,12 +30,22 @@ const blocksOf = (text: string) => findTimelineBlocks(Text.of(text.split('\n')))
 test('items come with their dates, colours and lines', () => {
   const [block] = blocksOf(plan)
   const range = timelineDateRange(block!.items)
-  expect([block!.items.map(({ description, color, lineIndex }) => [description, color, lineIndex]), rangeLabel(range.min, range.max), range.days]).toEqual([
-    [['Design', '#a855f7', 2], ['Build', '#3b82f6', 4]],
+  expect([
+    block!.items.map(({ description, color, lineIndex }) => [description, color, lineIndex]),
+    rangeLabel(range.min, range.max),
+    range.days,
+  ]).toEqual([
+    [
+      ['Design', '#a855f7', 2],
+      ['Build', '#3b82f6', 4],
+    ],
     'Feb 29 - Mar 7',
     8,
   ])
-  expect(block!.items.map((item) => barOf(item, range))).toEqual([{ left: 12.5, width: 62.5 }, { left: 75, width: 12.5 }])
+  expect(block!.items.map((item) => barOf(item, range))).toEqual([
+    { left: 12.5, width: 62.5 },
+    { left: 75, width: 12.5 },
+  ])
 })
 
 test.each([
@@ -48,7 +58,12 @@ test.each([
 
 test('a bar stays in the chart and can always be taken hold of', () => {
   const bar = { left: 20, width: 30 }
-  expect([pullBar(bar, 'left', -50), pullBar(bar, 'left', 90), pullBar(bar, 'right', -90), pullBar(bar, 'right', 90)]).toEqual([
+  expect([
+    pullBar(bar, 'left', -50),
+    pullBar(bar, 'left', 90),
+    pullBar(bar, 'right', -90),
+    pullBar(bar, 'right', 90),
+  ]).toEqual([
     { left: 0, width: 50 },
     { left: 47, width: 3 },
     { left: 20, width: 3 },

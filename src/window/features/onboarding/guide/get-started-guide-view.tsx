@@ -84,7 +84,9 @@ const FirstSteps = () => (
       <p>You already have everything you need to write. These three small steps will help you feel at home.</p>
       <Steps />
       <Button onClick={() => getStartedGuide.open('markdown-showcase')}>See what Markdown can do</Button>
-      <footer>This guide is optional. Close its tab anytime. Find it again in the command palette under “Help: Get started”.</footer>
+      <footer>
+        This guide is optional. Close its tab anytime. Find it again in the command palette under “Help: Get started”.
+      </footer>
     </div>
   </section>
 )

@@ -23,7 +23,15 @@ interface AppearanceStepProps {
 
 export const AppearanceStep = ({ theme, accent, onThemeChange, onAccentChange, onNext }: AppearanceStepProps) => (
   <OnboardingStepLayout>
-    <OnboardingHeading kicker="Appearance" title={<>Make Yorv <em>yours.</em></>} text="Choose a background and accent." />
+    <OnboardingHeading
+      kicker="Appearance"
+      title={
+        <>
+          Make Yorv <em>yours.</em>
+        </>
+      }
+      text="Choose a background and accent."
+    />
     <section className="choice" aria-label="Background">
       <h2>Background</h2>
       <div className="backgrounds">

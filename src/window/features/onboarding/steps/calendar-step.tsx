@@ -26,7 +26,15 @@ export function CalendarStep({ onNext, onSkip }: CalendarStepProps) {
   }
   return (
     <OnboardingStepLayout>
-      <OnboardingHeading kicker="Calendar" title={<>Add your <em>calendar.</em></>} text="See meetings beside your tasks." />
+      <OnboardingHeading
+        kicker="Calendar"
+        title={
+          <>
+            Add your <em>calendar.</em>
+          </>
+        }
+        text="See meetings beside your tasks."
+      />
       {state === 'connected' ? (
         <p className="connected" role="status">
           <OnboardingIcon name="check" />

@@ -23,7 +23,9 @@ export function CaptureStep({ onCommit, onSkip }: CaptureStepProps) {
   const [text, setText] = useState('')
   const field = useRef<HTMLTextAreaElement>(null)
   const isNarrow = useIsMobile()
-  const { isBusy, problem, run } = useGuarded('Yorv could not finish setup. Your text is still here, so you can try again.')
+  const { isBusy, problem, run } = useGuarded(
+    'Yorv could not finish setup. Your text is still here, so you can try again.',
+  )
   useEffect(() => {
     // A keyboard on the screen would hide what is asked.
     if (isNativeMobile()) return
@@ -33,7 +35,15 @@ export function CaptureStep({ onCommit, onSkip }: CaptureStepProps) {
   const trimmed = text.trim()
   return (
     <OnboardingStepLayout>
-      <OnboardingHeading kicker="Start here" title={<>Capture <em>one thing.</em></>} text="Save a note or task." />
+      <OnboardingHeading
+        kicker="Start here"
+        title={
+          <>
+            Capture <em>one thing.</em>
+          </>
+        }
+        text="Save a note or task."
+      />
       <div className="capture">
         <div className="kinds" role="group" aria-label="Save as">
           {(Object.keys(KINDS) as Kind[]).map((one) => (

@@ -27,7 +27,15 @@ export function FirstTasksStep({ onNext, onSkip }: FirstTasksStepProps) {
   }
   return (
     <OnboardingStepLayout>
-      <OnboardingHeading kicker="First task" title={<>Add something <em>to do.</em></>} text="Add up to three tasks." />
+      <OnboardingHeading
+        kicker="First task"
+        title={
+          <>
+            Add something <em>to do.</em>
+          </>
+        }
+        text="Add up to three tasks."
+      />
       <div className="first-tasks" ref={fields}>
         {texts.map((text, index) => (
           <input

@@ -19,7 +19,14 @@ export function ReadyStep({ taskCount, calendarConnected, onEnter }: ReadyStepPr
   ]
   return (
     <OnboardingStepLayout>
-      <OnboardingHeading kicker="Ready" title={<>You're <em>ready.</em></>} />
+      <OnboardingHeading
+        kicker="Ready"
+        title={
+          <>
+            You're <em>ready.</em>
+          </>
+        }
+      />
       <ul className="ready-list">
         {rows.map(({ text, isDone }) => (
           <li key={text} className={isDone ? 'done' : ''}>

@@ -27,7 +27,15 @@ export function createOnboardingAnalytics({ isPhone = isNativeMobile, track = tr
   const trackOnPhone: TrackEvent = (name, properties) => isPhone() && track(name, properties)
   return {
     tasksCreated: (count: number) => void track('onboarding_tasks_created', { count }),
-    customizationCompleted: ({ theme, accentColor, editorTheme }: { theme: string; accentColor: string; editorTheme: string }) =>
+    customizationCompleted: ({
+      theme,
+      accentColor,
+      editorTheme,
+    }: {
+      theme: string
+      accentColor: string
+      editorTheme: string
+    }) =>
       void track('onboarding_customization_completed', { theme, accent_color: accentColor, editor_theme: editorTheme }),
     completed(given: Completed): void {
       const { vaultNoteCount, flow, tasksCreated = 0, firstValueAction = 'none', cohort = 'skipped' } = given
@@ -55,7 +63,8 @@ export function createOnboardingAnalytics({ isPhone = isNativeMobile, track = tr
     firstValueViewed: () => void trackOnPhone('mobile_first_value_viewed'),
     firstValueCompleted: (actionType: string, elapsed: number) =>
       void trackOnPhone('mobile_first_value_completed', { action_type: actionType, elapsed_ms: Math.round(elapsed) }),
-    firstValueSkipped: (elapsed: number) => void trackOnPhone('mobile_first_value_skipped', { elapsed_ms: Math.round(elapsed) }),
+    firstValueSkipped: (elapsed: number) =>
+      void trackOnPhone('mobile_first_value_skipped', { elapsed_ms: Math.round(elapsed) }),
     failed: (stage: string, reason: string) => void trackOnPhone('mobile_onboarding_failed', { stage, reason }),
   }
 }

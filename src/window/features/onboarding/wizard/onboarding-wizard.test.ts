@@ -6,7 +6,14 @@ import { createOnboardingWizard, firstNoteTitle, type WizardServices } from './o
 /** A program whose folder, notes and tasks are lists; `fail` names the task that can't be saved. */
 function createProgram() {
   const events: [string, unknown][] = []
-  const world = { events, tasks: [] as string[], fail: '', persisted: [] as boolean[], isDone: false, settings: {} as Record<string, unknown> }
+  const world = {
+    events,
+    tasks: [] as string[],
+    fail: '',
+    persisted: [] as boolean[],
+    isDone: false,
+    settings: {} as Record<string, unknown>,
+  }
   const showcase = { path: '/docs/your_yorv/Markdown Showcase.md', isDirectory: false } as NoteRecord
   const services: WizardServices = {
     vault: {
@@ -29,7 +36,10 @@ function createProgram() {
     },
     settings: { setSetting: (key, value) => void (world.settings[key] = value) },
     experiment: { route: () => {}, seed: () => {} },
-    analytics: createOnboardingAnalytics({ isPhone: () => false, track: (name, given) => events.push([name, given]) > 0 }),
+    analytics: createOnboardingAnalytics({
+      isPhone: () => false,
+      track: (name, given) => events.push([name, given]) > 0,
+    }),
     workspace: { getState: () => ({ notes: [], completeOnboarding: () => void (world.isDone = true) }) },
     scanVaultNotes: async () => [showcase],
     scanVaultPreview: () => Promise.reject(new Error('unused')),
@@ -48,12 +58,18 @@ test('a retry saves only the tasks that are not saved yet', async () => {
   wizard.keepFirstTasks(['One', ' Two ', 'Three'])
   wizard.endCalendar(false)
   world.fail = ' Two '
-  expect(await wizard.finishFreshSetup()).toBe('Yorv created the workspace but could not save every task. Please try again.')
+  expect(await wizard.finishFreshSetup()).toBe(
+    'Yorv created the workspace but could not save every task. Please try again.',
+  )
   expect(world.isDone).toBe(false)
   world.fail = ''
   expect(await wizard.finishFreshSetup()).toBe(null)
   expect(world.tasks).toEqual(['Call Ida', 'One', ' Two ', 'Three'])
-  expect(world.settings).toMatchObject({ 'appearance.theme': 'light', 'appearance.accentColor': 'blue', 'appearance.appTheme': 'default' })
+  expect(world.settings).toMatchObject({
+    'appearance.theme': 'light',
+    'appearance.accentColor': 'blue',
+    'appearance.appTheme': 'default',
+  })
   expect([world.isDone, world.events.at(-1)]).toEqual([
     true,
     [

@@ -42,7 +42,10 @@ const program = {
 
 type Methods<Service, Names extends keyof Service> = Pick<Service, Names>
 
-export interface WizardServices extends Omit<typeof program, 'vault' | 'notes' | 'tasks' | 'settings' | 'experiment' | 'workspace'> {
+export interface WizardServices extends Omit<
+  typeof program,
+  'vault' | 'notes' | 'tasks' | 'settings' | 'experiment' | 'workspace'
+> {
   vault: Methods<typeof vaultController, 'canCreateFreshVault' | 'createFreshVault' | 'selectFolder' | 'setVaultPath'>
   notes: Methods<typeof notesController, 'create' | 'open' | 'replaceNotes'>
   tasks: Methods<typeof tasksController, 'create'>
@@ -51,7 +54,9 @@ export interface WizardServices extends Omit<typeof program, 'vault' | 'notes' |
   workspace: { getState(): Pick<ReturnType<typeof appStore.getState>, 'notes' | 'completeOnboarding'> }
 }
 
-type OnboardingVault = { success: true; path: string; noteCount: number } | { success: false; noteCount: 0; error: string }
+type OnboardingVault =
+  | { success: true; path: string; noteCount: number }
+  | { success: false; noteCount: 0; error: string }
 
 /** Reading a small folder would only flicker. */
 const READING_LASTS = 1500
@@ -61,7 +66,12 @@ const CALENDAR_DEFERRED = 'yorv.mobileOnboarding.calendarDeferred'
 
 export function firstNoteTitle(text: string): string {
   const line = text.split('\n').find((one) => one.trim()) ?? ''
-  return Array.from(line.trim().replace(/^#+\s*/, '')).slice(0, LONGEST_TITLE).join('').trim() || 'My first note'
+  return (
+    Array.from(line.trim().replace(/^#+\s*/, ''))
+      .slice(0, LONGEST_TITLE)
+      .join('')
+      .trim() || 'My first note'
+  )
 }
 
 const newestNote = (notes: WizardServices['workspace']) => {
@@ -189,7 +199,8 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }
       // Tasks are changed only in the vault that the main process knows.
       const made = await createOnboardingVault(false, kind === 'task' || isPhone())
-      if (!made.success) return fail('Yorv could not create the local vault. Your text is still here, so you can try again.')
+      if (!made.success)
+        return fail('Yorv could not create the local vault. Your text is still here, so you can try again.')
       if (kind === 'note') {
         const saved = await notes.create({
           vaultPath: made.path,
@@ -203,12 +214,16 @@ export function createOnboardingWizard(services: WizardServices = program) {
           telemetry: { created: true },
         })
         if (!saved.success) {
-          return fail('Yorv created the vault but could not save this note. Your text is still here, so you can try again.')
+          return fail(
+            'Yorv created the vault but could not save this note. Your text is still here, so you can try again.',
+          )
         }
       } else {
         const saved = await tasks.create(text, { event: 'task_quick_add', source: 'onboarding_first_value' })
         if (!saved.success) {
-          return fail('Yorv created the vault but could not save this task. Your text is still here, so you can try again.')
+          return fail(
+            'Yorv created the vault but could not save this task. Your text is still here, so you can try again.',
+          )
         }
       }
       set({ firstValueAction: kind })

@@ -32,7 +32,13 @@ function Steps({ step, children }: { step: WizardStep; children: ReactNode }) {
   const main = useRef<HTMLElement>(null)
   useEffect(() => main.current?.focus({ preventScroll: true }), [shown.step])
   return (
-    <main key={shown.step} ref={main} tabIndex={-1} className={isLeaving ? 'leaving' : 'yorv-fade-up'} inert={isLeaving}>
+    <main
+      key={shown.step}
+      ref={main}
+      tabIndex={-1}
+      className={isLeaving ? 'leaving' : 'yorv-fade-up'}
+      inert={isLeaving}
+    >
       {shown.children}
     </main>
   )
@@ -42,7 +48,8 @@ function StepScreen({ wizard, step }: { wizard: OnboardingWizard; step: WizardSt
   const { stats, theme, accent, firstTasks, firstValueAction, calendarConnected } = useStore(wizard.store)
   switch (step) {
     case 'welcome': {
-      const openOwn = () => (isNativeMobile() ? say('info', 'Sync is not set up here.') : void wizard.selectExistingFolder())
+      const openOwn = () =>
+        isNativeMobile() ? say('info', 'Sync is not set up here.') : void wizard.selectExistingFolder()
       return <StartStep onStartFresh={wizard.startFresh} onSelectFolder={openOwn} />
     }
     case 'mobile-first-value':

@@ -18,7 +18,8 @@ const megabytes = (bytes: number) => Math.ceil(bytes / 1_000_000)
 export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionModelCardProps) {
   const models = useSuggestionModels(onChange)
   const { status, progress, downloadingTier, busyTier, isRemoving, isHardwareBusy } = models
-  const isInstalled = (tier: SuggestionTier) => status?.models.some((model) => model.tier === tier && model.installed) ?? false
+  const isInstalled = (tier: SuggestionTier) =>
+    status?.models.some((model) => model.tier === tier && model.installed) ?? false
   const hasAny = LOCAL_SUGGESTION_MODEL_TIERS.some(isInstalled)
   const isBusy = downloadingTier !== null || isRemoving || isHardwareBusy
   const hardware = status?.runtime?.available ? status.runtime : null
@@ -45,11 +46,22 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
       )
     if (busyTier === tier) return <Spinner />
     return isInstalled(tier) ? (
-      <Button kind="plain" disabled={isBusy} aria-label={`Select ${label} model`} onClick={() => void models.select(tier)}>
+      <Button
+        kind="plain"
+        disabled={isBusy}
+        aria-label={`Select ${label} model`}
+        onClick={() => void models.select(tier)}
+      >
         Select
       </Button>
     ) : (
-      <Button kind="plain" icon={Download} disabled={isBusy} aria-label={`Download ${label} model`} onClick={() => void models.download(tier)}>
+      <Button
+        kind="plain"
+        icon={Download}
+        disabled={isBusy}
+        aria-label={`Download ${label} model`}
+        onClick={() => void models.download(tier)}
+      >
         Download
       </Button>
     )
@@ -68,15 +80,25 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
             {isRemoving ? (
               <Spinner />
             ) : (
-              <IconButton icon={Trash} label="Remove downloaded local suggestion models" disabled={isBusy} onClick={() => void models.removeAll()} />
+              <IconButton
+                icon={Trash}
+                label="Remove downloaded local suggestion models"
+                disabled={isBusy}
+                onClick={() => void models.removeAll()}
+              />
             )}
-            <Switch label={enabled ? 'Disable local suggestions' : 'Enable local suggestions'} checked={enabled} onChange={toggle} />
+            <Switch
+              label={enabled ? 'Disable local suggestions' : 'Enable local suggestions'}
+              checked={enabled}
+              onChange={toggle}
+            />
           </>
         )}
       </header>
       {!hasAny && hardware && hardware.state !== 'ready' && (
         <p className="models-note">
-          First setup also downloads {megabytes(hardware.sizeBytes)} MB of hardware support, which stays installed across app updates.
+          First setup also downloads {megabytes(hardware.sizeBytes)} MB of hardware support, which stays installed
+          across app updates.
         </p>
       )}
       <div className="models">
@@ -97,7 +119,8 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
               {downloadingTier === tier && (
                 <>
                   <small className="what">
-                    {progress?.file ?? 'Preparing model...'} <span className="number">{Math.round(progress?.percent ?? 0)}%</span>
+                    {progress?.file ?? 'Preparing model...'}{' '}
+                    <span className="number">{Math.round(progress?.percent ?? 0)}%</span>
                   </small>
                   <Progress label={`${label} model`} part={(progress?.percent ?? 0) / 100} />
                 </>
@@ -119,8 +142,13 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
             hardware.error || 'Hardware support is ready and stays installed across app updates.'
           ) : (
             <>
-              <span>{hardware.error || 'Suggestions can run on your CPU. Download hardware support for faster suggestions.'}</span>
-              <Button disabled={downloadingTier !== null || isRemoving} onClick={() => void models.downloadHardwareSupport()}>
+              <span>
+                {hardware.error || 'Suggestions can run on your CPU. Download hardware support for faster suggestions.'}
+              </span>
+              <Button
+                disabled={downloadingTier !== null || isRemoving}
+                onClick={() => void models.downloadHardwareSupport()}
+              >
                 Download hardware support ({megabytes(hardware.sizeBytes)} MB)
               </Button>
             </>
@@ -128,8 +156,8 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
         </div>
       )}
       <p className="models-note">
-        Suggestions run on this device through llama.cpp. Note text is never sent to a model service. Tab accepts one word,
-        Cmd/Ctrl+Enter accepts all, and Esc dismisses.
+        Suggestions run on this device through llama.cpp. Note text is never sent to a model service. Tab accepts one
+        word, Cmd/Ctrl+Enter accepts all, and Esc dismisses.
       </p>
       {models.message && (
         <p className="models-note warning" role="status">

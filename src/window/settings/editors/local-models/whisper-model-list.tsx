@@ -13,7 +13,10 @@ const percentOf = ({ received, total }: { received: number; total: number }) =>
   total ? Math.min(100, Math.round((received / total) * 100)) : 0
 
 /** Without an answer, the list stays as it is. */
-const askStatus = async () => findAppBridge()?.whisperModelStatus?.().catch(() => undefined)
+const askStatus = async () =>
+  findAppBridge()
+    ?.whisperModelStatus?.()
+    .catch(() => undefined)
 
 /** The models that turn speech into text on this computer: to fetch, to choose, to delete. */
 export function WhisperModelList({ value, onChange }: { value: string; onChange(tier: string): void }) {
@@ -84,7 +87,12 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
             ) : downloaded.includes(tier) ? (
               <IconButton icon={Trash} label={`Delete ${label} model`} onClick={() => void remove(tier)} />
             ) : (
-              <Button kind="plain" icon={Download} data-tip={`Download ${label} model (${size})`} onClick={() => void download(tier)}>
+              <Button
+                kind="plain"
+                icon={Download}
+                data-tip={`Download ${label} model (${size})`}
+                onClick={() => void download(tier)}
+              >
                 Get
               </Button>
             )}

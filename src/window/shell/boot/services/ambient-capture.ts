@@ -15,7 +15,11 @@ interface AmbientCaptureOptions {
 
 /** Files what the user copies in the inbox. What was copied last is known for as long as the window lives. */
 export function createAmbientCapture(options: AmbientCaptureOptions = {}) {
-  const { read = readClipboard, getInbox = inboxCaptures, getSettings = () => settingsStore.getState().settings } = options
+  const {
+    read = readClipboard,
+    getInbox = inboxCaptures,
+    getSettings = () => settingsStore.getState().settings,
+  } = options
   let lastId: string | undefined
   let isBusy = false
 

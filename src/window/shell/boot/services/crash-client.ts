@@ -19,7 +19,17 @@ const framesOf = (stack = '') =>
     .split('\n')
     .flatMap((line) => {
       const [, name, file, row, column] = FRAME.exec(line) ?? []
-      return file ? [{ function: name, filename: file.split('/').at(-1), lineno: Number(row), colno: Number(column), in_app: true }] : []
+      return file
+        ? [
+            {
+              function: name,
+              filename: file.split('/').at(-1),
+              lineno: Number(row),
+              colno: Number(column),
+              in_app: true,
+            },
+          ]
+        : []
     })
     .reverse()
 
@@ -31,7 +41,13 @@ const exceptionOf = (thrown: unknown) =>
 type Send = (endpoint: string, body: string) => Promise<unknown>
 
 const post: Send = (endpoint, body) =>
-  fetch(endpoint, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body, keepalive: true, credentials: 'omit' })
+  fetch(endpoint, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body,
+    keepalive: true,
+    credentials: 'omit',
+  })
 
 /** Sends what failed in this window, without a word of the user's. Without an endpoint it does nothing. */
 export function createCrashClient(endpoint: string | undefined, send: Send = post): Required<CrashReporter> {
@@ -62,7 +78,8 @@ export function createCrashClient(endpoint: string | undefined, send: Send = pos
       if (breadcrumbs.length > MOST_BREADCRUMBS) breadcrumbs.shift()
     },
     captureMessage: (message, level, diagnostics) => capture({ message, level }, diagnostics),
-    captureException: (error, diagnostics) => capture({ level: 'error', exception: { values: [exceptionOf(error)] } }, diagnostics),
+    captureException: (error, diagnostics) =>
+      capture({ level: 'error', exception: { values: [exceptionOf(error)] } }, diagnostics),
   }
 }
 

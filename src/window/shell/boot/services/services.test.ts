@@ -22,7 +22,11 @@ test('what is copied is filed once, until something else was copied', async () =
     storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
   }
   let copied = ''
-  const pass = createAmbientCapture({ read: async () => copied, getInbox: () => inbox, getSettings: () => ({}) as never })
+  const pass = createAmbientCapture({
+    read: async () => copied,
+    getInbox: () => inbox,
+    getSettings: () => ({}) as never,
+  })
   const copy = async (text: string, isWanted = true) => {
     copied = text
     await pass(() => isWanted)
@@ -40,7 +44,13 @@ test('what is copied is filed once, until something else was copied', async () =
 test.each([
   ['inside', 'linux', '/notes/a.md', '/notes/', ['open /notes/a.md', 'current']],
   ['elsewhere', 'linux', '/other/b.md', '/notes', ['switch /other', 'open /other/b.md', 'switched']],
-  ['in a folder that only begins alike', 'linux', '/notes2/b.md', '/notes', ['switch /notes2', 'open /notes2/b.md', 'switched']],
+  [
+    'in a folder that only begins alike',
+    'linux',
+    '/notes2/b.md',
+    '/notes',
+    ['switch /notes2', 'open /notes2/b.md', 'switched'],
+  ],
   ['at the root', 'linux', '/b.md', '/notes', ['switch /', 'open /b.md', 'switched']],
   ['inside, in other letters', 'win32', 'C:\\Notes\\a.md', 'c:/notes/', ['open C:\\Notes\\a.md', 'current']],
   ['in a drive', 'win32', 'D:\\a.md', 'C:\\Notes', ['switch D:\\', 'open D:\\a.md', 'switched']],
@@ -82,7 +92,13 @@ test('files wait for the window, and those that come meanwhile go together', asy
 test('text for a capture is taken only in its known form, and not without end', () => {
   const request = { kind: 'note', source: 'selection_toolbar', text: 'x'.repeat(100_001) }
   expect(readTextCaptureRequest(request)?.text).toHaveLength(100_000)
-  for (const wrong of [undefined, { ...request, kind: 'page' }, { ...request, source: 'web' }, { ...request, text: ' \n' }, { ...request, text: 7 }])
+  for (const wrong of [
+    undefined,
+    { ...request, kind: 'page' },
+    { ...request, source: 'web' },
+    { ...request, text: ' \n' },
+    { ...request, text: 7 },
+  ])
     expect(readTextCaptureRequest(wrong)).toBe(null)
 })
 

@@ -1,4 +1,9 @@
-import { hasSessionChanged, persistPreference, workspaceSessionWriter, type VaultPreferencesAccessor } from '#core/controllers/index.ts'
+import {
+  hasSessionChanged,
+  persistPreference,
+  workspaceSessionWriter,
+  type VaultPreferencesAccessor,
+} from '#core/controllers/index.ts'
 import { appStore } from '#core/stores/index.ts'
 
 interface SessionSaveOptions {
@@ -41,7 +46,11 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
 /** The scheduler over the window's own store and preferences. */
 export function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {}) {
   const preferences = { set: persistPreference }
-  const { start, stop, saveNow, scheduleSave } = createSessionSaveScheduler({ store: appStore, preferences, ...options })
+  const { start, stop, saveNow, scheduleSave } = createSessionSaveScheduler({
+    store: appStore,
+    preferences,
+    ...options,
+  })
   return { saveNow, scheduleSave, startAutosave: start, stopAutosave: stop }
 }
 

@@ -9,7 +9,8 @@ type Open = (text: string, source: string) => void
 /** The request as it can be carried out, or null: anything may send the event. */
 export function readTextCaptureRequest(detail: unknown): TextCaptureRequest | null {
   const { kind, source, text } = (detail ?? {}) as Partial<TextCaptureRequest>
-  if ((kind !== 'note' && kind !== 'task') || !source || !SOURCES.includes(source) || typeof text !== 'string') return null
+  if ((kind !== 'note' && kind !== 'task') || !source || !SOURCES.includes(source) || typeof text !== 'string')
+    return null
   const wanted = text.slice(0, LONGEST)
   return wanted.trim() ? { kind, source, text: wanted } : null
 }

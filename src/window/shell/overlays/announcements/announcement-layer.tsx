@@ -10,5 +10,9 @@ export function AnnouncementLayer() {
   const isReadingNews = openScreens((state) => state['whats-new'] !== undefined)
   const { currentAnnouncement, handleDismissAnnouncement } = useAnnouncements(!isReadingNews)
   useBackHandler(currentAnnouncement !== null, handleDismissAnnouncement)
-  return currentAnnouncement && <AnnouncementModal announcement={currentAnnouncement} onDismiss={handleDismissAnnouncement} />
+  return (
+    currentAnnouncement && (
+      <AnnouncementModal announcement={currentAnnouncement} onDismiss={handleDismissAnnouncement} />
+    )
+  )
 }

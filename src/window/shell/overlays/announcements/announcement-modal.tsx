@@ -27,11 +27,18 @@ export function AnnouncementModal({ announcement, onDismiss }: AnnouncementModal
   const urgent = announcement.priority === 'urgent'
   const [html, setHtml] = useState('')
   useEffect(() => {
-    void loadHtmlConverter().then(({ markdownToHtml, sanitizeHtml }) => setHtml(sanitizeHtml(markdownToHtml(body ?? ''))))
+    void loadHtmlConverter().then(({ markdownToHtml, sanitizeHtml }) =>
+      setHtml(sanitizeHtml(markdownToHtml(body ?? ''))),
+    )
   }, [body])
   const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day().format(new Date(publishedAt))
   return (
-    <Modal priority="priority" label={title} className={`message-card announcement ${urgent ? 'urgent' : ''}`} onClose={onDismiss}>
+    <Modal
+      priority="priority"
+      label={title}
+      className={`message-card announcement ${urgent ? 'urgent' : ''}`}
+      onClose={onDismiss}
+    >
       {image && <img src={image} alt="" />}
       <header>
         <Icon of={urgent ? TriangleAlert : Megaphone} className="accented" />

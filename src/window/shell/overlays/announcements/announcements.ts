@@ -45,7 +45,10 @@ export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args
 export const fetchAnnouncements = createAnnouncementFeed()
 
 export function compareDottedVersions(a: string, b: string): -1 | 0 | 1 {
-  const [left, right] = [a, b].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)) as [number[], number[]]
+  const [left, right] = [a, b].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)) as [
+    number[],
+    number[],
+  ]
   for (let at = 0; at < Math.max(left.length, right.length); at++) {
     const difference = (left[at] ?? 0) - (right[at] ?? 0)
     if (difference) return difference < 0 ? -1 : 1
@@ -53,7 +56,11 @@ export function compareDottedVersions(a: string, b: string): -1 | 0 | 1 {
   return 0
 }
 
-export function filterAnnouncements(all: readonly Announcement[], dismissed: readonly string[], appVersion: string): Announcement[] {
+export function filterAnnouncements(
+  all: readonly Announcement[],
+  dismissed: readonly string[],
+  appVersion: string,
+): Announcement[] {
   const version = appVersion.split('-')[0]!
   return all.filter(
     ({ id, expiresAt, minVersion, maxVersion }) =>

@@ -29,7 +29,13 @@ export function FeedbackModal({ onClose }: { onClose(): void }) {
   }
 
   return (
-    <Modal priority="priority" label="Send Feedback" className="message-card feedback" backdropClassName="plain" onClose={onClose}>
+    <Modal
+      priority="priority"
+      label="Send Feedback"
+      className="message-card feedback"
+      backdropClassName="plain"
+      onClose={onClose}
+    >
       <header>
         <div>{status.name !== 'success' && <h2>Send Feedback</h2>}</div>
         <IconButton icon={X} label="Close" onClick={onClose} />
@@ -69,9 +75,9 @@ export function FeedbackModal({ onClose }: { onClose(): void }) {
           <small>Your note content is never sent.</small>
           <small>
             Thank you so much for taking the time to share your feedback. Feedbacks are anonymous.{' '}
-            <b>I have no way of knowing who you are</b> — if you would like a reply from me, kindly include your email in the
-            message so I can reach out to you. You can also join reddit/discord community to reach out to me as well (Settings →
-            Join the Community).
+            <b>I have no way of knowing who you are</b> — if you would like a reply from me, kindly include your email
+            in the message so I can reach out to you. You can also join reddit/discord community to reach out to me as
+            well (Settings → Join the Community).
           </small>
           {status.name === 'error' && (
             <p className="wrong" role="alert">

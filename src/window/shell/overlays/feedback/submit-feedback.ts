@@ -18,7 +18,11 @@ export async function submitFeedback(
   const platform = (globalThis.navigator as Navigator | undefined)?.platform || 'unknown'
   const body = JSON.stringify({ rating, message, appVersion: APP_VERSION, platform })
   try {
-    const { ok, status } = await post(endpoint, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
+    const { ok, status } = await post(endpoint, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body,
+    })
     if (status === 429) return refuse('Too many submissions. Please try again later.')
     return ok ? { success: true } : refuse(`Server error (${status})`)
   } catch {
@@ -31,7 +35,10 @@ interface FeedbackServiceOptions {
   track?: TrackEvent
 }
 
-export const createFeedbackService = ({ submit = submitFeedback, track = trackEvent }: FeedbackServiceOptions = {}) => ({
+export const createFeedbackService = ({
+  submit = submitFeedback,
+  track = trackEvent,
+}: FeedbackServiceOptions = {}) => ({
   async submit(rating: number, message: string): Promise<FeedbackResult> {
     const result = await submit(rating, message)
     if (result.success) track('feedback_submitted', { rating, has_message: message.trim() !== '' })

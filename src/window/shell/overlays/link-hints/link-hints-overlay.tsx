@@ -54,7 +54,10 @@ function useLinkHints(): ShownHints | null {
   useEffect(() => {
     if (!isShown) return
     const measure = () =>
-      setShown((now) => now && { ...now, hints: now.hints.map((hint) => ({ ...hint, rect: hint.el.getBoundingClientRect() })) })
+      setShown(
+        (now) =>
+          now && { ...now, hints: now.hints.map((hint) => ({ ...hint, rect: hint.el.getBoundingClientRect() })) },
+      )
     addEventListener('scroll', measure, true)
     addEventListener('resize', measure)
     return () => {

@@ -1,7 +1,8 @@
 /** Letters that lie well under the hands. */
 const LINK_HINT_ALPHABET = 'sadfjklewcmpgh'
 
-const LINK_HINT_TARGET_SELECTOR = 'button:not(:disabled), a[href], [role="treeitem"], [role="button"]:not([aria-disabled="true"])'
+const LINK_HINT_TARGET_SELECTOR =
+  'button:not(:disabled), a[href], [role="treeitem"], [role="button"]:not([aria-disabled="true"])'
 
 export interface LinkHint {
   label: string

@@ -56,7 +56,11 @@ export function WhatsNewModal({ onClose }: { onClose(): void }) {
             <p>Share feedback, request features, and follow the roadmap.</p>
           </div>
           <IconButton icon={Users} label="Reddit" onClick={() => shellController.openExternal(PRODUCT_LINKS.reddit)} />
-          <IconButton icon={MessagesSquare} label="Discord" onClick={() => shellController.openExternal(PRODUCT_LINKS.discord)} />
+          <IconButton
+            icon={MessagesSquare}
+            label="Discord"
+            onClick={() => shellController.openExternal(PRODUCT_LINKS.discord)}
+          />
         </div>
         <Button kind="main" onClick={onClose}>
           Got it

@@ -41,7 +41,11 @@ const useHasAssistant = () =>
   settingsStore((state) => {
     const provider = state.getSetting('ai.provider')
     if (state.getSetting('ai.useManagedAI')) return true
-    return Boolean(provider === 'ollama' ? state.getSetting('ai.ollama.model') : state.settings[`ai.${provider}.apiKey` as 'ai.openai.apiKey'])
+    return Boolean(
+      provider === 'ollama'
+        ? state.getSetting('ai.ollama.model')
+        : state.settings[`ai.${provider}.apiKey` as 'ai.openai.apiKey'],
+    )
   })
 
 function NothingSaid() {
@@ -109,7 +113,12 @@ export function RightBarAsk({ path, onOpen }: RightBarAskProps) {
     <div className="ask">
       <RightBarSectionLabel>Chatting With</RightBarSectionLabel>
       <div className="with">
-        <ScopeControl choice={choice} noteName={note ? displayName(note.path) : null} folderName={folderName} onChoose={choose} />
+        <ScopeControl
+          choice={choice}
+          noteName={note ? displayName(note.path) : null}
+          folderName={folderName}
+          onChoose={choose}
+        />
         <Button
           kind="plain"
           aria-label="Start a new Ask Brain chat"
@@ -143,8 +152,21 @@ export function RightBarAsk({ path, onOpen }: RightBarAskProps) {
           ask()
         }}
       >
-        <TextField ref={field} label="Question" placeholder="Ask a follow-up..." value={text} dir="auto" disabled={isLoading} onChange={setText} />
-        <button type="submit" className="icon-button send" aria-label="Send Ask Brain message" disabled={isLoading || !text.trim()}>
+        <TextField
+          ref={field}
+          label="Question"
+          placeholder="Ask a follow-up..."
+          value={text}
+          dir="auto"
+          disabled={isLoading}
+          onChange={setText}
+        />
+        <button
+          type="submit"
+          className="icon-button send"
+          aria-label="Send Ask Brain message"
+          disabled={isLoading || !text.trim()}
+        >
           {isLoading ? <Spinner /> : <Icon of={ArrowUp} />}
         </button>
       </form>

@@ -12,6 +12,11 @@ test('links lead to each note once, by its name alone', () => {
 
 test('folders by their names in the vault', () => {
   const vault = 'C:\\notes\\Mine'
-  const folders = [parentFolderOf('C:\\notes\\Mine\\a.md'), 'C:\\notes\\Mine\\x\\y', 'C:\\notes\\Mineral', parentFolderOf('/a.md')]
+  const folders = [
+    parentFolderOf('C:\\notes\\Mine\\a.md'),
+    'C:\\notes\\Mine\\x\\y',
+    'C:\\notes\\Mineral',
+    parentFolderOf('/a.md'),
+  ]
   expect(folders.map((folder) => folderDisplayName(folder, vault))).toEqual(['Mine', 'x/y', 'Mineral', null])
 })

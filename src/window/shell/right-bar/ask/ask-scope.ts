@@ -5,7 +5,10 @@ import { forwardSlashPath, pathBaseName, withoutNoteSuffix } from '#shared/paths
 
 export type AskScopeChoice = 'note' | 'folder' | 'global'
 
-const wikiLinkKey = (text: string): string => withoutNoteSuffix(pathBaseName(forwardSlashPath(text))).trim().toLowerCase()
+const wikiLinkKey = (text: string): string =>
+  withoutNoteSuffix(pathBaseName(forwardSlashPath(text)))
+    .trim()
+    .toLowerCase()
 
 /** One map for a list of notes: a large vault takes a moment. */
 const maps = new WeakMap<readonly NoteRecord[], Map<string, string>>()

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { createAskBrainController, type AskBrainPort, type AskBrainResult, type AskBrainScope, type AskBrainStreamChunk } from '#core/ask-brain/index.ts'
+import {
+  createAskBrainController,
+  type AskBrainPort,
+  type AskBrainResult,
+  type AskBrainScope,
+  type AskBrainStreamChunk,
+} from '#core/ask-brain/index.ts'
 import type { RuntimeDatabase } from '#core/runtime/index.ts'
 import { createConversation } from './conversation.ts'
 

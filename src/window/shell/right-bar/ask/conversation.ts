@@ -1,4 +1,10 @@
-import { chatTitleOf, type AskBrainController, type AskBrainMessage, type AskBrainResult, type AskBrainScope } from '#core/ask-brain/index.ts'
+import {
+  chatTitleOf,
+  type AskBrainController,
+  type AskBrainMessage,
+  type AskBrainResult,
+  type AskBrainScope,
+} from '#core/ask-brain/index.ts'
 import { createStore } from 'zustand/vanilla'
 import { askScopeKey } from './ask-scope.ts'
 
@@ -63,7 +69,12 @@ export function createConversation({ brain, getChatId, setChatId }: Conversation
     reportBlocked(brain, result)
     const setup = needsAiSetup(result.blocked_reason) && { setupAction: 'ai_settings' as const }
     if (result.error) return { role: 'assistant' as const, content: result.error, error: true, ...setup }
-    const stored = await brain.addMessage(chatId, 'assistant', result.answer, (result.sources ?? []).slice(0, MOST_SOURCES))
+    const stored = await brain.addMessage(
+      chatId,
+      'assistant',
+      result.answer,
+      (result.sources ?? []).slice(0, MOST_SOURCES),
+    )
     return { ...stored, ...setup }
   }
 

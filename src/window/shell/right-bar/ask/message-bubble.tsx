@@ -31,7 +31,12 @@ export function AskMessageBubble({ message }: { message: RightBarAskMessage }) {
   return (
     <div className={`bubble answered ${error ? 'failed' : ''}`}>
       {streaming && !content && <Spinner />}
-      <div className={streaming && content ? 'streaming' : ''} dir="auto" onClick={followLink} dangerouslySetInnerHTML={{ __html: html }} />
+      <div
+        className={streaming && content ? 'streaming' : ''}
+        dir="auto"
+        onClick={followLink}
+        dangerouslySetInnerHTML={{ __html: html }}
+      />
       {setupAction === 'ai_settings' && <Button onClick={() => sendWindowEvent('open-ai-settings')}>Set up AI</Button>}
       {sources.length > 0 && (
         <div className="sources">

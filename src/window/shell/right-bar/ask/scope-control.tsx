@@ -60,7 +60,14 @@ export function ScopeControl({ choice, noteName, folderName, onChoose }: ScopeCo
   )
   return (
     <div className="scope" ref={control}>
-      <button type="button" ref={button} className="row tall item-row" aria-haspopup="menu" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button
+        type="button"
+        ref={button}
+        className="row tall item-row"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
         <Icon of={SCOPES[choice].icon} />
         <span className="cut">
           <b>{SCOPES[choice].label}</b>
