@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { parse } from 'node:path'
 import { type CrashEvent, scrubCrashEvent } from '#shared/crash-reports/index.ts'
-import type { WindowKind, WindowReports } from './window-visibility.ts'
+import type { WindowKind, WindowReports } from '../shell/window-visibility.ts'
 
 type CrashEnvironment = 'production' | 'development'
 

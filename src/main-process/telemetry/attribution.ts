@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { LINK_VALUE } from './deep-links.ts'
+import { LINK_VALUE } from '../shell/deep-links.ts'
 
 const REDEEM_TIMEOUT = 3000
 
