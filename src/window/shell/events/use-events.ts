@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { commandFor } from '#core/registry/commands.ts'
+import { commandForShortcut } from '#core/registry/commands.ts'
 import { onWindowEvent, type WindowEventName, type WindowEvents } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
 import { pressKeys } from './press-keys.ts'
@@ -17,7 +17,11 @@ function followWindowEvents(): () => void {
 export function useGlobalShortcuts(isWorkspace: boolean): void {
   useEffect(() => {
     if (!isWorkspace) return
-    const press = (event: KeyboardEvent) => pressKeys(event, (id) => commandFor(id) ?? SHORTCUT_ACTIONS[id])
+    const press = (event: KeyboardEvent) =>
+      pressKeys(event, (id) => {
+        const command = commandForShortcut(id)
+        return command ? () => command.run('shortcut') : SHORTCUT_ACTIONS[id]
+      })
     addEventListener('keydown', press)
     return () => removeEventListener('keydown', press)
   }, [isWorkspace])
