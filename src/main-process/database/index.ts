@@ -11,7 +11,6 @@ import {
   readTasksMode,
   statusToMarkdownCheckbox,
 } from '#shared/markdown/index.ts'
-import { createTaskReader, type TaskReader } from '../indexing/task-exclusion.ts'
 import { eraseDeletedWords } from './erase-words.ts'
 import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -33,6 +32,7 @@ import { createNotesRepository } from './repositories/notes.ts'
 import { createPreferencesRepository } from './repositories/preferences.ts'
 import { createScratchpadRepository } from './repositories/scratchpad.ts'
 import { createTagsRepository } from './repositories/tags.ts'
+import { createTaskReader, type TaskReader } from './task-exclusion.ts'
 
 export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
@@ -124,6 +124,7 @@ export { createCallbackDb } from './callback-db.ts'
 export { ensureConflictJournalColumns } from './column-upgrades.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
+export { createTaskReader } from './task-exclusion.ts'
 export type * from './types.ts'
 export {
   createAuditObserver,

@@ -6,10 +6,9 @@ import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-import { editNote } from '../../indexing/edit-note.ts'
 import { readVoiceSidecar } from '../../indexing/voice-sidecar.ts'
 import type { Context } from '../../start/context.ts'
-import type { FileApi } from '../../vault/files/index.ts'
+import { editNote, type FileApi } from '../../vault/files/index.ts'
 import {
   audioMimeForPath,
   formatDurationLabel,

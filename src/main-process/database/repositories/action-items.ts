@@ -9,7 +9,7 @@ import {
   type ActionItem,
   type ListedActionItem,
 } from '#shared/tasks'
-import { updateTaskInMarkdown } from '../../indexing/task-checkbox.ts'
+import { updateTaskInMarkdown } from '../task-checkbox.ts'
 import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 

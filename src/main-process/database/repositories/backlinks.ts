@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { editNote } from '../../indexing/edit-note.ts'
+import { editNote } from '../../vault/files/index.ts'
 import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 

@@ -1,3 +1,4 @@
+export { editNote } from './edit-note.ts'
 export type { FileApi } from './file-api.ts'
 export { FileWorkSession, FoundationAccountError, runOwnedFileWork } from './file-work-session.ts'
 export { createLocalFileSystem, createLockedFileApi } from './local-file-system.ts'

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import { createLocalFileSystem, withLockedFileAccess } from '../vault/files/index.ts'
+import { createLocalFileSystem } from './local-file-system.ts'
+import { withLockedFileAccess } from './locked-access.ts'
 
 const files = createLocalFileSystem()
 

@@ -1,5 +1,5 @@
 import { statusToMarkdownCheckbox } from '#shared/markdown'
-import { editNote } from './edit-note.ts'
+import { editNote } from '../vault/files/index.ts'
 
 const CHECKBOX = /^(\s*)- \[[ /xX>]\](?=\s+\S)/
 
