@@ -1,5 +1,4 @@
-export { createChannels } from './create-channels.ts'
-export type { BridgeServices, Channels, PageIdentity } from './create-channels.ts'
+export { type BridgeServices, type Channels, createChannels, type PageIdentity } from './create-channels.ts'
 export type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'
 export { logIpcValidationRejection, parseIpcInput } from './parse-input.ts'
 export {

@@ -1,8 +1,13 @@
-export { startPageServer } from './server.ts'
-export type { PageServer, PageServerOptions } from './server.ts'
+export { type PageServer, type PageServerOptions, startPageServer } from './server.ts'
 export type { PageHandler } from './page-files.ts'
 export type { OutsideHosts } from './content-policy.ts'
-export { assetPathFromUrl, createAssetHandler, readAsset } from './assets.ts'
-export type { AssetHandler, AssetRequest, AssetResponse } from './assets.ts'
+export {
+  type AssetHandler,
+  assetPathFromUrl,
+  type AssetRequest,
+  type AssetResponse,
+  createAssetHandler,
+  readAsset,
+} from './assets.ts'
 export { assetMimeType, EXECUTABLE_ASSET_EXTENSIONS } from './asset-types.ts'
 export { attachmentFolderFor, sanitizeImageFilename } from './attachment-names.ts'

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
-import { getFileType, getMimeType, isVaultContentFile, noteFileSuffix, stripLockedSuffix } from './file-kinds.ts'
-import { isBoardPath, isDrawingPath, isMarkdownNotePath } from './file-kinds.ts'
+import {
+  getFileType,
+  getMimeType,
+  isBoardPath,
+  isDrawingPath,
+  isMarkdownNotePath,
+  isVaultContentFile,
+  noteFileSuffix,
+  stripLockedSuffix,
+} from './file-kinds.ts'
 import { deduplicateFilename, noteBaseName, pathBaseName, pathDirName } from './path-text.ts'
 
 test.each([

@@ -1,4 +1,16 @@
-export { createSyncCrypto, SYNC_ARGON2_PARAMS, SYNC_KEY_BYTES } from './crypto.ts'
-export type { CryptoPrimitives, SyncCrypto, SyncKeys } from './crypto.ts'
-export { DEFAULT_SYNC_TYPE_TOGGLES, SyncSettingsStore } from './sync-settings-store.ts'
-export type { SavedFolders, SyncPreferences, SyncSettingsAdapter, SyncTypeToggles } from './sync-settings-store.ts'
+export {
+  createSyncCrypto,
+  type CryptoPrimitives,
+  SYNC_ARGON2_PARAMS,
+  SYNC_KEY_BYTES,
+  type SyncCrypto,
+  type SyncKeys,
+} from './crypto.ts'
+export {
+  DEFAULT_SYNC_TYPE_TOGGLES,
+  type SavedFolders,
+  type SyncPreferences,
+  type SyncSettingsAdapter,
+  SyncSettingsStore,
+  type SyncTypeToggles,
+} from './sync-settings-store.ts'

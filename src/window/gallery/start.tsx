@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { createFakeBridge } from '#core/ports/fake-bridge.ts'
+import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { migrateStoredSettings } from '#shared/settings/index.ts'
 import { applySettingsToDocument } from '#core/settings/appearance.ts'
 import { startWindow } from '#shell/index.ts'

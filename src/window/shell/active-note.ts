@@ -1,4 +1,4 @@
-import { activeTabIdOf, appStore, findTab, focusedPaneOf } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, findTab, focusedPaneOf } from '#core/workspace/index.ts'
 
 /** The note that the main area shows. */
 export const activePath = (state = appStore.getState()): string | null =>

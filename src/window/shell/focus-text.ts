@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf } from '#core/workspace/index.ts'
 import { focusedPath } from './active-note.ts'
 import { openNote } from './note-actions.ts'
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { notesController, uiController } from '#core/controllers/index.ts'
-import { openEditorRegistry } from '#core/services/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { readCurrentText } from './note-actions.ts'
 
 test('an old text does not pass for the current one when the last changes cannot be saved', async () => {

@@ -1,15 +1,11 @@
-import {
-  bookmarksController,
-  copyToClipboard,
-  deletionQuestion,
-  notesController,
-  shellController,
-  uiController,
-} from '#core/controllers/index.ts'
-import { fileNameOf } from '#core/models/index.ts'
-import { errorText, exportController, openEditorRegistry, type ExportFormat } from '#core/services/index.ts'
+import { bookmarksController, uiController } from '#core/workspace/index.ts'
+import { copyToClipboard, shellController } from '#core/platform/index.ts'
+import { deletionQuestion, notesController } from '#core/notes/index.ts'
+import { fileNameOf, openEditorRegistry } from '#core/note-files/index.ts'
+import { errorText } from '#core/lib/index.ts'
+import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { displayName } from '#core/services/note-titles.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
 const sayFailed = (message: string) => uiController.showToast(message, 'error')

@@ -6,9 +6,9 @@ import {
   type EarlierContainer,
   openProtectedArchive,
   parseProtectedFileJson,
+  type ProtectedArchive,
   protectedKeyslotsOf,
 } from './archive.ts'
-import type { ProtectedArchive } from './archive.ts'
 import {
   decodeLockFile,
   encodePrettyJson,

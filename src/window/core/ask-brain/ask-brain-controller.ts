@@ -1,8 +1,8 @@
-import { getPlatformPort } from '../ports/index.ts'
+import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { getRuntime } from '../runtime/runtime-context.ts'
-import { trackEvent, type EventProperties } from '../services/track-event.ts'
+import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import {
   askBrainChats,
   loadAskBrainSession,

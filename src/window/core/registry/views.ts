@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { PaneId } from '../stores/tab-list.ts'
+import type { PaneId } from '../workspace/tab-list.ts'
 import { fetched } from './fetched.ts'
 
 /** The pane that a file is shown in. */

@@ -12,3 +12,4 @@ export {
 export { shell } from './shell.ts'
 export { getRuntimeVaultDir, setRuntimeVaultDir } from './vault-dir.ts'
 export { createVaultFsDriver, type MutationHooks } from './vault-fs-driver.ts'
+export { loadPreference, loadPreferences, persistPreference } from './preferences.ts'

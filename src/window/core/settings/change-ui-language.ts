@@ -1,4 +1,4 @@
-import { shellController } from '../controllers/shell-controller.ts'
+import { shellController } from '../platform/shell-controller.ts'
 import { setUiLanguage } from '../language/index.ts'
 
 /** Switches this window and the menus of the main process to the chosen language. */

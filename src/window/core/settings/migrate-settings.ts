@@ -8,7 +8,7 @@ import {
   type SettingsMap,
   type StoredSettings,
 } from '#shared/settings/index.ts'
-import { isNativeMobile } from '../ports/index.ts'
+import { isNativeMobile } from '../platform/platform.ts'
 
 export interface LegacyPreferences {
   getPreference(key: string): Promise<string | null>

@@ -8,10 +8,10 @@ import {
   type SettingKey,
   type SettingsMap,
 } from '#shared/settings/index.ts'
-import { setAnalyticsEnabled } from '../controllers/analytics/analytics-service.ts'
-import { bindPort } from '../controllers/bind-port.ts'
-import { loadPreference, persistPreference } from '../controllers/preferences.ts'
-import { taskLists } from '../controllers/task-lists.ts'
+import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
+import { bindPort } from '../platform/bind-port.ts'
+import { loadPreference, persistPreference } from '../runtime/preferences.ts'
+import { taskLists } from '../tasks/task-lists.ts'
 import { applyAppThemeColors, applySettingsToDocument } from './appearance.ts'
 import { rememberLook } from './first-look.ts'
 import {

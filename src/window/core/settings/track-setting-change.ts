@@ -1,6 +1,6 @@
 import type { SettingKey, SettingsMap } from '#shared/settings/index.ts'
-import { setAnalyticsEnabled } from '../controllers/analytics/analytics-service.ts'
-import { trackEvent } from '../services/track-event.ts'
+import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
+import { trackEvent } from '../telemetry/track-event.ts'
 
 /** Tells which settings are changed, never to what a key or text was set. */
 export function trackSettingChange(key: SettingKey, value: unknown, previous: SettingsMap): void {

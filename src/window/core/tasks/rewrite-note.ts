@@ -1,7 +1,7 @@
 import { NoteModel } from '#shared/database/index.ts'
 import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
-import { noteTitleOf } from '../models/note-paths.ts'
+import { noteTitleOf } from '../note-files/note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { TaskMutation } from '../runtime/runtime-context.ts'
 import { reconcileNoteTasks } from './reconcile-note-tasks.ts'

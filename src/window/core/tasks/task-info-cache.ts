@@ -1,5 +1,5 @@
 import { markBlocked, toTaskInfo, type ActionItem, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
-import { inTurns, SHORT_LIST } from '../services/in-turns.ts'
+import { inTurns, SHORT_LIST } from '../lib/in-turns.ts'
 import { changedTaskIds, type TaskMap } from './task-map.ts'
 
 const saysTheSame = (one: ActionItem, other: ActionItem) =>

@@ -1,5 +1,5 @@
 import type { ActionItem } from '#shared/tasks/index.ts'
-import { getPlatformPort } from '../ports/index.ts'
+import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 
 type Remove = () => void

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { getNativePlugin, hapticLight, isNativeMobile } from '../ports/platform.ts'
+import { getNativePlugin, hapticLight, isNativeMobile } from '../platform/platform.ts'
 
 /** What the phone's back button closes, newest last. */
 const handlers: (() => void)[] = []

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isNativeMobile } from '../ports/platform.ts'
+import { isNativeMobile } from '../platform/platform.ts'
 
 export interface OnScreenKeyboard {
   open: boolean

@@ -1,5 +1,5 @@
 import { Decoration, type EditorView } from '@codemirror/view'
-import type { KnownNames } from '#core/services/note-names.ts'
+import type { KnownNames } from '#core/note-files/note-names.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isUnderlineBegun } from './headings/headings.ts'

@@ -1,5 +1,5 @@
 import type { Extension } from '@codemirror/state'
-import type { KnownNames } from '#core/services/note-names.ts'
+import type { KnownNames } from '#core/note-files/note-names.ts'
 import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
 import { calloutFoldExtension } from './callouts/callout-folds.ts'
 import { renderedLinks } from './inline/rendered-links.ts'

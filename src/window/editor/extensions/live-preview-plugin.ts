@@ -1,6 +1,6 @@
 import { EditorSelection, type Range } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view'
-import type { KnownNames } from '#core/services/note-names.ts'
+import type { KnownNames } from '#core/note-files/note-names.ts'
 import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from './callouts/callout-folds.ts'

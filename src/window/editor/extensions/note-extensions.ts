@@ -1,6 +1,6 @@
 import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, placeholder } from '@codemirror/view'
-import type { KnownNames } from '#core/services/note-names.ts'
+import type { KnownNames } from '#core/note-files/note-names.ts'
 import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'

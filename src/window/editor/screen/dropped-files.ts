@@ -1,4 +1,4 @@
-import { FILE_DRAG_TYPE } from '#core/stores/index.ts'
+import { FILE_DRAG_TYPE } from '#core/workspace/index.ts'
 import { imageLink } from '../extensions/search/index.ts'
 import { isImagePath, isPdfPath, isVideoPath } from './file-kinds.ts'
 

@@ -1,7 +1,7 @@
 import { Bookmark, Check } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { notesController } from '#core/controllers/index.ts'
-import { fileNameOf, noteSuffixOf, stripKnownNoteSuffix } from '#core/models/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { fileNameOf, noteSuffixOf, stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isWindowKey, Spinner } from '#core/ui/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 

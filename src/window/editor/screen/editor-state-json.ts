@@ -2,7 +2,7 @@ import { historyField } from '@codemirror/commands'
 import { foldState } from '@codemirror/language'
 import { EditorState, Transaction, type Extension } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
-import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/stores/index.ts'
+import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
 import { changesBetween } from '../session/change-between.ts'
 

@@ -12,25 +12,23 @@ import {
 } from 'react'
 import { createStore, useStore } from 'zustand'
 import {
-  bookmarksController,
-  notesController,
-  onboardingExperiment,
-  shellController,
-  tagsController,
-  uiController,
-} from '#core/controllers/index.ts'
-import { exportController } from '#core/services/index.ts'
-import { useSetting } from '#core/settings/index.ts'
-import {
   activeTabIdOf,
   appStore,
+  bookmarksController,
   editorPanelsStore,
   findNote,
   findTab,
+  type PaneId,
+  uiController,
   uiStore,
   unsavedNotes,
-  type PaneId,
-} from '#core/stores/index.ts'
+} from '#core/workspace/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { tagsController } from '#core/tags/index.ts'
+import { exportController } from '#core/export/index.ts'
+import { useSetting } from '#core/settings/index.ts'
 import { Button, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { savingNotes } from '../session/sessions.ts'

@@ -1,5 +1,5 @@
-import { fileNameOf, stripKnownNoteSuffix } from '#core/models/index.ts'
-import { exportController, type ExportFormat } from '#core/services/index.ts'
+import { fileNameOf, stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { exportController, type ExportFormat } from '#core/export/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 /** Waits for a note that is still being read: until then the editor holds the text of the one before. */

@@ -1,7 +1,7 @@
-import { notesController, uiController } from '#core/controllers/index.ts'
-import { noteTitleOf, parentPathOf } from '#core/models/index.ts'
-import { trackEvent } from '#core/services/index.ts'
-import { appStore, editorPanelsStore } from '#core/stores/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
+import { noteTitleOf, parentPathOf } from '#core/note-files/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 

@@ -1,8 +1,8 @@
 import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
-import { fileNameOf, isAtOrBelow } from '#core/models/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { fileNameOf, isAtOrBelow } from '#core/note-files/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
 
 const STEP = 1.25

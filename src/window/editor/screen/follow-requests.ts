@@ -1,4 +1,4 @@
-import { editorPanelsStore } from '#core/stores/index.ts'
+import { editorPanelsStore } from '#core/workspace/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 /** Puts the cursor where another screen has asked for it. */

@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react'
-import { notesController } from '#core/controllers/index.ts'
-import { noteLifecycleBucket, type LifecycleOverride, type NoteRecord } from '#core/services/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { noteLifecycleBucket, type LifecycleOverride, type NoteRecord } from '#core/note-files/index.ts'
 import { Dot, Icon, showMenu } from '#core/ui/index.ts'
 
 const buckets = {

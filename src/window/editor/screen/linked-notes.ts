@@ -1,5 +1,5 @@
-import { notesController, uiController } from '#core/controllers/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import type { NoteSession } from '../session/note-session.ts'
 
 /** The note is saved first, so that the next one can't take its place while its text is only here. */

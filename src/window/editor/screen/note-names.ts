@@ -1,4 +1,4 @@
-import { appStore, vaultTree } from '#core/stores/index.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
 
 /** The names of the links that lead somewhere; none as long as nobody can tell. */
 export function getNoteNames() {

@@ -1,4 +1,4 @@
-import type { OutlineHeading } from '#core/stores/index.ts'
+import type { OutlineHeading } from '#core/workspace/index.ts'
 
 const heading = /^(#{1,6})[^\S\n]+(.+)$/gm
 

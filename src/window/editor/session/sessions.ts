@@ -1,18 +1,21 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import { create } from 'zustand'
-import { notesController, onboardingExperiment, uiController, vaultFileEvents } from '#core/controllers/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { setUnsaved, uiController } from '#core/workspace/index.ts'
+import { vaultFileEvents } from '#core/vault/index.ts'
 import {
+  EDITOR_SAVE_REQUIRED,
   fileNameOf,
   isAtOrBelow,
   isProtectedFilePath,
   LOCKED_FILE_NOTICE,
+  openEditorRegistry,
   parentPathOf,
   stripKnownNoteSuffix,
-} from '#core/models/index.ts'
+} from '#core/note-files/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
-import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '#core/services/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { setUnsaved } from '#core/stores/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'

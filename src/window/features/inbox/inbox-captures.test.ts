@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFakeBridge } from '#core/ports/fake-bridge.ts'
+import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { createRuntimeDatabase } from '#core/runtime/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import type { UrlMetadata } from '#shared/channels/assistant.ts'

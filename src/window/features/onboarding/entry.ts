@@ -2,7 +2,7 @@ import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { fetchScreen, registerScreen } from '#core/registry/screens.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { getStartedGuide } from './guide/get-started-guide.ts'
 
 registerScreen('onboarding', () => import('./onboarding-gate.tsx'))

@@ -1,7 +1,6 @@
 import { Minus, Square, X } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
-import { shellController } from '#core/controllers/index.ts'
-import { isMacPlatform } from '#core/ports/index.ts'
+import { isMacPlatform, shellController } from '#core/platform/index.ts'
 import { getOnboardingPalette, OnboardingBackdrop, paletteVariables } from '#core/ui/first-run/index.ts'
 import { Icon, useIsMobile } from '#core/ui/index.ts'
 import './first-run-ground.css'

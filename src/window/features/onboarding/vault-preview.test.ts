@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 import { countWikilinks, extractNoteTags, scanVaultPreview } from './vault-preview.ts'
 
 const DAY = 86_400_000

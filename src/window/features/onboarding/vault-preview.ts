@@ -1,6 +1,7 @@
-import { notesController, vaultController } from '#core/controllers/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
-import { noteRecords, type NoteRecord } from '#core/services/index.ts'
+import { noteRecords, type NoteRecord } from '#core/note-files/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {

@@ -1,6 +1,7 @@
 import { Maximize2, Minimize2, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react'
-import { SCRATCHPAD_PAGE, scratchpadController, scratchpadStore } from '#core/services/index.ts'
+import { SCRATCHPAD_PAGE, scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
+import { scratchpadStore } from '#core/services/scratchpad/scratchpad-store.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
 import './scratchpad.css'

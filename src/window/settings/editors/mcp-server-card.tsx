@@ -1,7 +1,7 @@
 import { CircleCheck, Copy, KeyRound, RotateCw } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/services/track-event.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import { ask, Button, Icon, Spinner, Switch } from '#core/ui/index.ts'
 import type { McpStatus } from '#shared/channels/local-models.ts'
 import './mcp-server-card.css'

@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react'
 import { useRef } from 'react'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import type { PickerProps } from './font-picker.tsx'
 import { findNotePaths, listNotePaths } from './find-note-paths.ts'
 import { SearchPicker, type PickerChoice } from './search-picker.tsx'

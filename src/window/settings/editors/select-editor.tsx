@@ -1,5 +1,5 @@
 import { useTranslation } from '#core/language/index.ts'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { Select } from '#core/ui/index.ts'
 import type { AppThemeDefinition, SettingDefinition, SettingOption } from '#shared/settings/index.ts'
 import { optionLabel, type SettingsText } from '../setting-texts.ts'

@@ -1,4 +1,4 @@
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { Switch } from '#core/ui/index.ts'
 import type { SettingDefinition } from '#shared/settings/index.ts'
 import { KeybindingRecorder } from '../shortcuts/keybinding-recorder.tsx'

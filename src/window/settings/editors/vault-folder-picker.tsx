@@ -1,6 +1,6 @@
 import { Folder } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import type { PickerProps } from './font-picker.tsx'
 import { SearchPicker } from './search-picker.tsx'

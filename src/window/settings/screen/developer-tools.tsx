@@ -2,7 +2,7 @@ import { DatabaseZap, Download, Rocket, RotateCcw, Upload } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsService } from '#core/settings/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { ask, Row, Spinner } from '#core/ui/index.ts'
 
 const fileName = 'yorv-settings.json'

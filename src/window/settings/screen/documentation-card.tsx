@@ -1,5 +1,5 @@
 import { ExternalLink, Lightbulb } from 'lucide-react'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 import { Button, Icon } from '#core/ui/index.ts'
 import { documentationHost, PRODUCT_LINKS } from '../product-links.ts'
 import './cards.css'

@@ -1,6 +1,6 @@
 import { ArrowLeft, ChevronRight, X } from 'lucide-react'
 import { Suspense, useMemo, useState } from 'react'
-import { hapticLight } from '#core/ports/index.ts'
+import { hapticLight } from '#core/platform/index.ts'
 import { settingsPageFor } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { Icon, IconButton, useBackHandler } from '#core/ui/index.ts'

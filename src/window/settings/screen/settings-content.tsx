@@ -1,6 +1,6 @@
 import { Check, Search } from 'lucide-react'
 import { Suspense, useDeferredValue, useMemo, useState } from 'react'
-import { uiController } from '#core/controllers/ui-controller.ts'
+import { uiController } from '#core/workspace/ui-controller.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsPageFor, signInStore } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'

@@ -1,7 +1,7 @@
 import { MessageCircle, MessagesSquare } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { APP_VERSION } from '#core/app-version.ts'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { AppLogo, Button, IconButton, Spinner } from '#core/ui/index.ts'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { trackEvent } from '#core/services/track-event.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import { settingsService } from '#core/settings/index.ts'
 import type { RegisteredSetting, SettingKey, SettingsMap } from '#shared/settings/index.ts'
 import type { SettingValue } from '../editors/setting-editor.tsx'

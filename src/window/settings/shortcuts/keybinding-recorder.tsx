@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
-import { isMacPlatform } from '#core/ports/index.ts'
+import { isMacPlatform } from '#core/platform/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { formatShortcut, shortcutFromKeyEvent, SHORTCUTS, type ShortcutDefinition } from '#shared/settings/index.ts'
 import { settingsStore } from '#core/settings/index.ts'

@@ -1,9 +1,10 @@
-import { dailyNotesController, notesController, uiController } from '#core/controllers/index.ts'
+import { dailyNotesController } from '#core/daily-notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasScreen } from '#core/registry/screens.ts'
-import { openEditorRegistry } from '#core/services/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore, uiStore } from '#core/stores/index.ts'
 import { openScreen } from '../overlays/open-screens.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 

@@ -1,6 +1,6 @@
 import { CircleAlert } from 'lucide-react'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { captureCrashException } from '#core/services/index.ts'
+import { captureCrashException } from '#core/telemetry/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
 import { reloadWindow } from './commands.ts'
 import './error-boundary.css'

@@ -1,6 +1,6 @@
-import { localTextStorage, parseWorkspaceSession, workspaceSessionWriter } from '#core/controllers/index.ts'
-import { FileIndex, type VaultFile } from '#core/services/file-index.ts'
-import { appStore, uiStore, vaultTree } from '#core/stores/index.ts'
+import { localTextStorage } from '#core/platform/index.ts'
+import { appStore, parseWorkspaceSession, uiStore, vaultTree, workspaceSessionWriter } from '#core/workspace/index.ts'
+import { FileIndex, type VaultFile } from '#core/note-files/file-index.ts'
 
 /** Under this key first-look.js finds the width of the sidebar, too. */
 const KEY = 'yorv.workspace'

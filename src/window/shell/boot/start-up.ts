@@ -1,14 +1,11 @@
 import { create } from 'zustand'
-import {
-  analyticsBootstrap,
-  bookmarksController,
-  protectedFilesService,
-  vaultController,
-} from '#core/controllers/index.ts'
+import { analyticsBootstrap } from '#core/telemetry/index.ts'
+import { appStore, bookmarksController } from '#core/workspace/index.ts'
+import { protectedFilesService } from '#core/notes/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { setUiLanguage } from '#core/language/index.ts'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
-import { appStore } from '#core/stores/index.ts'
 import { openScreen } from '../overlays/open-screens.ts'
 import { useShell } from '../shell-store.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'

@@ -1,13 +1,11 @@
-import {
-  analyticsBootstrap,
-  dailyNotesController,
-  notesController,
-  shellController,
-  uiController,
-} from '#core/controllers/index.ts'
-import { scratchpadController, throttledReload } from '#core/services/index.ts'
+import { analyticsBootstrap } from '#core/telemetry/index.ts'
+import { dailyNotesController } from '#core/daily-notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiController, uiStore } from '#core/workspace/index.ts'
+import { scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
+import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
-import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/stores/index.ts'
 import { newNote, openDailyNote } from '../boot/commands.ts'
 import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'

@@ -1,4 +1,4 @@
-import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/stores/index.ts'
+import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 
 /** To the tab beside the one on show, and round at the ends. */
 function stepThroughTabs(step: number): void {

@@ -1,8 +1,14 @@
-import { dashboardController, navigationController, uiController } from '#core/controllers/index.ts'
+import {
+  appStore,
+  dashboardController,
+  editorPanelsStore,
+  navigationController,
+  uiController,
+  uiStore,
+} from '#core/workspace/index.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { scratchpadController } from '#core/services/index.ts'
-import { appStore, editorPanelsStore, uiStore } from '#core/stores/index.ts'
+import { scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { newDrawing, openDailyNote, openSearch, openVoiceRecorder } from '../boot/commands.ts'
 import { writeIn } from '../focus-text.ts'

@@ -1,4 +1,4 @@
-import { uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import type { WindowEventName, WindowEvents } from '#core/registry/window-events.ts'
 import { newNoteByEvent, openDailyNote, openSearch, startSearch } from '../boot/commands.ts'
 import { openScreen } from '../overlays/open-screens.ts'

@@ -1,6 +1,6 @@
 import { Monitor, Moon, Palette, Sun } from 'lucide-react'
 import { useEffect } from 'react'
-import { uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import {
   applySettingsToDocument,
   followSystemDarkMode,

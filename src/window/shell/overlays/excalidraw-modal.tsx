@@ -2,7 +2,7 @@ import { PenTool, X } from 'lucide-react'
 import { Suspense, useEffect } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor } from '#core/registry/views.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { EmptyState, IconButton, Modal, Spinner } from '#core/ui/index.ts'
 import './excalidraw-modal.css'
 

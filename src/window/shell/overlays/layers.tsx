@@ -1,5 +1,5 @@
 import { lazy, Suspense, type ComponentType } from 'react'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { fetched } from '#core/registry/fetched.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { useBackHandler } from '#core/ui/index.ts'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 
 /** What each screen over the workspace is told when it opens. */

@@ -1,8 +1,8 @@
-import { notesController } from '#core/controllers/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import type { MoodRecord } from '#core/registry/screens.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { openEditorRegistry } from '#core/services/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { mergeFrontMatter } from '#shared/markdown/index.ts'
 import { closeScreen } from './open-screens.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { uiStore, type Toast } from '#core/stores/index.ts'
+import { uiStore, type Toast } from '#core/workspace/index.ts'
 import { say } from '#core/ui/index.ts'
 
 /** Shows the one message of the workspace; a new one takes its place. It waits while the pointer is on it. */

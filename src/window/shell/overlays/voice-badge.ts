@@ -1,4 +1,4 @@
-import { isTranscriptionSetupError, type TranscriptionStatusEntry } from '#core/stores/recording-status-store.ts'
+import { isTranscriptionSetupError, type TranscriptionStatusEntry } from '#core/workspace/recording-status-store.ts'
 
 export type VoiceBadgeState = 'running' | 'queued' | 'setup' | 'failed'
 

@@ -1,8 +1,9 @@
 import { Settings, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
-import { localTextStorage, notesController, uiController } from '#core/controllers/index.ts'
-import { trackEvent } from '#core/services/index.ts'
-import { recordingStatusStore } from '#core/stores/index.ts'
+import { localTextStorage } from '#core/platform/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
 import {
   badgeGroupOf,

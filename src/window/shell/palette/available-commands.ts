@@ -1,4 +1,4 @@
-import { onboardingExperiment } from '#core/controllers/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasScreen } from '#core/registry/screens.ts'
 import { hasView } from '../router/main-views.tsx'

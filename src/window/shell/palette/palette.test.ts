@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { noteRecords } from '#core/services/index.ts'
+import { noteRecords } from '#core/note-files/index.ts'
 import { presentationFileName } from './current-note.ts'
 import { buildPaletteCommands, type PaletteHandlers } from './palette-commands.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'

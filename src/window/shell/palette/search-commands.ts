@@ -1,5 +1,5 @@
 import Fuse from 'fuse.js'
-import { once } from '#core/services/once.ts'
+import { once } from '#core/lib/once.ts'
 import type { PaletteCategory, PaletteCommand } from './palette-commands.ts'
 
 /** The best first; without words all of them. */

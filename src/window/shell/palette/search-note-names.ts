@@ -1,6 +1,6 @@
-import { displayName } from '#core/services/note-titles.ts'
-import { inTurns } from '#core/services/in-turns.ts'
-import type { NoteRecord } from '#core/services/index.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
+import { inTurns } from '#core/lib/in-turns.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 
 export interface NoteHit {
   path: string

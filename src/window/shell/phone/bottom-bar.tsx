@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Brain, FilePlus, ListPlus, Mic, Search } from 'lucide-react'
-import { hapticLight, hapticMedium } from '#core/ports/index.ts'
+import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 
 interface MobileBottomBarProps {

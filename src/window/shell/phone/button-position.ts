@@ -1,4 +1,4 @@
-import { uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 
 /** The button's distance from the right and the bottom edge of the window, in pixels. */
 export interface FabPosition {

@@ -1,8 +1,8 @@
 import { Ellipsis, Menu, Share, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { notesController } from '#core/controllers/index.ts'
-import { fileNameOf } from '#core/models/index.ts'
-import { hapticLight, hapticMedium } from '#core/ports/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { fileNameOf } from '#core/note-files/index.ts'
+import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
 import { useActivePath } from '../active-note.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { hapticLight, hapticMedium, isNativeMobile } from '#core/ports/index.ts'
+import { hapticLight, hapticMedium, isNativeMobile } from '#core/platform/index.ts'
 
 /** Areas that do something of their own with a finger. */
 const GESTURE_AREAS = [

@@ -1,5 +1,4 @@
-import { uiController } from '#core/controllers/index.ts'
-import { appStore, findTab, type WorkspaceState } from '#core/stores/index.ts'
+import { appStore, findTab, uiController, type WorkspaceState } from '#core/workspace/index.ts'
 import { exitPhoneApp } from '#core/ui/back-handlers.ts'
 
 const EXIT_WITHIN = 2000

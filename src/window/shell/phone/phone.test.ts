@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { buildTaskInfos, type ActionItem } from '#core/tasks/index.ts'
 import { trackPullDown, trackSwipe } from './gestures.ts'
 import { goBack } from './navigation.ts'

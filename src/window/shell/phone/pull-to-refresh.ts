@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
-import { hapticMedium, isNativeMobile } from '#core/ports/index.ts'
+import { hapticMedium, isNativeMobile } from '#core/platform/index.ts'
 
 export interface PullOptions {
   threshold?: number

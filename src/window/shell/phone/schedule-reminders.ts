@@ -1,6 +1,6 @@
 import { translate } from '#core/language/index.ts'
-import { getNativePlugin } from '#core/ports/index.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { getNativePlugin } from '#core/platform/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import type { TaskInfo } from '#core/tasks/index.ts'
 import { planTaskReminders, type PlannedReminder } from './plan-reminders.ts'
 

@@ -1,7 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useState, type FormEvent } from 'react'
-import { protectedFilesService } from '#core/controllers/index.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { protectedFilesService } from '#core/notes/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import {

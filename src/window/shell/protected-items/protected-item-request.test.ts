@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { protectedFilesService } from '#core/controllers/index.ts'
+import type { protectedFilesService } from '#core/notes/index.ts'
 import {
   canSubmit,
   submitProtectedItem,

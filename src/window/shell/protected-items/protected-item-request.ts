@@ -1,5 +1,5 @@
-import type { ProtectedItemInfo, protectedFilesService } from '#core/controllers/index.ts'
-import type { TrackEvent } from '#core/services/index.ts'
+import type { ProtectedItemInfo, protectedFilesService } from '#core/notes/index.ts'
+import type { TrackEvent } from '#core/telemetry/index.ts'
 
 export type ProtectedItemMode = 'protect' | 'access' | 'remove'
 export type ItemKind = 'file' | 'folder'

@@ -1,4 +1,4 @@
-import { appStore, findNote } from '#core/stores/index.ts'
+import { appStore, findNote } from '#core/workspace/index.ts'
 import { focusedPath } from '../active-note.ts'
 
 export const useFocusedPath = (): string | null => appStore(focusedPath)

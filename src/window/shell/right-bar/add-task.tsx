@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
-import { uiController } from '#core/controllers/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { tasksController, type TaskTelemetry } from '#core/tasks/index.ts'
 import { TextField } from '#core/ui/index.ts'
 

@@ -1,7 +1,7 @@
 import { CalendarDays } from 'lucide-react'
 import { useTaskGroups, useTaskInfos, type TaskInfo, type TaskSection } from '#core/tasks/index.ts'
 import { Button } from '#core/ui/index.ts'
-import { once } from '#core/services/once.ts'
+import { once } from '#core/lib/once.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
 import { openDailyNote } from '../boot/commands.ts'
 import { AddTask } from './add-task.tsx'

@@ -1,4 +1,4 @@
-import { localTextStorage } from '#core/controllers/index.ts'
+import { localTextStorage } from '#core/platform/index.ts'
 
 /** One of a few views, kept in the window's local storage; anything else that stands there counts as the first. */
 const storedView = <View extends string>(key: string, views: readonly [View, ...View[]]) => ({

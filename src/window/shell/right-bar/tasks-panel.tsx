@@ -1,5 +1,5 @@
 import { useDeferredValue, useMemo, useState } from 'react'
-import { dashboardController, navigationController } from '#core/controllers/index.ts'
+import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { noteTitleFromPath, taskSections, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
 import { moveAlong } from '#core/ui/index.ts'
 import { AddTask } from './add-task.tsx'

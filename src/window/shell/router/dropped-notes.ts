@@ -1,4 +1,4 @@
-import { appStore, findNote, readDroppedNotePath } from '#core/stores/index.ts'
+import { appStore, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 
 /** The note on its way from the tree. What a drag brings can be read only when it is dropped, so the store tells. */
 export function draggedNotePath(): string | null {

@@ -11,9 +11,8 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { FeatureScreen, hasScreen, type Screens } from '#core/registry/screens.ts'
-import { isLifecycleView, type ViewId } from '#core/stores/index.ts'
+import { isLifecycleView, navigationController, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState, type IconShape } from '#core/ui/index.ts'
-import { navigationController } from '#core/controllers/index.ts'
 
 /** Screens that read everything from the stores themselves. */
 type ViewScreen = { [Name in keyof Screens]: object extends Screens[Name] ? Name : never }[keyof Screens]

@@ -1,5 +1,5 @@
 import { useState, type KeyboardEvent, type PointerEvent } from 'react'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { splitPanesController } from './split-panes-controller.ts'
 
 const MIN = 20

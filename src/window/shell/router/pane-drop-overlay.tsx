@@ -1,5 +1,5 @@
 import { useRef, useState, type DragEvent } from 'react'
-import { appStore, tabsOfPane, type PaneId } from '#core/stores/index.ts'
+import { appStore, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 import { paneDropZoneAt, type PaneDropZone } from './pane-drop-zone.ts'
 import { splitPanesController } from './split-panes-controller.ts'
 

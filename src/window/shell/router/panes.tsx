@@ -1,9 +1,9 @@
 import { FileQuestion } from 'lucide-react'
 import { memo, Suspense, useMemo, type CSSProperties, type FocusEvent } from 'react'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { fileViewFor } from '#core/registry/views.ts'
-import { displayName } from '#core/services/note-titles.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
 import {
   activeTabIdOf,
   appStore,
@@ -12,7 +12,7 @@ import {
   uiStore,
   type PaneId,
   type WorkspaceTab,
-} from '#core/stores/index.ts'
+} from '#core/workspace/index.ts'
 import { EmptyState } from '#core/ui/index.ts'
 import { PageHead } from './page-head.tsx'
 import { PaneDivider } from './pane-divider.tsx'

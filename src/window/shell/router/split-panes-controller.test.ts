@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { activeTabIdOf, createAppStore, findTab, type PaneId } from '#core/stores/index.ts'
+import { activeTabIdOf, createAppStore, findTab, type PaneId } from '#core/workspace/index.ts'
 import { createSplitPanesController } from './split-panes-controller.ts'
 
 let store: ReturnType<typeof createAppStore>

@@ -1,17 +1,17 @@
-import { uiController } from '#core/controllers/index.ts'
-import { trackEvent, type TrackEvent } from '#core/services/index.ts'
 import {
   activeTabIdOf,
+  type AppState,
   appStore,
   editorPanelsStore,
   findTab,
   focusedPaneOf,
-  otherPane,
-  type AppState,
   type MoveTabOptions,
+  otherPane,
   type PaneId,
   type SplitViewState,
-} from '#core/stores/index.ts'
+  uiController,
+} from '#core/workspace/index.ts'
+import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
 /** Where a command on the panes came from. */
 export type SplitSource = 'tab_context' | 'pane_menu' | 'command_palette' | 'shortcut' | 'drag' | 'divider'

@@ -1,5 +1,5 @@
-import { displayName } from '#core/services/note-titles.ts'
-import type { WorkspaceTab } from '#core/stores/index.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
+import type { WorkspaceTab } from '#core/workspace/index.ts'
 
 const SPECIAL_TITLES = { 'get-started': 'Get started', 'markdown-showcase': 'Markdown showcase' } as const
 

@@ -1,5 +1,5 @@
-import { shellController } from '#core/controllers/index.ts'
-import { appStore, findTab, otherPane, type PaneId } from '#core/stores/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { appStore, findTab, otherPane, type PaneId } from '#core/workspace/index.ts'
 import { deleteNote, FILE_COMMANDS } from '../note-actions.ts'
 import { splitPanesController } from './split-panes-controller.ts'
 

@@ -1,6 +1,7 @@
 import { Check, Folder, X } from 'lucide-react'
 import type { CSSProperties } from 'react'
-import { localTextStorage, uiController } from '#core/controllers/index.ts'
+import { localTextStorage } from '#core/platform/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { Icon, IconButton, Modal } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { FOLDER_ICONS, setFolderIcon, writeFolderIcons, type FolderIcon } from './folder-icons.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TextStorage } from '#core/controllers/index.ts'
+import type { TextStorage } from '#core/platform/index.ts'
 import { readFolderIcons, renameFolderIcons, setFolderIcon, writeFolderIcons } from './folder-icons.ts'
 
 function storage(text: string | null): TextStorage {

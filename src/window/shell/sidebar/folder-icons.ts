@@ -20,7 +20,7 @@ import {
   Users,
   Wrench,
 } from 'lucide-react'
-import type { TextStorage } from '#core/controllers/index.ts'
+import type { TextStorage } from '#core/platform/index.ts'
 import type { IconShape } from '#core/ui/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 

@@ -1,6 +1,5 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
-import { uiController } from '#core/controllers/index.ts'
-import { uiStore } from '#core/stores/index.ts'
+import { uiController, uiStore } from '#core/workspace/index.ts'
 
 /** Until it is pulled, the tree is as high as its column. */
 export const UNTOUCHED_HEIGHT = 300

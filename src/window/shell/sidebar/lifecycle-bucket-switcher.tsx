@@ -1,9 +1,8 @@
 import { useDeferredValue, useMemo } from 'react'
-import { dashboardController, navigationController } from '#core/controllers/index.ts'
-import { hapticLight } from '#core/ports/index.ts'
-import { noteLifecycleBucket, type NoteRecord } from '#core/services/index.ts'
+import { appStore, dashboardController, navigationController } from '#core/workspace/index.ts'
+import { hapticLight } from '#core/platform/index.ts'
+import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore } from '#core/stores/index.ts'
 import { Dot } from '#core/ui/index.ts'
 
 const BUCKETS = [

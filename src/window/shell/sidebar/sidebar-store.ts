@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import { localTextStorage } from '#core/controllers/index.ts'
-import type { FileIndex } from '#core/services/file-index.ts'
-import { appStore, vaultTree, type DraggedEntry } from '#core/stores/index.ts'
+import { localTextStorage } from '#core/platform/index.ts'
+import type { FileIndex } from '#core/note-files/file-index.ts'
+import { appStore, vaultTree, type DraggedEntry } from '#core/workspace/index.ts'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { readFolderIcons, type FolderIconMap } from './folder-icons.ts'
 

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
-import { notesController } from '#core/controllers/index.ts'
-import { appStore, vaultTree } from '#core/stores/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
-import { fileNameOf } from '#core/models/index.ts'
+import { fileNameOf } from '#core/note-files/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 
 /** Without its Markdown suffix. */

@@ -1,8 +1,8 @@
 import type { DragEvent } from 'react'
-import { shellController } from '#core/controllers/index.ts'
-import { droppedFilePath, fileImportController, folderOfPath, isFileDrag } from '#core/services/index.ts'
-import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/stores/index.ts'
-import { isAtOrBelow } from '#core/models/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { droppedFilePath, fileImportController, folderOfPath, isFileDrag } from '#core/notes/index.ts'
+import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
+import { isAtOrBelow } from '#core/note-files/index.ts'
 import { sidebarStore } from './sidebar-store.ts'
 import { moveEntries } from './tree-actions.ts'
 

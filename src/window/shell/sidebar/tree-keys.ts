@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
-import type { TreeLine } from '#core/services/file-index.ts'
-import { vaultTree } from '#core/stores/index.ts'
+import type { TreeLine } from '#core/note-files/file-index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'

@@ -1,13 +1,7 @@
-import {
-  bookmarksController,
-  localTextStorage,
-  notesController,
-  protectedFilesService,
-  shellController,
-  uiController,
-  vaultFileEvents,
-} from '#core/controllers/index.ts'
-import { appStore, findNote } from '#core/stores/index.ts'
+import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
+import { localTextStorage, shellController } from '#core/platform/index.ts'
+import { notesController, protectedFilesService } from '#core/notes/index.ts'
+import { vaultFileEvents } from '#core/vault/index.ts'
 import { openToWrite } from '../focus-text.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'

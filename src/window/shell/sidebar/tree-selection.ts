@@ -1,4 +1,4 @@
-import type { TreeLine } from '#core/services/file-index.ts'
+import type { TreeLine } from '#core/note-files/file-index.ts'
 
 export interface TreeSelection {
   selected: ReadonlySet<string>

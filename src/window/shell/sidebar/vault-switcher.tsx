@@ -1,7 +1,7 @@
 import { ChevronsUpDown, Folder, FolderOpen } from 'lucide-react'
-import { vaultController } from '#core/controllers/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { Icon, showMenu, type MenuEntry } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 

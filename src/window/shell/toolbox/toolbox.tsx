@@ -1,7 +1,7 @@
 import { Calculator as CalculatorIcon, Radio, Timer as TimerIcon, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { onWindowEvent } from '#core/registry/window-events.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { IconButton, Row, Spinner } from '#core/ui/index.ts'
 import { useTextAfter } from '../focus-text.ts'
 import { Calculator } from './calculator.tsx'

@@ -1,8 +1,8 @@
 import type { RuntimeDatabase } from '../../runtime/database.ts'
 import type { FsDriver } from '../../runtime/files.ts'
-import { errorText } from '../error-text.ts'
-import type { FileOperationResult } from '../file-operation-result.ts'
-import { captureFolder, createInTurn, findFreeName } from '../free-path.ts'
+import { errorText } from '../../lib/error-text.ts'
+import type { FileOperationResult } from '../../note-files/file-operation-result.ts'
+import { captureFolder, createInTurn, findFreeName } from '../../note-files/free-path.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
 function noteNameOf({ content, created_at }: ScratchpadEntry): string {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
-import { createFakeBridge } from '../../ports/fake-bridge.ts'
+import { createFakeBridge } from '../../testing/fake-bridge.ts'
 import { createScratchpadController } from './scratchpad-controller.ts'
 import { createScratchpadStore } from './scratchpad-store.ts'
 

@@ -1,6 +1,6 @@
 import { useEffect, type CSSProperties, type ReactNode } from 'react'
 import { useIsMobile } from '../breakpoints.ts'
-import { hapticLight } from '../../ports/platform.ts'
+import { hapticLight } from '../../platform/platform.ts'
 import { AppLogoMark } from './logo-splash.tsx'
 import { getOnboardingPalette } from './palette.ts'
 import './first-run.css'

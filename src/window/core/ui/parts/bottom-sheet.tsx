@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createPortal } from 'react-dom'
-import { hapticLight } from '../../ports/platform.ts'
+import { hapticLight } from '../../platform/platform.ts'
 import { Icon, type IconShape } from './icon.tsx'
 import './bottom-sheet.css'
 

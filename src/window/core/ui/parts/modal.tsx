@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, type CSSProperties, type ReactNode } from 'react'
-import { isNativeMobile } from '../../ports/platform.ts'
+import { isNativeMobile } from '../../platform/platform.ts'
 import { ModalLayer } from './modal-layer.tsx'
 
 /** Messages share the lower layer; the upper one is for what must be answered first. */

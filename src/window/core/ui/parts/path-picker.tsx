@@ -6,7 +6,7 @@ import { ask, Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
 import { Row } from './row.tsx'
 import { VirtualList } from './virtual-list.tsx'
-import { once } from '../../services/once.ts'
+import { once } from '../../lib/once.ts'
 import './path-picker.css'
 
 const UP: PickerEntry = { name: '..', isFolder: true }

@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { navigationController } from '../../controllers/navigation-controller.ts'
+import { navigationController } from '../../workspace/navigation-controller.ts'
 import { Icon, type IconShape } from './icon.tsx'
 import './view-header.css'
 

@@ -1,6 +1,6 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
-import { copyToClipboard } from '#core/controllers/clipboard.ts'
-import { trackEvent } from '#core/services/track-event.ts'
+import { copyToClipboard } from '#core/platform/clipboard.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import type { CodeFenceInfo } from './fence-info.ts'
 import { codeLanguageLabel } from './language-badge.ts'
 

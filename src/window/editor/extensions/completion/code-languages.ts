@@ -1,7 +1,7 @@
 import type { Completion, CompletionContext, CompletionResult } from '@codemirror/autocomplete'
 import { languages } from '@codemirror/language-data'
 import type { EditorView } from '@codemirror/view'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { textBefore } from './text-before.ts'
 
 const POPULAR_CODE_LANGUAGE_BOOSTS: Record<string, number> = {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { NoteNames } from '#core/services/note-names.ts'
+import { NoteNames } from '#core/note-files/note-names.ts'
 import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
 import { emojiForName, searchEmoji } from './emoji-search.ts'
 import { createEmojiUsageStore } from './emoji-usage.ts'

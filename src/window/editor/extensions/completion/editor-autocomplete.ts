@@ -7,7 +7,7 @@ import {
 } from '@codemirror/autocomplete'
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
-import type { NoteNames } from '#core/services/note-names.ts'
+import type { NoteNames } from '#core/note-files/note-names.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
 import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'

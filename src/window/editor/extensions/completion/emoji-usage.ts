@@ -1,5 +1,5 @@
-import { localTextStorage, type TextStorage } from '#core/controllers/index.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { localTextStorage, type TextStorage } from '#core/platform/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 
 export interface EmojiUsage {
   /** Shortcodes, the latest first. */

@@ -1,7 +1,7 @@
 import type { Extension } from '@codemirror/state'
-import { openEditorRegistry } from '#core/services/index.ts'
-import { NoteNames } from '#core/services/note-names.ts'
-import { appStore, vaultTree } from '#core/stores/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
+import { NoteNames } from '#core/note-files/note-names.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { editorAutocomplete } from './editor-autocomplete.ts'
 
 export { editorAutocomplete } from './editor-autocomplete.ts'

@@ -1,5 +1,5 @@
 import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
-import type { NoteNames } from '#core/services/note-names.ts'
+import type { NoteNames } from '#core/note-files/note-names.ts'
 import { isPositionInCode } from '../setup/code-position.ts'
 import { bestOf } from './best-of.ts'
 import { findNoteNames } from './note-name-list.ts'

@@ -1,4 +1,4 @@
-import type { NoteNames } from '#core/services/note-names.ts'
+import type { NoteNames } from '#core/note-files/note-names.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { bestOf } from './best-of.ts'
 

@@ -7,7 +7,7 @@ import {
 import { Prec, StateEffect, StateField, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { normalizeUrl } from '#shared/urls/index.ts'
 
 interface PendingUrlPaste {

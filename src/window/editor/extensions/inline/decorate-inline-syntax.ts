@@ -1,7 +1,7 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
 import type { SelectionRange, Text } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
-import type { KnownNames } from '#core/services/note-names.ts'
+import type { KnownNames } from '#core/note-files/note-names.ts'
 import { normalizeLinkLabel, withoutAngleBrackets } from '#editor/dialect/index.ts'
 import {
   dimmedSyntax,

@@ -1,5 +1,5 @@
 import { EditorView, ViewPlugin } from '@codemirror/view'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 
 const outside = /^(?:https?|mailto|tel):/i
 

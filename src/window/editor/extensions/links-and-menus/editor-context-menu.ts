@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { findMarkdownTables } from '../tables/find-tables.ts'
 import { positionUnder, take } from './pointer.ts'

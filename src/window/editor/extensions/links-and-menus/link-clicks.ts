@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 import { findAnchorLine } from './anchors.ts'
 import { elementUnder, isModClick, positionUnder, take } from './pointer.ts'
 

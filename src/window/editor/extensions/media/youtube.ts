@@ -1,5 +1,5 @@
 import { Decoration, WidgetType } from '@codemirror/view'
-import { shellController } from '#core/controllers/shell-controller.ts'
+import { shellController } from '#core/platform/shell-controller.ts'
 import { isLineRangeRevealed, type LineContext } from '../live-preview/index.ts'
 
 const videoLine = /^\s*(https?:\/\/(?:(?:www\.)?youtube\.com\/(?:watch\?v=|shorts\/)|youtu\.be\/)\S*)\s*$/

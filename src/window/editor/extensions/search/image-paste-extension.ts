@@ -1,6 +1,6 @@
-import { notesController } from '#core/controllers/notes-controller.ts'
+import { notesController } from '#core/notes/notes-controller.ts'
 import { findAppBridge } from '#core/runtime/bridge.ts'
-import { openEditorRegistry } from '#core/services/open-editor-registry.ts'
+import { openEditorRegistry } from '#core/note-files/open-editor-registry.ts'
 import { imagePaste, type ImagePastePorts } from './image-paste.ts'
 
 const desktop: ImagePastePorts = {

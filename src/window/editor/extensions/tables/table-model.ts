@@ -1,6 +1,5 @@
 import type { Text } from '@codemirror/state'
-import type { FoundTable } from './find-tables.ts'
-import { findTableAt } from './find-tables.ts'
+import { findTableAt, type FoundTable } from './find-tables.ts'
 
 export type TableAlignment = 'left' | 'center' | 'right' | null
 

@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { setTaskLineStatus } from '#core/tasks/index.ts'
 import { changeBetween } from '#editor/session/change-between.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'

@@ -1,6 +1,7 @@
 import { Check, ChevronRight, PenLine, Search, SlidersHorizontal } from 'lucide-react'
 import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react'
-import { onboardingExperiment, uiController } from '#core/controllers/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Icon, type IconShape } from '#core/ui/index.ts'
 import { getStartedGuide, type GuideKind } from './get-started-guide.ts'

@@ -1,14 +1,10 @@
 import { APP_VERSION } from '#core/app-version.ts'
-import {
-  notesController,
-  onboardingExperiment,
-  vaultController,
-  vaultPreferencesAccessor,
-  workspaceSessionWriter,
-} from '#core/controllers/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { vaultController, vaultPreferencesAccessor } from '#core/vault/index.ts'
+import { appStore, workspaceSessionWriter, type WorkspaceTab } from '#core/workspace/index.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
-import { appStore, type WorkspaceTab } from '#core/stores/index.ts'
-import { createTab } from '#core/stores/tab-changes.ts'
+import { createTab } from '#core/workspace/tab-changes.ts'
 import { scanVaultNotes } from '../vault-preview.ts'
 
 export type GuideKind = NonNullable<WorkspaceTab['kind']>

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { OnboardingButton, OnboardingHeading, OnboardingStepLayout } from '#core/ui/first-run/index.ts'
 import { useIsMobile } from '#core/ui/index.ts'
 import { useGuarded } from './use-guarded.ts'

@@ -1,4 +1,4 @@
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { OnboardingButton, OnboardingHeading, OnboardingStepLayout } from '#core/ui/first-run/index.ts'
 import './steps.css'
 

@@ -1,5 +1,5 @@
 import { findAppBridge } from '#core/runtime/bridge.ts'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 
 interface Answer {
   success?: boolean

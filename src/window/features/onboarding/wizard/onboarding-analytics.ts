@@ -1,5 +1,5 @@
-import { isNativeMobile } from '#core/ports/index.ts'
-import { trackEvent, type TrackEvent } from '#core/services/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
+import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
 export type FirstValueAction = 'note' | 'task' | 'skipped'
 export type OnboardingFlow = 'fresh_direct' | 'existing_vault' | 'sync_connect'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 import { createOnboardingAnalytics } from './onboarding-analytics.ts'
 import { createOnboardingWizard, firstNoteTitle, type WizardServices } from './onboarding-wizard.ts'
 

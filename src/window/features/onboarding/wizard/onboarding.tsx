@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { isNativeMobile } from '#core/ports/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { OnboardingStepHeader } from '#core/ui/first-run/index.ts'
 import { ACCENT_CHOICES, say, useBackHandler } from '#core/ui/index.ts'
 import { FirstRunGround } from '../first-run-ground.tsx'

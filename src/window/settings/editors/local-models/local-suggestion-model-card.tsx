@@ -1,5 +1,5 @@
 import { Check, CircleCheck, Download, Pause, Trash } from 'lucide-react'
-import { trackEvent } from '#core/services/track-event.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import { Button, Icon, IconButton, Progress, Spinner, Switch } from '#core/ui/index.ts'
 import type { SuggestionTier } from '#shared/channels/local-models.ts'
 import { LOCAL_SUGGESTION_MODEL_TIERS, LOCAL_SUGGESTION_MODELS } from './model-tiers.ts'

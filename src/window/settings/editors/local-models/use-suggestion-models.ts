@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/services/track-event.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import type { LocalSuggestionModelStatus, SuggestionTier } from '#shared/channels/local-models.ts'
 import { describeLocalModelError } from './describe-local-model-error.ts'
 import { announceSuggestionModelChange } from './model-changes.ts'

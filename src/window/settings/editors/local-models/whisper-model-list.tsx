@@ -1,7 +1,7 @@
 import { Check, Download, Trash } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/services/track-event.ts'
+import { trackEvent } from '#core/telemetry/track-event.ts'
 import { Button, Icon, IconButton, Progress, Spinner } from '#core/ui/index.ts'
 import type { WhisperModelStatus, WhisperTier } from '#shared/channels/local-models.ts'
 import { WHISPER_TIER_CHOICES } from './model-tiers.ts'

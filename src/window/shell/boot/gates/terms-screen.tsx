@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { shellController } from '#core/controllers/index.ts'
-import { hapticLight, isMacPlatform } from '#core/ports/index.ts'
+import { hapticLight, isMacPlatform, shellController } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
 import { Checkbox, useIsMobile } from '#core/ui/index.ts'

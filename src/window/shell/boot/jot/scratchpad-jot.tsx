@@ -1,7 +1,7 @@
 import { NotebookPen } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { captureShown } from '#core/registry/capture-shown.ts'
-import { scratchpadController } from '#core/services/index.ts'
+import { scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
 import { Icon } from '#core/ui/index.ts'
 import './jot.css'
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
-import { canReadClipboard, readClipboard } from '#core/controllers/index.ts'
+import { canReadClipboard, readClipboard } from '#core/platform/index.ts'
 import { inboxCaptures, type InboxCaptures } from '#core/registry/inbox-captures.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import type { SettingsMap } from '#shared/settings/index.ts'
 
 const EVERY = 3500

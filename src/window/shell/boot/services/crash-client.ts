@@ -5,7 +5,7 @@ import {
   filterCrashBreadcrumb,
   scrubCrashEvent,
   type CrashReporter,
-} from '#core/services/index.ts'
+} from '#core/telemetry/index.ts'
 import type { CrashBreadcrumb, CrashEvent } from '#shared/crash-reports/index.ts'
 
 const FRAME = /^\s*at (?:(?:async )?(.*?) \()?(.*?):(\d+):(\d+)\)?$/

@@ -1,8 +1,9 @@
 import { useEffect } from 'react'
-import { notesController, uiController, vaultController } from '#core/controllers/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/services/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 
 interface OpenContext {
   getVaultPath(): string | null

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { InboxCaptures } from '#core/registry/inbox-captures.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { createAmbientCapture } from './ambient-capture.ts'
 import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'

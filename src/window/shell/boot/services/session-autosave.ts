@@ -1,10 +1,6 @@
-import {
-  hasSessionChanged,
-  persistPreference,
-  workspaceSessionWriter,
-  type VaultPreferencesAccessor,
-} from '#core/controllers/index.ts'
-import { appStore } from '#core/stores/index.ts'
+import { appStore, hasSessionChanged, workspaceSessionWriter } from '#core/workspace/index.ts'
+import { persistPreference } from '#core/runtime/index.ts'
+import { type VaultPreferencesAccessor } from '#core/vault/index.ts'
 
 interface SessionSaveOptions {
   store: Pick<typeof appStore, 'getState' | 'subscribe'>

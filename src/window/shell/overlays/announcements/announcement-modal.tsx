@@ -1,9 +1,9 @@
 import { ExternalLink, Megaphone, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState, type MouseEvent } from 'react'
-import { shellController } from '#core/controllers/index.ts'
+import { shellController } from '#core/platform/index.ts'
 import { loadHtmlConverter } from '#core/markdown/index.ts'
 import { Button, Icon, IconButton, Modal } from '#core/ui/index.ts'
-import { once } from '#core/services/once.ts'
+import { once } from '#core/lib/once.ts'
 import type { Announcement } from './announcements.ts'
 import '../message-card.css'
 

@@ -1,5 +1,5 @@
 import { APP_VERSION } from '#core/app-version.ts'
-import { trackEvent, type TrackEvent } from '#core/services/index.ts'
+import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
 export type FeedbackResult = { success: true } | { success: false; error: string }
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { trackEvent } from '#core/services/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { makeLinkHints, typeLinkHint, type LinkHint } from './link-hints.ts'
 import './link-hints.css'

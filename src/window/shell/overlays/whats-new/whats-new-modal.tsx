@@ -1,6 +1,6 @@
 import { BadgeCheck, MessagesSquare, Sparkles, TrendingUp, Users, Wrench, X } from 'lucide-react'
 import { useState } from 'react'
-import { shellController } from '#core/controllers/index.ts'
+import { shellController } from '#core/platform/index.ts'
 import { RELEASE_NOTES, type ReleaseNoteType } from '#core/release-notes.ts'
 import { Button, Icon, IconButton, Modal, Segments, type IconShape } from '#core/ui/index.ts'
 import { PRODUCT_LINKS } from '#settings/index.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 import { folderDisplayName, parentFolderOf, resolveWikiLinkPaths } from './ask-scope.ts'
 
 test('links lead to each note once, by its name alone', () => {

@@ -1,5 +1,5 @@
 import type { AskBrainScope } from '#core/ask-brain/index.ts'
-import type { NoteRecord } from '#core/services/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 import { extractWikilinks } from '#shared/markdown/index.ts'
 import { forwardSlashPath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 

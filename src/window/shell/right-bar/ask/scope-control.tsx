@@ -1,6 +1,6 @@
 import { ChevronDown, FileText, Folder, Library } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { vaultTree } from '#core/stores/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { Icon, moveAlong } from '#core/ui/index.ts'
 import { RightBarItemRow } from '../parts.tsx'
 import type { AskScopeChoice } from './ask-scope.ts'

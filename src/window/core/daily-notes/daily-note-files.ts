@@ -1,0 +1,14 @@
+import type { DailyNoteSettings } from './open-daily-note-service.ts'
+import type { DailyNoteList } from './list-daily-notes.ts'
+
+/** What moods and reflections need of the daily notes. */
+export interface DailyNoteFiles {
+  /** All daily notes, or those of one day. */
+  index(vaultPath: string | null, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList>
+  /** Makes today's note when it is missing. Null when it could not be changed. */
+  changeToday(
+    vaultPath: string | null,
+    settings: DailyNoteSettings,
+    change: (text: string) => string,
+  ): Promise<string | null>
+}

@@ -1,0 +1,226 @@
+import type { CalendarDays } from '#shared/channels/index.ts'
+import {
+  DEFAULT_DAILY_NOTE_FORMAT,
+  DEFAULT_DAILY_NOTES_FOLDER,
+  localDateKey,
+  parseLocalDate,
+} from '#shared/paths/index.ts'
+import type { MoodRecord } from '../registry/screens.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { getRuntime } from '../runtime/runtime-context.ts'
+import { NoteFileService } from '../note-files/note-file-service.ts'
+import { openDailyNoteInWorkspace, type OpenDailyNoteRequest } from './open-daily-note-in-workspace.ts'
+import type { DailyNoteResult, DailyNoteSettings } from './open-daily-note-service.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { trackEvent } from '../telemetry/track-event.ts'
+import { settingsStore } from '../settings/settings-store.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import {
+  DailyNoteNeighborsService,
+  dailyNoteCalendarIndex,
+  NOT_A_DAILY_NOTE,
+  type DailyNoteNeighbors,
+} from './daily-note-days.ts'
+import type { DailyNoteFiles } from './daily-note-files.ts'
+import { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
+import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts'
+import { moodService } from './moods.ts'
+import { reflectionService } from './reflections.ts'
+
+export interface DailyNotesControllerOptions extends Partial<Omit<DailyNotesPort, 'emitNoteContentUpdated'>> {
+  db?: RuntimeDatabase
+  fs?: FsDriver
+  platform?: DailyNotesPort
+  getPlatform?(): DailyNotesPort
+}
+
+/** An empty setting stands for its default. */
+export function dailyNoteSettings(): DailyNoteSettings {
+  const { getSetting } = settingsStore.getState()
+  return {
+    folder: getSetting('dailyNotes.folder') || DEFAULT_DAILY_NOTES_FOLDER,
+    dateFormat: getSetting('dailyNotes.dateFormat') || DEFAULT_DAILY_NOTE_FORMAT,
+    templateFile: getSetting('dailyNotes.templateFile') || '',
+  }
+}
+
+function readDate(text: string): Date | null {
+  const date = /^\d{4}-\d\d-\d\d$/.test(text) ? parseLocalDate(text) : null
+  return date && localDateKey(date) === text ? date : null
+}
+
+const invalidDate = (): DailyNoteResult => ({ success: false, error: 'Choose a valid date' })
+
+/** The one door through which screens find, make, open, read and write daily notes. It keeps nothing itself. */
+export function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
+  const { db = getRuntime().adapters.db, fs = getRuntime().adapters.fs } = options
+  const port = (): DailyNotesPort => ({
+    ...(options.platform ?? (options.getPlatform ?? getDailyNotesPort)()),
+    ...options,
+  })
+  const vault = () => appStore.getState().vaultPath
+
+  const find = (request: Partial<OpenDailyNoteRequest>): Promise<DailyNoteResult> =>
+    openDailyNoteInWorkspace(db, fs, appStore, { settings: dailyNoteSettings(), ...request })
+
+  /** What is being typed into a note is part of it. */
+  async function readNote(path: string): Promise<string | null> {
+    await openEditorRegistry.flush(path).catch((error) => console.warn('[dailyNotesController] flush failed:', error))
+    return NoteFileService.read(fs, path)
+  }
+
+  /** False when the text is not on the disk; then nobody is told of it, either. */
+  async function writeNote(path: string, content: string): Promise<boolean> {
+    if (!(await NoteFileService.write(db, fs, path, content))) return false
+    noteWritten(path, content)
+    return true
+  }
+
+  function noteWritten(path: string, content: string): void {
+    notesController.updateContent(path, content)
+    port().emitNoteContentUpdated(path)
+  }
+
+  const index = async (
+    vaultPath = vault(),
+    settings = dailyNoteSettings(),
+    onlyDate?: string,
+  ): Promise<DailyNoteList> =>
+    vaultPath
+      ? ListDailyNotesService.call(fs, vaultPath, settings, onlyDate)
+      : { success: false, entries: [], error: 'No vault selected' }
+
+  const files: DailyNoteFiles = {
+    index,
+    async changeToday(vaultPath, settings, change) {
+      const daily = vaultPath ? await find({ vaultPath, settings }) : null
+      const text = daily?.success ? await readNote(daily.path) : null
+      if (!daily?.success || text === null) return null
+      const changed = change(text)
+      return changed === text || (await writeNote(daily.path, changed)) ? daily.path : null
+    },
+  }
+
+  async function open(offset = 0, { open: shows = false, userInitiated = true } = {}): Promise<DailyNoteResult> {
+    const openNote = (path: string) => notesController.open(path, true, 'daily_note')
+    const result = await find({ dateOffset: offset, open: shows, openNote })
+    if (result.success && shows) trackEvent('daily_note_opened', { is_user_initiated: userInitiated })
+    return result
+  }
+
+  return {
+    open,
+    async openDate(text: string): Promise<DailyNoteResult> {
+      const date = readDate(text)
+      if (!date) return invalidDate()
+      const result = await find({ date })
+      const created = result.success && result.created
+      if (result.success) {
+        notesController.openReplacingCurrent(result.path, created ? 'daily_note' : 'daily_note_calendar')
+        trackEvent('daily_note_opened', { is_user_initiated: true })
+      }
+      trackEvent('daily_note_calendar_selected', { outcome: result.success ? 'opened' : 'failed', created })
+      return result
+    },
+    /** Makes the note of a day when it is missing, and shows nothing. */
+    async ensureDate(text: string): Promise<DailyNoteResult> {
+      const date = readDate(text)
+      return date ? find({ date }) : invalidDate()
+    },
+
+    index: (vaultPath?: string | null, settings?: DailyNoteSettings) => index(vaultPath ?? undefined, settings),
+    calendarDates: async (): Promise<Record<string, string>> => {
+      const vaultPath = vault()
+      return vaultPath ? dailyNoteCalendarIndex(fs, vaultPath, dailyNoteSettings()) : {}
+    },
+    neighbors: async (path: string): Promise<DailyNoteNeighbors> => {
+      const vaultPath = vault()
+      return vaultPath ? DailyNoteNeighborsService.call(fs, vaultPath, path, dailyNoteSettings()) : NOT_A_DAILY_NOTE
+    },
+    openNeighbor(path: string, direction: 'previous' | 'next'): void {
+      notesController.openReplacingCurrent(path, 'daily_note')
+      trackEvent('daily_note_navigated', { direction })
+    },
+
+    readNote,
+    writeNote,
+    /** For those who wrote the file themselves. */
+    noteWritten,
+    async show(path: string): Promise<{ success: true; content: string } | { success: false; error: string }> {
+      const content = await readNote(path)
+      return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }
+    },
+    /** Leaves out what is empty or can't be read. */
+    async readContentMap(paths: readonly string[]): Promise<Record<string, string>> {
+      const read = async (path: string): Promise<[string, string][]> => {
+        try {
+          const text = await fs.readFile(path)
+          return text ? [[path, text]] : []
+        } catch (error) {
+          console.warn('[dailyNotesController] failed to read note content', error)
+          return []
+        }
+      }
+      return Object.fromEntries((await Promise.all(paths.map(read))).flat())
+    },
+
+    openFromDiary(path: string): void {
+      notesController.open(path, true, 'diary')
+      trackEvent('diary_open_note')
+    },
+    async createFromDiary(offset: number): Promise<DailyNoteResult> {
+      const result = await open(offset, { open: true })
+      trackEvent('diary_create_note')
+      return result
+    },
+    openFromScroll(path: string, source = 'edit'): void {
+      notesController.openReplacingCurrent(path, 'daily_note_scroll')
+      trackEvent('daily_note_scroll_day_activated', { source })
+    },
+    calendarOpened: () => void trackEvent('daily_note_calendar_opened'),
+    scrollViewToggled: (enabled: boolean) => void trackEvent('daily_note_scroll_view_toggled', { enabled }),
+    moodHistoryOpened: () => void trackEvent('mood_history_opened'),
+    moodLogged: ({ mood, mood_label, mood_tags, mood_note }: MoodRecord) =>
+      void trackEvent('mood_logged', { mood, mood_label, tags_count: mood_tags.length, has_note: mood_note !== '' }),
+
+    getTodayEvents: () => port().getTodayEvents(),
+    getEventsForDate: (date: string) => port().getEventsForDate(date),
+    /** For consecutive days in their order. Asks for each of them where the platform knows no ranges. */
+    async getEventsForRange(dates: readonly string[], source: 'live' | 'cache'): Promise<CalendarDays | null> {
+      if (!dates.length) return null
+      const { getEventsForRange, getEventsForDate } = port()
+      const found = await getEventsForRange({ start: dates[0]!, end: dates.at(-1)!, source })
+      if (found || source === 'cache') return found
+      const days = await Promise.all(dates.map((date) => getEventsForDate(date).catch(() => null)))
+      const error = days.find((day) => day?.error)?.error
+      return {
+        connected: days.some((day) => day?.connected),
+        days: dates.map((date, at) => ({ date, events: days[at]?.events ?? [] })),
+        fetchedAt: Date.now(),
+        fromCache: false,
+        ...(error && { error }),
+      }
+    },
+    connectCalendar: () => port().connectCalendar(),
+    createMeetingNote: (...event: Parameters<DailyNotesPort['createMeetingNote']>) =>
+      port().createMeetingNote(...event),
+    onOpenDailyNoteFromTray: (handler: () => void) => port().onOpenDailyNoteFromTray(handler),
+
+    quickSaveMoodToToday: (vaultPath: string | null, level: number, settings: DailyNoteSettings) =>
+      moodService.quickSaveToToday(files, vaultPath, level, settings),
+    fetchMoodHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>
+      moodService.fetchHistory(files, vaultPath, settings),
+    saveReflectionToToday: (vaultPath: string | null, prompt: string, response: string, settings: DailyNoteSettings) =>
+      reflectionService.saveToToday(files, vaultPath, prompt, response, settings),
+    loadTodaysReflection: (vaultPath: string | null, settings: DailyNoteSettings) =>
+      reflectionService.loadToday(files, vaultPath, settings),
+    fetchReflectionHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>
+      reflectionService.fetchHistory(files, vaultPath, settings),
+  }
+}
+
+export type DailyNotesController = ReturnType<typeof createDailyNotesController>
+
+export const dailyNotesController = createDailyNotesController()

@@ -1,0 +1,60 @@
+import { frontMatterLength, mergeFrontMatter } from '#shared/markdown/index.ts'
+import type { DailyNoteSettings } from './open-daily-note-service.ts'
+import type { DailyNoteEntry } from './list-daily-notes.ts'
+import type { DailyNoteFiles } from './daily-note-files.ts'
+
+export const MOOD_LABELS: Readonly<Record<number, string>> = { 1: 'rough', 2: 'low', 3: 'okay', 4: 'good', 5: 'great' }
+export const MOOD_COLORS: Readonly<Record<number, string>> = {
+  1: '#f87171',
+  2: '#fb923c',
+  3: '#fcd34d',
+  4: '#86efac',
+  5: '#34d399',
+}
+
+export interface NoteMood {
+  mood?: number
+  moodLabel?: string
+  moodTags?: string[]
+}
+
+/** What the front matter says about the day. */
+export function readMoodFrontMatter(text: string): NoteMood {
+  const found: NoteMood = {}
+  if (!text.startsWith('---')) return found
+  const lines = text.split(/\r?\n/)
+  const front = lines.slice(0, frontMatterLength(lines)).join('\n')
+  const mood = /^mood:[ \t]*(\d+)/m.exec(front)
+  const label = /^mood_label:(.*)$/m.exec(front)
+  const tags = /^mood_tags:[ \t]*\[([^\]\n]*)\]/m.exec(front)
+  if (mood) found.mood = Number(mood[1])
+  if (label) found.moodLabel = label[1]!.trim()
+  if (tags)
+    found.moodTags = tags[1]!
+      .split(',')
+      .map((tag) => tag.trim().replace(/^["']|["']$/g, ''))
+      .filter(Boolean)
+  return found
+}
+
+export const moodService = {
+  /** Tags and note of an earlier entry stay. Answers the path of today's note, null when nothing was saved. */
+  async quickSaveToToday(
+    files: DailyNoteFiles,
+    vaultPath: string | null,
+    level: number,
+    settings: DailyNoteSettings,
+  ): Promise<string | null> {
+    const fields = { mood: level, mood_label: MOOD_LABELS[level] ?? 'unknown', mood_logged: new Date().toISOString() }
+    return files.changeToday(vaultPath, settings, (text) => mergeFrontMatter(text, fields))
+  },
+
+  async fetchHistory(
+    files: DailyNoteFiles,
+    vaultPath: string | null,
+    settings: DailyNoteSettings,
+  ): Promise<DailyNoteEntry[]> {
+    const { entries } = await files.index(vaultPath, settings)
+    return entries.filter(({ mood }) => mood !== undefined)
+  },
+}

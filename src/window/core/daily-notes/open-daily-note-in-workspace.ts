@@ -1,0 +1,49 @@
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { noteRecords, type NoteRecord } from '../note-files/note-records.ts'
+import { OpenDailyNoteService, type DailyNoteResult, type DailyNoteSettings } from './open-daily-note-service.ts'
+
+/** What the daily note needs of the workspace store. */
+export interface DailyNoteWorkspace {
+  getState(): {
+    vaultPath: string | null
+    tabs: readonly { id: string; path: string | null }[]
+    addNote(record: NoteRecord): void
+    setActiveTab(tabId: string): void
+  }
+}
+
+export interface OpenDailyNoteRequest {
+  settings: DailyNoteSettings
+  vaultPath?: string | null
+  dateOffset?: number
+  date?: Date
+  /** Shows the note, in its tab or through `openNote`. */
+  open?: boolean
+  openNote?(path: string): void
+}
+
+export async function openDailyNoteInWorkspace(
+  db: RuntimeDatabase,
+  fs: FsDriver,
+  workspace: DailyNoteWorkspace,
+  request: OpenDailyNoteRequest,
+): Promise<DailyNoteResult> {
+  const startingVault = workspace.getState().vaultPath
+  const vault = request.vaultPath ?? startingVault
+  if (!vault) return { success: false, error: 'No vault selected' }
+  const result = await OpenDailyNoteService.call(db, fs, vault, request.dateOffset ?? 0, request.settings, request.date)
+  if (!result.success) return result
+
+  const state = workspace.getState()
+  // The note belongs to the vault that was left meanwhile.
+  if (state.vaultPath !== startingVault)
+    return { success: false, error: 'Workspace changed while opening the daily note' }
+  if (result.created) state.addNote(noteRecords.fromPath(result.path))
+  if (request.open) {
+    const tab = state.tabs.find(({ path }) => path === result.path)
+    if (tab) state.setActiveTab(tab.id)
+    else request.openNote?.(result.path)
+  }
+  return result
+}

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { createFakeBridge } from '../testing/fake-bridge.ts'
+import { getRuntime } from '../runtime/index.ts'
+import {
+  openDailyNoteInWorkspace,
+  type DailyNoteWorkspace,
+  type OpenDailyNoteRequest,
+} from './open-daily-note-in-workspace.ts'
+
+let index: IndexDatabase
+const { db, fs } = getRuntime().adapters
+const plain = { folder: '', dateFormat: '', templateFile: '' }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 23, 30), toFake: ['Date'] })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+})
+afterEach(() => {
+  index.getDb().close()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+function openVault(notes: Record<string, string> = {}) {
+  const fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  vi.stubGlobal('window', { appBridge: fake.bridge })
+  const shown: string[] = []
+  const state = {
+    vaultPath: '/v',
+    tabs: [{ id: 'second pane', path: '/v/Daily Notes - Yorv/2026-03-01.md' }],
+    addNote: ({ path }: { path: string }) => void shown.push(`record ${path}`),
+    setActiveTab: (id: string) => void shown.push(`tab ${id}`),
+  }
+  const workspace: DailyNoteWorkspace = { getState: () => state }
+  const open = (request: Partial<OpenDailyNoteRequest> = {}) =>
+    openDailyNoteInWorkspace(db, fs, workspace, {
+      settings: plain,
+      open: true,
+      openNote: (path) => void shown.push(`open ${path}`),
+      ...request,
+    })
+  return { files: fake.files, state, shown, open }
+}
+
+test('today is made once, even when it is asked for twice at the same moment', async () => {
+  const { files, shown, open } = openVault()
+  const path = '/v/Daily Notes - Yorv/2026-03-01.md'
+  expect(await Promise.all([open(), open()])).toEqual([
+    { success: true, path, created: true },
+    { success: true, path, created: false },
+  ])
+  expect([files.get(path), shown.toSorted()]).toEqual([
+    '# 2026-03-01\n\n',
+    [`record ${path}`, 'tab second pane', 'tab second pane'],
+  ])
+  expect(index.getNote(path)?.title).toBe('2026-03-01')
+})
+
+test('yesterday follows the calendar, the format and the template', async () => {
+  const { files, shown, open } = openVault({ 'T/day.md': '{{date}} and {{date}}' })
+  const settings = { folder: '/Days/', dateFormat: 'YYYY-MM-DD ddd', templateFile: 'T/day.md' }
+  await open({ settings, dateOffset: -1 })
+  await open({ settings: { ...settings, templateFile: 'gone.md' }, date: new Date(2026, 0, 5) })
+  expect(files.get('/v/Days/2026-02-28 Sat.md')).toBe('2026-02-28 Sat and 2026-02-28 Sat')
+  expect(files.get('/v/Days/2026-01-05 Mon.md')).toBe('# 2026-01-05 Mon\n\n')
+  expect(shown.filter((text) => text.startsWith('open'))).toHaveLength(2)
+})
+
+test('a note of the vault that was left stays out of the new one', async () => {
+  const { state, shown, open } = openVault()
+  const opening = open()
+  state.vaultPath = '/other'
+  expect([await opening, shown]).toEqual([
+    { success: false, error: 'Workspace changed while opening the daily note' },
+    [],
+  ])
+})

@@ -1,0 +1,83 @@
+import { loadHtmlConverter } from '../markdown/index.ts'
+import { parentPathOf } from '../note-files/note-paths.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { buildExportHtmlDocument, stripFrontMatter } from './export-document.ts'
+import { findImageFolders, rewriteImageSources } from './image-sources.ts'
+
+export type ExportFormat = 'markdown' | 'pdf' | 'html' | 'print'
+
+export interface ExportResult {
+  success: boolean
+  /** The written file. */
+  path?: string
+  /** Missing when the user closed the save dialog. */
+  error?: string
+}
+
+type Export = (content: string, suggestedName: string) => Promise<ExportResult>
+
+export interface ExportAdapter {
+  exportToMarkdown?: Export
+  exportToPdf?: Export
+  exportToHtml?: Export
+  exportPresentationPdf?: Export
+  printNote?(html: string): Promise<ExportResult>
+  /** The application menu asks for an export of the open note. */
+  onTriggerExport?(listener: (format: 'pdf' | 'html' | 'markdown') => void): () => void
+}
+
+export type ShowToast = (message: string, type: 'success' | 'error') => void
+
+export interface ExportRequest {
+  format: ExportFormat
+  title: string
+  content: string
+  notePath?: string | null
+}
+
+const LABELS: Record<ExportFormat, string> = { pdf: 'PDF', html: 'HTML', markdown: 'Markdown', print: 'Print' }
+
+const unavailable = (error: string): ExportResult => ({ success: false, error })
+
+async function buildDocument(
+  fs: Pick<FsDriver, 'exists'>,
+  { title, content, notePath }: ExportRequest,
+): Promise<string> {
+  const { markdownToHtml } = await loadHtmlConverter()
+  const html = markdownToHtml(stripFrontMatter(content))
+  if (!notePath) return buildExportHtmlDocument(title, html)
+  const folderOf = await findImageFolders(fs, html, parentPathOf(notePath), getRuntimeVaultDir())
+  return buildExportHtmlDocument(title, rewriteImageSources(html, folderOf))
+}
+
+export async function exportNote(
+  adapter: ExportAdapter,
+  fs: Pick<FsDriver, 'exists'>,
+  showToast: ShowToast,
+  request: ExportRequest,
+): Promise<ExportResult> {
+  const { format, title, content } = request
+  const name = title.replace(/[/\\?%*:|<>"]/g, '-')
+  const document = () => buildDocument(fs, request)
+
+  let result: ExportResult
+  if (format === 'markdown') {
+    if (!adapter.exportToMarkdown) return unavailable('Markdown export unavailable')
+    result = await adapter.exportToMarkdown(content, `${name}.md`)
+  } else if (format === 'pdf') {
+    if (!adapter.exportToPdf) return unavailable('PDF export unavailable')
+    result = await adapter.exportToPdf(await document(), `${name}.pdf`)
+  } else if (format === 'html') {
+    if (!adapter.exportToHtml) return unavailable('HTML export unavailable')
+    result = await adapter.exportToHtml(await document(), `${name}.html`)
+  } else {
+    if (!adapter.printNote) return unavailable('Print unavailable')
+    result = await adapter.printNote(await document())
+  }
+
+  if (result.success)
+    showToast(format === 'print' ? 'Sent to printer' : `${LABELS[format]} exported successfully`, 'success')
+  else if (result.error) showToast(`Export failed: ${result.error}`, 'error')
+  return result
+}

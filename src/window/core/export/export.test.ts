@@ -1,0 +1,60 @@
+import { afterEach, expect, test } from 'vitest'
+import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { createExportController } from './export-controller.ts'
+import { stripFrontMatter } from './export-document.ts'
+import type { ExportAdapter, ExportResult } from './export-note.ts'
+
+const note =
+  '---\ntags: x\n---\n# Plan <1>\n\n- [x] done\n\n![a](images/my%20a.png) ![b](b.png "b") ![c](https://x.org/c.png)\n'
+
+function exporter(answer: ExportResult, files: Record<string, string> = {}) {
+  const exported: string[][] = []
+  const toasts: string[] = []
+  const take = async (...args: string[]) => (exported.push(args), answer)
+  const adapter: ExportAdapter = { exportToMarkdown: take, exportToPdf: take, printNote: take }
+  const fs = { readFile: async (path: string) => files[path]!, exists: async (path: string) => path in files }
+  const controller = createExportController({
+    adapter,
+    fs,
+    showToast: (text, type) => void toasts.push(`${type}: ${text}`),
+  })
+  return { controller, exported, toasts }
+}
+
+afterEach(() => setRuntimeVaultDir(null))
+
+test('a PDF shows the images of the note, wherever they are named from', async () => {
+  setRuntimeVaultDir('/v')
+  const { controller, exported, toasts } = exporter(
+    { success: true, path: '/x.pdf' },
+    { '/v/50% "done"/a:b.md': note, '/v/images/my a.png': '' },
+  )
+  await controller.exportFromPath('/v/50% "done"/a:b.md', 'pdf')
+  const [html, name] = exported[0]!
+  expect([name, toasts, html!.includes('tags: x'), html!.match(/ src="[^"]*"/g)]).toEqual([
+    'a-b.pdf',
+    ['success: PDF exported successfully'],
+    false,
+    [' src="file:///v/images/my%20a.png"', ' src="file:///v/50%25 %22done%22/b.png"', ' src="https://x.org/c.png"'],
+  ])
+  expect(html).toContain('<title>a:b</title>')
+})
+
+test('Markdown leaves as it is, a cancelled export says nothing, and a missing one answers so', async () => {
+  const { controller, exported, toasts } = exporter({ success: false })
+  await controller.exportNote('markdown', 'x', note)
+  expect([exported, toasts]).toEqual([[[note, 'x.md']], []])
+  expect(await controller.exportNote('html', 'x', note)).toEqual({ success: false, error: 'HTML export unavailable' })
+  const failing = exporter({ success: false, error: 'Print cancelled' })
+  await failing.controller.exportNote('print', 'x', note)
+  expect(failing.toasts).toEqual(['error: Export failed: Print cancelled'])
+})
+
+test.each([
+  ['---\r\na: 1\r\n---\r\n\r\ntext', '\r\ntext'],
+  ['---\n---\ntext\n---\nrest', 'rest'],
+  ['---\n---\ntext', '---\n---\ntext'],
+  [' ---\na\n---\n', ' ---\na\n---\n'],
+])('front matter of %j', (text, rest) => {
+  expect(stripFrontMatter(text)).toBe(rest)
+})

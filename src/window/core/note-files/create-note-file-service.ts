@@ -1,0 +1,72 @@
+import { NoteModel } from '#shared/database/index.ts'
+import {
+  isAtOrBelow,
+  isInsideProtectedFolder,
+  normalizePath,
+  PROTECTED_FILE_SUFFIX,
+  sanitizeNoteTitle,
+} from './note-paths.ts'
+import { SearchModel } from '../search/search-model.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { errorText } from '../lib/error-text.ts'
+import type { FileOperationResult } from './file-operation-result.ts'
+import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
+
+export interface CreateNoteRequest {
+  vaultPath: string
+  title: string
+  content?: string
+  isQuickCapture?: boolean
+  /** Both mean the inbox when there is one. */
+  defaultLocation?: 'root' | 'inbox'
+  targetDirectory?: string | null
+}
+
+const refuse = (error: string): FileOperationResult => ({ success: false, error })
+
+async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequest): Promise<FileOperationResult> {
+  const { content = '', isQuickCapture = true, targetDirectory } = request
+  const vault = normalizePath(request.vaultPath)
+  let folder: string
+  if (targetDirectory) {
+    folder = normalizePath(targetDirectory)
+    if (!isAtOrBelow(folder, vault)) return refuse('Target folder must be inside the vault')
+    if (!(await fs.stat(folder)).isDirectory) return refuse('Target path is not a folder')
+  } else {
+    folder = await captureFolder(fs, vault)
+  }
+
+  // The main process encrypts what is written under the longer suffix.
+  const isProtected = await isInsideProtectedFolder(fs, vault, folder)
+  const suffix = isProtected ? `.md${PROTECTED_FILE_SUFFIX}` : '.md'
+  const title = await createInTurn(async () => {
+    const free = await findFreeName(fs, folder, sanitizeNoteTitle(request.title), suffix)
+    await fs.writeFile(`${folder}/${free}${suffix}`, content)
+    return free
+  })
+  const path = `${folder}/${title}${suffix}`
+
+  const { created, modified } = await fs.stat(path)
+  await NoteModel.upsert(db, {
+    path,
+    title,
+    created: +created,
+    modified: +modified,
+    quick_capture: isQuickCapture ? 1 : 0,
+    lifecycle_override: isQuickCapture ? 'inbox' : null,
+  })
+  if (!isProtected) await SearchModel.replaceContent(db, path, title, content)
+  return { success: true, path }
+}
+
+export const CreateNoteFileService = {
+  async call(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequest): Promise<FileOperationResult> {
+    try {
+      return await create(db, fs, request)
+    } catch (error) {
+      console.error('[CreateNoteFileService] failed:', error)
+      return refuse(errorText(error))
+    }
+  },
+}

@@ -1,0 +1,150 @@
+import { isVaultContentFile } from '#shared/paths/index.ts'
+import { NoteNames } from './note-names.ts'
+import { once } from '../lib/once.ts'
+import { TextMap } from '../lib/text-map.ts'
+
+/** What the tree knows of a file or folder. */
+export interface VaultFile {
+  name: string
+  path: string
+  isDirectory: boolean
+}
+
+export interface TreeLine {
+  file: VaultFile
+  depth: number
+}
+
+const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+
+export const vaultFileOf = ({ path, isDirectory }: Omit<VaultFile, 'name'>): VaultFile => ({
+  name: nameOf(path),
+  path,
+  isDirectory,
+})
+
+/** By name as people count: 2 before 10. */
+export const nameCollator = once(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }))
+
+const inOrder = (one: VaultFile, other: VaultFile) =>
+  Number(other.isDirectory) - Number(one.isDirectory) ||
+  nameCollator().compare(one.name, other.name) ||
+  Number(one.path > other.path) - Number(one.path < other.path)
+
+/** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
+function placeOf(file: VaultFile, sorted: TreeLine[]): number {
+  let low = 0
+  let high = sorted.length
+  // Most come in their order.
+  if (high && inOrder(sorted[high - 1]!.file, file) < 0) return high
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (inOrder(sorted[middle]!.file, file) < 0) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+/** The vault's files by folder and by name. Changes cost as much as the folder that they touch, not as the vault. */
+export class FileIndex {
+  /** What each folder holds, always sorted: sorting at the first look would hold up the window. */
+  #folders = new Map<string, TreeLine[]>()
+  #files = new TextMap<VaultFile>()
+  readonly root: string
+  readonly names = new NoteNames<VaultFile>()
+
+  constructor(root: string, files: Iterable<VaultFile> = []) {
+    this.root = root
+    this.#folders.set(root, [])
+    for (const file of files) this.add(file)
+  }
+
+  /** Without folders. */
+  get fileCount(): number {
+    return this.#files.size - (this.#folders.size - 1)
+  }
+
+  find(path: string): VaultFile | undefined {
+    return this.#files.get(path)
+  }
+
+  folderPaths(): string[] {
+    return [...this.#folders.keys()].slice(1)
+  }
+
+  /** `isLast`: it is known to follow all that its folder holds. */
+  add(file: VaultFile, isLast = false) {
+    const { path, isDirectory } = file
+    if (!path.startsWith(this.root) || path[this.root.length] !== '/' || path.includes('/.', this.root.length)) return
+    if (!isDirectory && !isVaultContentFile(path)) return
+    const known = this.#files.get(path)
+    if (known?.isDirectory === isDirectory) return
+    if (known) this.remove(path)
+    const folderPath = folderOf(path)
+    if (!this.#folders.has(folderPath)) this.add({ name: nameOf(folderPath), path: folderPath, isDirectory: true })
+    const folder = this.#folders.get(folderPath)!
+    const depth = folder[0]?.depth ?? folderPath.slice(this.root.length).split('/').length - 1
+    folder.splice(isLast ? folder.length : placeOf(file, folder), 0, { file, depth })
+    this.#files.set(path, file)
+    if (isDirectory) this.#folders.set(path, [])
+    else this.names.add(file)
+  }
+
+  remove(path: string) {
+    const file = this.#files.get(path)
+    if (!file) return
+    const folder = this.#folders.get(folderOf(path))!
+    folder.splice(placeOf(file, folder), 1)
+    this.#forget(file)
+  }
+
+  rename(oldPath: string, newPath: string) {
+    const file = this.#files.get(oldPath)
+    if (!file || oldPath === newPath) return
+    const copy = (moved: VaultFile, path: string) => {
+      this.add({ ...moved, path, name: nameOf(path) })
+      if (moved.isDirectory) for (const child of this.childrenOf(moved.path)) copy(child, `${path}/${child.name}`)
+    }
+    copy(file, newPath)
+    this.remove(oldPath)
+  }
+
+  /** Folders first, then by name as people count: 2 before 10. */
+  linesOf(path: string): readonly TreeLine[] {
+    return this.#folders.get(path) ?? []
+  }
+
+  lineOf(path: string): TreeLine | undefined {
+    const [file, folder] = [this.#files.get(path), this.#folders.get(folderOf(path))]
+    return file && folder?.[placeOf(file, folder)]
+  }
+
+  childrenOf(path: string): VaultFile[] {
+    return this.linesOf(path).map(({ file }) => file)
+  }
+
+  #forget(file: VaultFile) {
+    this.#files.delete(file.path)
+    if (!file.isDirectory) return this.names.remove(file)
+    for (const child of this.childrenOf(file.path)) this.#forget(child)
+    this.#folders.delete(file.path)
+  }
+}
+
+/** The lines of the tree as they stand below each other. */
+export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): TreeLine[] {
+  const lines: TreeLine[] = []
+  const walk = (folder: string) => {
+    const inside = index.linesOf(folder)
+    let at = 0
+    for (; inside[at]?.file.isDirectory; at++) {
+      lines.push(inside[at]!)
+      if (expanded.has(inside[at]!.file.path)) walk(inside[at]!.file.path)
+    }
+    // The rest are files. Looking at each of them would take most of a frame.
+    for (; at < inside.length; at++) lines.push(inside[at]!)
+  }
+  walk(index.root)
+  return lines
+}

@@ -1,0 +1,67 @@
+import type { FileInfo } from '#shared/channels/index.ts'
+import { normalizePath } from './note-paths.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { errorText } from '../lib/error-text.ts'
+import { createInTurn, findFreeName } from './free-path.ts'
+
+export type FolderEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>
+
+type Files = Pick<FsDriver, 'readdir' | 'exists' | 'mkdir'>
+
+/** Each folder is followed by those inside it. */
+async function foldersBelow(fs: Files, folder: string, prefix: string): Promise<string[]> {
+  const entries = await fs.readdir(folder)
+  const walked = entries.filter(
+    ({ name, isDirectory }) => isDirectory && !name.startsWith('.') && name !== 'node_modules',
+  )
+  const found = await Promise.all(
+    walked.map(async ({ name }) => [
+      prefix + name,
+      ...(await foldersBelow(fs, `${folder}/${name}`, `${prefix}${name}/`)),
+    ]),
+  )
+  return found.flat()
+}
+
+export const FolderService = {
+  /** The folders' paths relative to the root. */
+  async list(fs: Files, root: string): Promise<{ success: boolean; folders: string[]; error?: string }> {
+    try {
+      return { success: true, folders: await foldersBelow(fs, normalizePath(root), '') }
+    } catch (error) {
+      console.error('[FolderService] list failed:', error)
+      return { success: false, folders: [], error: errorText(error) }
+    }
+  },
+
+  async read(fs: Files, folder: string): Promise<FolderEntry[]> {
+    try {
+      const parent = normalizePath(folder)
+      const entries = await fs.readdir(folder)
+      return entries
+        .filter(({ name }) => !name.startsWith('.'))
+        .map(({ name, isDirectory, modified, created, size }) => {
+          return { name, path: `${parent}/${name}`, isDirectory, modified, created, size }
+        })
+    } catch (error) {
+      console.error('[FolderService] read failed:', error)
+      return []
+    }
+  },
+
+  /** A taken name gets a number: "New Folder 1". */
+  async create(fs: Files, parent: string, name: string): Promise<{ success: boolean; path?: string; error?: string }> {
+    try {
+      const folder = normalizePath(parent)
+      const path = await createInTurn(async () => {
+        const free = await findFreeName(fs, folder, name, '', (count) => `${name} ${count}`)
+        await fs.mkdir(`${folder}/${free}`)
+        return `${folder}/${free}`
+      })
+      return { success: true, path }
+    } catch (error) {
+      console.error('[FolderService] create failed:', error)
+      return { success: false, error: errorText(error) }
+    }
+  },
+}

@@ -1,0 +1,45 @@
+export { CreateNoteFileService, type CreateNoteRequest } from './create-note-file-service.ts'
+export type { FileOperationResult } from './file-operation-result.ts'
+export { FolderService, type FolderEntry } from './folder-service.ts'
+export { lifecycleBuckets, noteLifecycleBucket } from './lifecycle-buckets.ts'
+export { NoteFileService, type MoveOptions } from './note-file-service.ts'
+export {
+  fileNameOf,
+  findProtectedFolder,
+  isAtOrBelow,
+  isBrainPath,
+  isDrawingPath,
+  isInsideProtectedFolder,
+  isMarkdownPath,
+  isNoteFilePath,
+  isProtectedFilePath,
+  isProtectedFolderManifestPath,
+  isVaultContentPath,
+  LOCKED_FILE_NOTICE,
+  normalizePath,
+  noteSuffixOf,
+  noteTitleOf,
+  parentPathOf,
+  PROTECTED_FILE_SUFFIX,
+  PROTECTED_FOLDER_MANIFEST,
+  sanitizeNoteTitle,
+  stripKnownNoteSuffix,
+  stripLockedSuffix,
+} from './note-paths.ts'
+export {
+  noteRecordFromScan,
+  noteRecords,
+  type FileChange,
+  type LifecycleOverride,
+  type NoteRecord,
+  type ScannedEntry,
+} from './note-records.ts'
+export {
+  createOpenEditorRegistry,
+  EDITOR_SAVE_REQUIRED,
+  openEditorRegistry,
+  type EditorFilter,
+  type OpenEditorEntry,
+  type OpenEditorRegistry,
+} from './open-editor-registry.ts'
+export { QuickCaptureFileService } from './quick-capture-file-service.ts'

@@ -1,0 +1,156 @@
+import { NoteModel } from '#shared/database/index.ts'
+import {
+  fileNameOf,
+  findProtectedFolder,
+  isProtectedFilePath,
+  normalizePath,
+  noteSuffixOf,
+  noteTitleOf,
+  parentPathOf,
+  PROTECTED_FILE_SUFFIX,
+} from './note-paths.ts'
+import { SearchModel } from '../search/search-model.ts'
+import { requireAppBridge } from '../runtime/bridge.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { errorText } from '../lib/error-text.ts'
+import type { FileOperationResult } from './file-operation-result.ts'
+
+/** What a move needs besides the files themselves. */
+export interface MoveOptions {
+  vaultPath?: string | null
+  /** Decrypts or encrypts a note on its way out of or into a protected folder. */
+  moveAcrossProtection?(path: string, targetFolder: string): Promise<FileOperationResult>
+}
+
+// oxlint-disable-next-line no-control-regex
+const INVALID_NAME = /^\s*$|^\.\.?$|[/\\\u0000-\u001f\u007f-\u009f]/
+
+const refuse = (error: string): FileOperationResult => ({ success: false, error })
+
+function failed(operation: string, error: unknown): FileOperationResult {
+  console.error(`[NoteFileService] ${operation} failed:`, error)
+  return refuse(errorText(error))
+}
+
+/** Null when the name would give a file that cannot be read as what it is. */
+function renamedFile(path: string, newName: string): string | null {
+  if (INVALID_NAME.test(newName)) return null
+  const suffix = noteSuffixOf(path)
+  if (isProtectedFilePath(path)) {
+    // Without its suffix the encrypted file would pass for a plain note, and the next save would destroy it.
+    if (!noteSuffixOf(newName)) return newName + suffix
+    return isProtectedFilePath(newName) ? newName : newName + PROTECTED_FILE_SUFFIX
+  }
+  if (isProtectedFilePath(newName)) return null
+  return suffix && !noteSuffixOf(newName) ? newName + suffix : newName
+}
+
+export const NoteFileService = {
+  async read(fs: FsDriver, path: string): Promise<string | null> {
+    try {
+      return await fs.readFile(path)
+    } catch (error) {
+      console.error('[NoteFileService] read failed:', error)
+      return null
+    }
+  },
+
+  async write(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    path: string,
+    text: string,
+    options: { index?: boolean } = {},
+  ): Promise<boolean> {
+    try {
+      await fs.writeFile(path, text)
+    } catch (error) {
+      console.error('[NoteFileService] write failed:', error)
+      return false
+    }
+    // The note is saved whatever comes of its row.
+    if (options.index && !isProtectedFilePath(path)) {
+      await SearchModel.replaceContent(db, normalizePath(path), noteTitleOf(path), text).catch((error) =>
+        console.error('[NoteFileService] indexing failed:', error),
+      )
+    }
+    return true
+  },
+
+  async existsDirectory(fs: FsDriver, path: string): Promise<boolean> {
+    try {
+      return typeof path === 'string' && path !== '' && (await fs.stat(path)).isDirectory
+    } catch {
+      return false
+    }
+  },
+
+  /** The deleter answers whether the file is gone. */
+  async destroy(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    path: string,
+    deleter?: (path: string) => Promise<boolean>,
+  ): Promise<FileOperationResult> {
+    try {
+      if (!deleter) await fs.deleteFile(path)
+      else if (!(await deleter(path))) return refuse('delete failed')
+      await NoteModel.destroy(db, normalizePath(path))
+      return { success: true }
+    } catch (error) {
+      return failed('destroy', error)
+    }
+  },
+
+  /** A name without a known suffix keeps the old one. */
+  async rename(db: RuntimeDatabase, fs: FsDriver, path: string, newName: string): Promise<FileOperationResult> {
+    const fileName = renamedFile(path, newName)
+    if (!fileName) return refuse('The new name is not valid.')
+    const oldPath = normalizePath(path)
+    const newPath = `${parentPathOf(path)}/${fileName}`
+    try {
+      // On some disks a name that differs only in letter case is still the same file.
+      if (newPath !== oldPath && (await fs.exists(newPath)) && !(await fs.isSameFile?.(oldPath, newPath))) {
+        return refuse(`A note named "${fileName}" already exists.`)
+      }
+      await fs.rename(path, newPath)
+      await NoteModel.updateAttachmentPath(db, oldPath, newPath)
+      return { success: true, newPath }
+    } catch (error) {
+      return failed('rename', error)
+    }
+  },
+
+  async move(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    path: string,
+    targetFolder: string,
+    options: MoveOptions = {},
+  ): Promise<FileOperationResult> {
+    const {
+      vaultPath = getRuntimeVaultDir(),
+      moveAcrossProtection = (from, to) => requireAppBridge().moveFile(from, to),
+    } = options
+    const oldPath = normalizePath(path)
+    const folder = normalizePath(targetFolder)
+    const newPath = `${folder}/${fileNameOf(path)}`
+    try {
+      if (vaultPath) {
+        const [from, to] = await Promise.all([
+          findProtectedFolder(fs, vaultPath, parentPathOf(path)),
+          findProtectedFolder(fs, vaultPath, folder),
+        ])
+        if (from !== to) return await moveAcrossProtection(oldPath, folder)
+      }
+      if (await fs.exists(newPath)) return refuse('A file with that name already exists in the target folder')
+      await fs.rename(path, newPath)
+      await NoteModel.updateAttachmentPath(db, oldPath, newPath)
+      return { success: true, newPath }
+    } catch (error) {
+      return failed('move', error)
+    }
+  },
+}

@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import { getRuntime, setRuntimeVaultDir } from '../runtime/index.ts'
+import { CreateNoteFileService } from './create-note-file-service.ts'
+import { NoteFileService } from './note-file-service.ts'
+import { openEditorRegistry } from './open-editor-registry.ts'
+import { QuickCaptureFileService } from './quick-capture-file-service.ts'
+import { tagService } from '../tags/tag-service.ts'
+
+let fake: FakeBridge
+let index: IndexDatabase
+const { db, fs } = getRuntime().adapters
+
+function openVault(notes: Record<string, string>) {
+  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  vi.stubGlobal('window', { appBridge: fake.bridge })
+  setRuntimeVaultDir('/v')
+}
+const rows = (sql: string) => index.getDb().prepare(sql).raw().all()
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+})
+afterEach(() => {
+  index.getDb().close()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test('notes of one title created at once all get a file and a row', async () => {
+  openVault({ 'Inbox/old.md': '' })
+  const create = (content: string) => CreateNoteFileService.call(db, fs, { vaultPath: '/v', title: 'Ideas', content })
+  const capture = QuickCaptureFileService.create(db, fs, '/v', 'Ideas', 'three')
+  const made = await Promise.all([create('one'), create('two'), capture])
+  expect(made.map(({ path }) => fake.files.get(path!))).toEqual(['one', 'two', '# Ideas\n\nthree'])
+  expect(made.map(({ path }) => path).sort()).toEqual([
+    '/v/Inbox/Ideas (1).md',
+    '/v/Inbox/Ideas (2).md',
+    '/v/Inbox/Ideas.md',
+  ])
+  expect(rows('SELECT title, quick_capture, bucket FROM notes ORDER BY title')).toEqual(
+    ['Ideas', 'Ideas (1)', 'Ideas (2)'].map((title) => [title, 1, 'inbox']),
+  )
+  expect(rows('SELECT count(*) FROM notes_fts')).toEqual([[3]])
+})
+
+test('a protected folder gets encrypted files, and their words stay out of the index', async () => {
+  openVault({ 'Secret/folder.yorv-keys': '', 'plain.md': '' })
+  const create = (targetDirectory: string) =>
+    CreateNoteFileService.call(db, fs, {
+      vaultPath: '/v',
+      title: 'x',
+      content: 'words',
+      isQuickCapture: false,
+      targetDirectory,
+    })
+  expect(await create('/v/Secret')).toEqual({ success: true, path: '/v/Secret/x.md.yorv-lock' })
+  expect(await NoteFileService.write(db, fs, '/v/Secret/x.md.yorv-lock', 'more', { index: true })).toBe(true)
+  expect([rows('SELECT path, bucket FROM notes'), rows('SELECT * FROM notes_fts')]).toEqual([
+    [['/v/Secret/x.md.yorv-lock', 'active']],
+    [],
+  ])
+  expect([(await create('/vault')).error, (await create('/v/plain.md')).error]).toEqual([
+    'Target folder must be inside the vault',
+    'Target path is not a folder',
+  ])
+})
+
+test.each([
+  ['Plan.md', 'Ideas', 'Ideas.md'],
+  ['Plan.md', 'Ideas.txt', 'Ideas.txt.md'],
+  ['Plan.md', 'Ideas.markdown', 'Ideas.markdown'],
+  ['Plan.md', 'Ideas.yorv-lock', null],
+  ['Plan.md', 'a/b', null],
+  ['Plan.md', ' ', null],
+  ['Key.md.yorv-lock', 'Ideas', 'Ideas.md.yorv-lock'],
+  ['Key.md.yorv-lock', 'Ideas.md', 'Ideas.md.yorv-lock'],
+])('%s renamed to "%s" is %s', async (name, newName, expected) => {
+  openVault({ [name]: 'text' })
+  expect(await NoteFileService.rename(db, fs, `/v/${name}`, newName)).toEqual(
+    expected ? { success: true, newPath: `/v/${expected}` } : { success: false, error: 'The new name is not valid.' },
+  )
+  expect([...fake.files.keys()]).toEqual([`/v/${expected ?? name}`])
+})
+
+test('nothing is renamed or moved onto another note', async () => {
+  openVault({ 'a.md': '', 'b.md': '', 'F/a.md': '' })
+  expect([
+    await NoteFileService.rename(db, fs, '/v/a.md', 'b'),
+    await NoteFileService.move(db, fs, '/v/a.md', '/v/F'),
+  ]).toEqual([
+    { success: false, error: 'A note named "b.md" already exists.' },
+    { success: false, error: 'A file with that name already exists in the target folder' },
+  ])
+})
+
+test('only moves that cross the border of a protected folder go through encryption', async () => {
+  openVault({
+    'One/folder.yorv-keys': '',
+    'Two/folder.yorv-keys': '',
+    'One/Sub/a.md.yorv-lock': '',
+    'b.md': '',
+    'F/c.md': '',
+  })
+  const crossed: string[] = []
+  const moveAcrossProtection = async (path: string, folder: string) => {
+    crossed.push(`${path} ${folder}`)
+    return { success: false, error: 'Unlock the protected folder before moving items out of it.' }
+  }
+  const move = (path: string, folder: string) => NoteFileService.move(db, fs, path, folder, { moveAcrossProtection })
+  const moves = [
+    await move('/v/One/Sub/a.md.yorv-lock', '/v/One'),
+    await move('/v/One/a.md.yorv-lock', '/v/Two'),
+    await move('/v/One/a.md.yorv-lock', '/v'),
+    await move('/v/b.md', '/v/One/Sub'),
+    await move('/v/b.md', '/v/F'),
+  ]
+  expect(moves.map(({ newPath, error }) => newPath ?? error?.slice(0, 6))).toEqual([
+    '/v/One/a.md.yorv-lock',
+    'Unlock',
+    'Unlock',
+    'Unlock',
+    '/v/F/b.md',
+  ])
+  expect(crossed).toEqual(['/v/One/a.md.yorv-lock /v/Two', '/v/One/a.md.yorv-lock /v', '/v/b.md /v/One/Sub'])
+})
+
+test('a confirmed tag is written behind what is still being typed', async () => {
+  openVault({ 'a.md': 'old\n\n#later #reading\n' })
+  await db.run("INSERT INTO auto_tags (note_path, tag, source, confidence) VALUES ('/v/a.md', 'Idea', 'text', 0.9)")
+  let unsaved: string | null = 'typed\n\n#later #reading\n'
+  const locked: boolean[] = []
+  const remove = openEditorRegistry.register({
+    path: () => '/v/a.md',
+    lock: (flag) => void locked.push(flag),
+    flush: async () => {
+      if (unsaved) fake.files.set('/v/a.md', unsaved)
+      unsaved = null
+    },
+    rename() {},
+  })
+  await tagService.confirmAutoTag(db, fs, '/v/a.md', 'Idea')
+  remove()
+  expect([fake.files.get('/v/a.md'), locked]).toEqual(['typed\n\n#later #reading #Idea\n', [true, false]])
+  expect(
+    rows(
+      'SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)',
+    ),
+  ).toEqual([['idea', '/v/a.md', 1]])
+})

@@ -1,0 +1,6 @@
+import { fileNameOf, stripKnownNoteSuffix } from './note-paths.ts'
+
+export { sanitizeNoteTitle } from './note-paths.ts'
+
+/** The name that people see: without what tells the kind of file. */
+export const displayName = (path: string): string => stripKnownNoteSuffix(fileNameOf(path))

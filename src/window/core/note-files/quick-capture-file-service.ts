@@ -1,0 +1,78 @@
+import { NoteModel } from '#shared/database/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { fileNameOf, isProtectedFilePath, normalizePath, sanitizeNoteTitle } from './note-paths.ts'
+import { SearchModel } from '../search/search-model.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { errorText } from '../lib/error-text.ts'
+import type { FileOperationResult } from './file-operation-result.ts'
+import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
+import { openEditorRegistry } from './open-editor-registry.ts'
+
+function failed(operation: string, error: unknown): FileOperationResult {
+  console.error(`[QuickCaptureFileService] ${operation} failed:`, error)
+  return { success: false, error: errorText(error) }
+}
+
+export const QuickCaptureFileService = {
+  async create(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    vaultPath: string | null,
+    title: string,
+    content: string,
+  ): Promise<FileOperationResult> {
+    if (!vaultPath) return { success: false, error: 'No vault path set' }
+    try {
+      const wanted = sanitizeNoteTitle(title)
+      const folder = await captureFolder(fs, normalizePath(vaultPath))
+      const body = content.startsWith('#') ? content : `# ${wanted}\n\n${content}`
+      const name = await createInTurn(async () => {
+        const free = await findFreeName(fs, folder, wanted, '.md')
+        await fs.writeFile(`${folder}/${free}.md`, body)
+        return free
+      })
+      const path = `${folder}/${name}.md`
+      const { created, modified } = await fs.stat(path)
+      await NoteModel.upsert(db, {
+        path,
+        title: name,
+        created: +created,
+        modified: +modified,
+        quick_capture: 1,
+        lifecycle_override: 'inbox',
+      })
+      await SearchModel.replaceContent(db, path, name, body)
+      return { success: true, path, fileName: `${name}.md` }
+    } catch (error) {
+      return failed('create', error)
+    }
+  },
+
+  async list(db: RuntimeDatabase): Promise<{ path: string; title: string }[]> {
+    try {
+      return await db.query('SELECT path, title FROM notes')
+    } catch (error) {
+      console.error('[QuickCaptureFileService] list failed:', error)
+      return []
+    }
+  },
+
+  async append(db: RuntimeDatabase, fs: FsDriver, path: string, text: string): Promise<FileOperationResult> {
+    try {
+      // An editor with unsaved text would overwrite the addition.
+      const content = await openEditorRegistry.run(async () => {
+        const extended = `${(await fs.readFile(path)).trimEnd()}\n${text}`
+        await fs.writeFile(path, extended)
+        return extended
+      }, normalizePath(path))
+      if (!isProtectedFilePath(path)) {
+        const title = withoutNoteSuffix(fileNameOf(path))
+        await SearchModel.replaceContent(db, normalizePath(path), title, content)
+      }
+      return { success: true }
+    } catch (error) {
+      return failed('append', error)
+    }
+  },
+}

@@ -1,0 +1,81 @@
+import { FileImportService, type ImportFiles, type ImportResult } from '#shared/files/index.ts'
+import { normalizePath } from '../note-files/note-paths.ts'
+import { getPlatformPort, resolvePort, type PortOptions } from '../platform/platform-ports.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
+import { createFsDriver, type FsDriver } from '../runtime/files.ts'
+
+export interface FileImportPort {
+  fs?: ImportFiles
+  isAvailable?(): boolean
+  getPathForFile?(file: File): string | null
+  /** Copies in the main process, which also encrypts what goes into a protected folder. */
+  importExternalFile?(sourcePath: string, targetFolder: string): Promise<ImportResult>
+}
+
+let importFiles: FsDriver | undefined
+
+export const getImportFsDriver = (): FsDriver => (importFiles ??= createFsDriver())
+
+export function getFileImportPort(): FileImportPort {
+  const bridge = findAppBridge()
+  return (
+    getPlatformPort<FileImportPort>('fileImport') ?? {
+      fs: getImportFsDriver(),
+      isAvailable: () => findAppBridge() !== undefined,
+      getPathForFile: (file) => findAppBridge()?.getPathForFile?.(file) ?? null,
+      importExternalFile: bridge?.importExternalFile,
+    }
+  )
+}
+
+export type FileImportOptions = Pick<PortOptions<FileImportPort>, 'platform' | 'getPlatform'> & FileImportPort
+
+export function createFileImportController(options: FileImportOptions = {}) {
+  const getPort = () => resolvePort(options, () => (options.fs ? {} : getFileImportPort()))
+  const member = <Name extends keyof FileImportPort>(name: Name) => options[name] ?? getPort()[name]
+
+  return {
+    async create(sourcePath: string, targetFolder: string): Promise<ImportResult> {
+      if (member('isAvailable')?.() === false) return { success: false, error: 'File access is not available' }
+      const importExternalFile = member('importExternalFile')
+      if (importExternalFile) return importExternalFile(sourcePath, targetFolder)
+      return FileImportService.create(member('fs') ?? getImportFsDriver(), sourcePath, targetFolder)
+    },
+    canAccessFiles: (): boolean => member('isAvailable')?.() ?? true,
+    getPathForFile: (file: File): string | null => member('getPathForFile')?.(file) ?? null,
+  }
+}
+
+export const fileImportController = createFileImportController({ getPlatform: getFileImportPort })
+
+export const isFileDrag = (transfer: Pick<DataTransfer, 'types'>): boolean => transfer.types.includes('Files')
+
+/** Some platforms tell the path with the file, others only when asked. */
+export const droppedFilePath = (file: File & { path?: string }): string | null =>
+  file.path || fileImportController.getPathForFile(file) || null
+
+export function folderOfPath(path: string): string {
+  const text = normalizePath(path)
+  const slash = text.lastIndexOf('/')
+  return slash > 0 ? text.slice(0, slash) : path
+}
+
+export interface TreeEntry {
+  path: string
+  isDirectory: boolean
+  children?: readonly TreeEntry[]
+}
+
+export function collectFolderPaths(entries: readonly TreeEntry[], found = new Set<string>()): Set<string> {
+  for (const { path, isDirectory, children } of entries) {
+    if (!isDirectory) continue
+    found.add(path)
+    if (children) collectFolderPaths(children, found)
+  }
+  return found
+}
+
+export function folderLabel(path: string, vaultPath: string): string {
+  const [folder, vault] = [normalizePath(path), normalizePath(vaultPath)]
+  return folder === vault ? 'Vault Root' : folder.replace(`${vault}/`, () => '')
+}

@@ -1,0 +1,30 @@
+export { deletionQuestion } from './deletion-question.ts'
+export {
+  collectFolderPaths,
+  createFileImportController,
+  droppedFilePath,
+  fileImportController,
+  folderLabel,
+  folderOfPath,
+  getFileImportPort,
+  getImportFsDriver,
+  isFileDrag,
+  type FileImportPort,
+  type TreeEntry,
+} from './file-import.ts'
+export { noteMoveEvents, type NoteMove } from './note-move-events.ts'
+export {
+  createNotesController,
+  notesController,
+  type CreateNoteOptions,
+  type NotesController,
+} from './notes-controller.ts'
+export { getNotesPort, type NotesPort } from './notes-port.ts'
+export {
+  protectedFilesService,
+  type ProtectedItemInfo,
+  type ProtectResult,
+  type RecoveryQuestion,
+  type RemovalResult,
+  type UnlockResult,
+} from './protected-files-service.ts'

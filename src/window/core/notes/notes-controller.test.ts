@@ -1,0 +1,174 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { setEventTracker } from '../telemetry/track-event.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { notesController as notes } from './notes-controller.ts'
+
+let index: IndexDatabase
+let fake: FakeBridge
+const initial = appStore.getInitialState()
+const state = appStore.getState
+const paths = () => state().notes.map(({ path }) => path)
+
+async function openVault(files: Record<string, string>) {
+  fake = createFakeBridge({ vaultPath: '/v', notes: files, sql: index.getDb() })
+  vi.stubGlobal('window', { appBridge: fake.bridge })
+  appStore.setState({ ...initial, vaultPath: '/v' }, true)
+  await notes.refreshVault()
+}
+
+/** An editor that holds a text which the disk lacks. */
+function typeInto(path: string, text: string, save = () => notes.write(path, text)) {
+  let pending = true
+  return openEditorRegistry.register({
+    path: () => path,
+    lock: () => {},
+    rename: () => {},
+    async flush(accepts) {
+      if (!pending || !accepts(path)) return
+      if (!(await save())) throw new Error('disk full')
+      pending = false
+    },
+  })
+}
+
+beforeEach(() => {
+  for (const level of ['log', 'error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+})
+afterEach(() => {
+  index.getDb().close()
+  setEventTracker(() => false)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test('a deleted note takes its last words to the trash and stays deleted', async () => {
+  await openVault({ 'a.md': 'old', 'b.md': '' })
+  const trash: string[] = []
+  const { deleteFile } = fake.bridge
+  fake.bridge.deleteFile = async (path) => (trash.push(fake.files.get(path)!), deleteFile(path))
+  const closeEditor = typeInto('/v/a.md', 'last words')
+  notes.open('/v/a.md')
+  notes.open('/v/b.md', true)
+  expect(await notes.delete('/v/a.md', { closeTabs: true, refresh: true })).toBe(true)
+  await notes.refreshVault()
+  closeEditor()
+  expect([trash, [...fake.files.keys()], paths(), state().tabs.map(({ path }) => path)]).toEqual([
+    ['last words'],
+    ['/v/b.md'],
+    ['/v/b.md'],
+    ['/v/b.md'],
+  ])
+})
+
+test('a note whose text cannot be saved is neither deleted nor renamed', async () => {
+  await openVault({ 'a.md': 'old' })
+  const closeEditor = typeInto('/v/a.md', 'new', async () => false)
+  expect([await notes.delete('/v/a.md'), await notes.rename('/v/a.md', 'b')]).toEqual([
+    false,
+    { success: false, error: 'The note could not be saved.' },
+  ])
+  closeEditor()
+  expect(paths()).toEqual(['/v/a.md'])
+})
+
+test('tabs and bookmarks follow a renamed note, also after a restart', async () => {
+  await openVault({ 'a.md': 'x' })
+  notes.open('/v/a.md')
+  state().setBookmarks(['/v/a.md'])
+  expect(await notes.rename('/v/a.md', 'b')).toEqual({ success: true, newPath: '/v/b.md' })
+  expect([paths(), state().tabs[0]!.path, state().bookmarks]).toEqual([['/v/b.md'], '/v/b.md', ['/v/b.md']])
+  const stored = () => index.getDb().prepare("SELECT value FROM preferences WHERE key = 'bookmarks'").pluck().get()
+  await vi.waitFor(() => expect(stored()).toBe('["/v/b.md"]'))
+})
+
+test('a new listing keeps what only the window knows, and changes nothing when nothing has changed', async () => {
+  await openVault({ 'a.md': 'x' })
+  await notes.create({ title: 'Captured', content: 'words' })
+  appStore.setState({
+    notes: state().notes.map((note) => ({
+      ...note,
+      lifecycle_override: 'inbox',
+      quick_capture: true,
+      content: 'loaded',
+    })),
+  })
+  await notes.refreshVault()
+  expect(state().notes[0]).toMatchObject({
+    path: '/v/a.md',
+    lifecycle_override: 'inbox',
+    quick_capture: true,
+    content: 'loaded',
+  })
+  const before = state().notes
+  await notes.refreshVault()
+  expect(state().notes).toBe(before)
+})
+
+test('tabs close when their files are really gone', async () => {
+  await openVault({ 'a.md': '', 'b.md': '' })
+  for (const path of ['/v/a.md', '/v/b.md', '/v/gone.md', '/v/pinned.md']) notes.open(path, true)
+  state().pinTab(state().tabs[3]!.id)
+  state().setNotes([])
+  await notes.closeTabsForDeletedFiles()
+  expect(state().tabs).toHaveLength(4)
+  // The list lacks b, but the disk has it.
+  state().setNotes([
+    { path: '/v/a.md', name: 'a', content: '', created: new Date(), modified: new Date(), isDirectory: false },
+  ])
+  await notes.closeTabsForDeletedFiles()
+  expect(state().tabs.map(({ path }) => path)).toEqual(['/v/pinned.md', '/v/a.md', '/v/b.md'])
+})
+
+test('a new note is opened in a tab of its own, marked as new and in the inbox', async () => {
+  appStore.setState(initial, true)
+  vi.stubGlobal('window', {})
+  expect(await notes.create({ title: 'x' })).toEqual({ success: false, error: 'No vault selected' })
+  await openVault({ 'a.md': '' })
+  notes.open('/v/a.md')
+  await notes.create({ title: 'Plan', open: true })
+  expect([state().tabs.length, editorPanelsStore.getState().newlyCreatedNotePath]).toEqual([2, '/v/Plan.md'])
+  expect(state().notes.at(-1)).toMatchObject({ path: '/v/Plan.md', lifecycle_override: 'inbox', quick_capture: true })
+})
+
+test('copies of protected notes are never readable by others', async () => {
+  await openVault({
+    'plain.md': 'plain',
+    'map.excalidraw.md': '{}',
+    'own.md.yorv-lock': 'sealed',
+    'Secret/folder.yorv-keys': 'keys',
+    'Secret/a.md.yorv-lock': 'text of a',
+  })
+  expect(await notes.duplicate('/v/own.md.yorv-lock')).toBe(false)
+  state().setUnlockedProtectedRoots(['/v/own.md.yorv-lock', '/v/Secret'])
+  const copied = ['/v/plain.md', '/v/map.excalidraw.md', '/v/own.md.yorv-lock', '/v/Secret/a.md.yorv-lock']
+  for (const path of copied) expect(await notes.duplicate(path)).toBe(true)
+  const copies = [...fake.files].filter(([path]) => path.includes('(copy)'))
+  expect(copies).toEqual([
+    ['/v/plain (copy).md', 'plain'],
+    ['/v/map (copy).excalidraw.md', '{}'],
+    ['/v/own (copy).md.yorv-lock', 'sealed'],
+    ['/v/Secret/a (copy).md.yorv-lock', 'text of a'],
+  ])
+})
+
+test('a note on the disk is saved, even when it cannot be indexed', async () => {
+  await openVault({ 'a.md': 'old' })
+  fake.bridge.indexNoteContent = () => Promise.reject(new Error('no index'))
+  expect([await notes.write('/v/a.md', 'new', { index: true }), fake.files.get('/v/a.md')]).toEqual([true, 'new'])
+})
+
+test('each outcome of a save is reported once a day, and again while nothing is sent', () => {
+  const sent: unknown[] = []
+  let isOn = false
+  setEventTracker((_name, properties) => isOn && (sent.push(properties?.outcome), true))
+  const save = (outcome: string) => notes.editorSaveCompleted({ trigger: 'autosave', outcome })
+  save('saved')
+  isOn = true
+  for (const outcome of ['saved', 'failed', 'saved']) save(outcome)
+  expect(sent).toEqual(['saved', 'failed'])
+})

@@ -1,0 +1,350 @@
+import { NoteModel, type NoteRow } from '#shared/database/index.ts'
+import { isAtOrBelow, noteTitleOf } from '../note-files/note-paths.ts'
+import { isNativeMobile } from '../platform/platform.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { getRuntime } from '../runtime/runtime-context.ts'
+import { CreateNoteFileService, type CreateNoteRequest } from '../note-files/create-note-file-service.ts'
+import type { FileOperationResult } from '../note-files/file-operation-result.ts'
+import { FolderService } from '../note-files/folder-service.ts'
+import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
+import { NoteFileService } from '../note-files/note-file-service.ts'
+import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
+import { openDailyNoteInWorkspace } from '../daily-notes/open-daily-note-in-workspace.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { trackEvent } from '../telemetry/track-event.ts'
+import { settingsStore } from '../settings/settings-store.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
+import type { PaneId } from '../workspace/tab-list.ts'
+import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
+import { bookmarksController } from '../workspace/bookmarks-controller.ts'
+import { duplicateNote } from './duplicate-note.ts'
+import { getNotesPort, type NotesPort } from './notes-port.ts'
+
+export interface NotesControllerOptions extends Partial<
+  Pick<NotesPort, 'scanVault' | 'deleteFile' | 'shareNote' | 'onOpenNoteRequest' | 'isAvailable'>
+> {
+  db: RuntimeDatabase
+  fs: FsDriver
+  platform?: NotesPort
+  getPlatform?(): NotesPort
+}
+
+export interface CreateNoteOptions extends Partial<CreateNoteRequest> {
+  title: string
+  open?: boolean
+  source?: string
+  telemetry?: { created?: boolean; mobileSource?: string }
+}
+
+const PHONE_SOURCES = new Set(['sidebar', 'search', 'dashboard', 'backlink'])
+/** Where a user opens a note on purpose. */
+const USER_SOURCES = new Set([...PHONE_SOURCES, 'wikilink', 'tab', 'recent_activity', 'daily_note_calendar'])
+
+const today = () => new Date().toISOString().slice(0, 10)
+
+/** The one door through which notes are opened, made, saved, moved and deleted. */
+export function createNotesController(options: NotesControllerOptions) {
+  const { db, fs } = options
+  const port = () => options.platform ?? (options.getPlatform ?? getNotesPort)()
+  const state = () => appStore.getState()
+  const tabOptions = () => ({ allowDuplicateTabs: settingsStore.getState().getSetting('editor.allowDuplicateTabs') })
+
+  const reportedSaves = new Set<string>()
+  let reportingDay = ''
+
+  async function confirmUserOpen(path: string, source: string): Promise<void> {
+    if (
+      isNativeMobile() ||
+      !onboardingExperiment.read() ||
+      onboardingExperiment.isSeed(path) ||
+      !USER_SOURCES.has(source)
+    )
+      return
+    const text = await controller.read(path)
+    if (text?.trim()) onboardingExperiment.noteOpened(source)
+  }
+
+  function reportOpen(path: string, source?: string): void {
+    if (!source) return
+    trackEvent('note_opened', { source })
+    if (path) void confirmUserOpen(path, source)
+    if (isNativeMobile()) trackEvent('mobile_note_opened', { source: PHONE_SOURCES.has(source) ? source : 'other' })
+  }
+
+  async function closeTabsForDeletedFiles(): Promise<void> {
+    const { notes, tabs } = state()
+    // Before the vault was listed nobody can tell.
+    const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
+    const isGone = async ({ path }: { path: string | null }) => {
+      try {
+        return !(await fs.exists(path!))
+      } catch (error) {
+        console.warn('[notesController] could not verify tab path', path, error)
+        return false
+      }
+    }
+    const checked = await Promise.all(candidates.map(async (tab) => ((await isGone(tab)) ? [tab] : [])))
+    const gone = checked.flat()
+    for (const { id, path } of gone) {
+      // It may show another note by now.
+      if (state().tabs.some((tab) => tab.id === id && tab.path === path)) state().closeTab(id)
+    }
+    if (gone.length) trackEvent('stale_tabs_closed', { count: gone.length })
+  }
+
+  async function scan(vaultPath: string): Promise<void> {
+    const entries = await (options.scanVault ?? port().scanVault)(vaultPath)
+    // The user may have left the vault meanwhile.
+    if (state().vaultPath !== null && state().vaultPath !== vaultPath) return
+    appStore.setState(({ notes }) => ({ notes: keepKnownFields(notes, entries.map(noteRecords.fromFileInfo)) }))
+    await closeTabsForDeletedFiles()
+  }
+
+  let scanning: { vaultPath: string; work: Promise<void>; next: Promise<void> | null } | null = null
+
+  /** Whoever asks during a scan shares the one after it: listing a large vault takes its time. */
+  function rescan(vaultPath: string): Promise<void> {
+    if (scanning?.vaultPath === vaultPath) {
+      return (scanning.next ??= scanning.work.catch(() => {}).then(() => rescan(vaultPath)))
+    }
+    const current = { vaultPath, work: scan(vaultPath), next: null }
+    scanning = current
+    const end = () => {
+      if (scanning === current) scanning = null
+    }
+    current.work.then(end, end)
+    return current.work
+  }
+
+  const rescanInBackground = (vaultPath: string | null) => {
+    if (vaultPath) rescan(vaultPath).catch((error) => console.error('[notesController] rescan failed:', error))
+  }
+
+  const tabsBelow = (path: string) => state().tabs.filter((tab) => tab.path !== null && isAtOrBelow(tab.path, path))
+
+  function dropRecords(path: string): void {
+    appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
+  }
+
+  /** Nobody waits for it, and the note is saved whatever comes of it. */
+  async function indexSaved(path: string, content: string): Promise<void> {
+    try {
+      await port().indexNoteContent(path, noteTitleOf(path), content)
+    } catch (error) {
+      console.error('[notesController] indexing failed:', path, error)
+    }
+  }
+
+  /** The last text is saved before, and nothing is typed while the file is on its way. */
+  async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
+    try {
+      return await openEditorRegistry.run(async () => {
+        const result = await work()
+        if (result.success && result.newPath) controller.renameInStore(path, result.newPath)
+        return result
+      }, path)
+    } catch (error) {
+      console.error('[notesController] save before the change failed:', error)
+      return { success: false, error: 'The note could not be saved.' }
+    }
+  }
+
+  async function deleteEntry(path: string): Promise<boolean> {
+    const gone = await (options.deleteFile ?? port().deleteFile)(path)
+    if (gone === null) await fs.deleteFile(path)
+    return gone ?? true
+  }
+
+  const controller = {
+    open(path: string, forceNewTab = false, source?: string): void {
+      reportOpen(path, source)
+      state().openNote(path, forceNewTab, tabOptions())
+    },
+    /** In the place of the note on show, also when it is open elsewhere. */
+    openReplacingCurrent(path: string, source?: string): void {
+      reportOpen(path, source)
+      state().openNote(path, false, { allowDuplicateTabs: true })
+    },
+    openInPane(path: string, pane: PaneId, source?: string): void {
+      reportOpen(path, source)
+      state().openNoteInPane(path, pane, tabOptions())
+    },
+    confirmUserOpen,
+
+    replaceNotes(records: NoteRecord[]): void {
+      state().setNotes(keepKnownFields(state().notes, records))
+      void closeTabsForDeletedFiles()
+    },
+    closeTabsForDeletedFiles,
+    addNote: (record: NoteRecord): void => state().addNote(record),
+    updateContent: (path: string, content: string): void => state().updateNoteContent(path, content),
+    mergeNotes: (records: NoteRecord[]): void =>
+      appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
+    reconcileNotes: (records: NoteRecord[]): void =>
+      appStore.setState(({ notes }) => {
+        const next = noteRecords.reconcile(notes, records)
+        const added = next.splice(notes.length)
+        return { notes: appendNotes(withSamePlaces(notes, next), added) }
+      }),
+    applyFileChanges: (changes: FileChange[]): void =>
+      appStore.setState(({ notes }) => ({
+        notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)),
+      })),
+    removePath(path: string): void {
+      const closing = tabsBelow(path)
+      dropRecords(path)
+      for (const { id } of closing) state().closeTab(id)
+    },
+    renameInStore(oldPath: string, newPath: string): void {
+      const { bookmarks } = state()
+      state().renameOpenNote(oldPath, newPath)
+      if (state().bookmarks !== bookmarks) void bookmarksController.persist()
+    },
+    async refreshVault(vaultPath?: string): Promise<void> {
+      const vault = vaultPath ?? state().vaultPath
+      if (vault) await rescan(vault)
+    },
+
+    async create({ open, source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
+      const vaultPath = request.vaultPath ?? state().vaultPath
+      if (!vaultPath) return { success: false, error: 'No vault selected' }
+      const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath })
+      if (!result.success || !result.path) return result
+      const content = request.content ?? ''
+      if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
+      if (telemetry?.created) trackEvent('note_created')
+      if (telemetry?.mobileSource && isNativeMobile())
+        trackEvent('mobile_note_created', { source: telemetry.mobileSource })
+      const captured =
+        request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
+      state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
+      if (open) {
+        controller.open(result.path, true, source)
+        editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
+      }
+      return result
+    },
+
+    async duplicate(path: string): Promise<boolean> {
+      const { vaultPath, notes, unlockedProtectedRoots } = state()
+      const record = findNote(notes, path)
+      if (!vaultPath || !record || record.isDirectory) return false
+      const done = await duplicateNote(fs, {
+        path,
+        name: record.name,
+        unlockedRoots: unlockedProtectedRoots,
+        read: controller.read,
+        create: (request) => controller.create({ ...request, open: true, source: 'action' }),
+      })
+      if (done) rescanInBackground(vaultPath)
+      return done
+    },
+
+    read: (path: string): Promise<string | null> => NoteFileService.read(fs, path),
+    find: (path: string): Promise<NoteRow | null> => NoteModel.find(db, path),
+
+    async share(path: string, fileName: string): Promise<boolean> {
+      const title = fileName.replace(/\.md$/i, '')
+      const text = (await controller.read(path)) || title
+      try {
+        if (!options.shareNote) return await port().shareNote(title, text)
+        await options.shareNote(title, text)
+        return true
+      } catch (error) {
+        if ((error as Error | null)?.name !== 'AbortError') console.error('[NotesController] share failed:', error)
+        return false
+      }
+    },
+
+    async write(path: string, content: string, { index = false }: { index?: boolean } = {}): Promise<boolean> {
+      // The main process writes the row for searching, too.
+      const saved = await NoteFileService.write(db, fs, path, content, { index: index && isNativeMobile() })
+      if (!isNativeMobile()) onboardingExperiment.saveResult(path, content, saved)
+      if (!saved) return false
+      controller.updateContent(path, content)
+      if (index) void indexSaved(path, content)
+      return true
+    },
+
+    /** The trash gets the last text, and no editor can bring the file back. */
+    async delete(path: string, { closeTabs = false, refresh = false } = {}): Promise<boolean> {
+      const { vaultPath } = state()
+      try {
+        const deleted = await openEditorRegistry.run(async () => {
+          const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
+          if (!success) return false
+          if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
+          dropRecords(path)
+          return true
+        }, path)
+        if (deleted && refresh) rescanInBackground(vaultPath)
+        return deleted
+      } catch (error) {
+        console.error('[notesController] save before the deletion failed:', error)
+        return false
+      }
+    },
+
+    rename: (path: string, newName: string): Promise<FileOperationResult> =>
+      relocate(path, () => NoteFileService.rename(db, fs, path, newName)),
+    move: (path: string, targetFolder: string): Promise<FileOperationResult> =>
+      relocate(path, () => NoteFileService.move(db, fs, path, targetFolder)),
+
+    async moveToBucket(path: string, bucket: LifecycleOverride): Promise<NoteRow | null> {
+      const row = await lifecycleBuckets.moveToBucket(db, path, bucket)
+      if (row) {
+        appStore.setState(({ notes }) => ({
+          notes: withSamePlaces(notes, noteRecords.applyLifecycleRecord(notes, path, bucket, row)),
+        }))
+      }
+      return row
+    },
+
+    createFolder: (parent: string, name = 'New Folder') => FolderService.create(fs, parent, name),
+
+    openDaily(dateOffset = 0, { open = false }: { open?: boolean } = {}) {
+      const { getSetting } = settingsStore.getState()
+      return openDailyNoteInWorkspace(db, fs, appStore, {
+        dateOffset,
+        open,
+        settings: {
+          folder: getSetting('dailyNotes.folder'),
+          dateFormat: getSetting('dailyNotes.dateFormat'),
+          templateFile: getSetting('dailyNotes.templateFile'),
+        },
+        openNote: (path) => controller.open(path, true, 'daily_note'),
+      })
+    },
+
+    /** Each outcome counts once a day; one that was not sent is tried again. */
+    editorSaveCompleted({ trigger, outcome }: { trigger: string; outcome: string }): void {
+      if (isNativeMobile()) return
+      if (reportingDay !== today()) {
+        reportingDay = today()
+        reportedSaves.clear()
+      }
+      const key = `${trigger}:${outcome}`
+      if (!reportedSaves.has(key) && trackEvent('desktop_note_save_result', { trigger, outcome }))
+        reportedSaves.add(key)
+    },
+
+    canAccessFiles: (): boolean => (options.isAvailable ?? port().isAvailable)(),
+    onOpenNoteRequest: (callback: (path: string) => void) =>
+      (options.onOpenNoteRequest ?? port().onOpenNoteRequest)(callback),
+
+    mobileRenamed: (source: string) => void trackEvent('note_renamed_mobile', { source }),
+    mobileDeleted: (source: string, count?: number) =>
+      void trackEvent('note_deleted_mobile', count === undefined ? { source } : { source, count }),
+    mobileShared: (source: string) => void trackEvent('note_shared_mobile', { source }),
+    mobileTopbarDeleted: () => void trackEvent('mobile_topbar_delete', { source: 'topbar' }),
+    mobileTopbarShared: () => void trackEvent('mobile_topbar_share', { source: 'topbar' }),
+  }
+  return controller
+}
+
+export type NotesController = ReturnType<typeof createNotesController>
+
+export const notesController = createNotesController(getRuntime().adapters)

@@ -1,0 +1,95 @@
+import type { AppBridge } from '#shared/channels/index.ts'
+import {
+  isAtOrBelow,
+  isProtectedFilePath,
+  isProtectedFolderManifestPath,
+  normalizePath,
+} from '../note-files/note-paths.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { appStore } from '../workspace/app-store.ts'
+
+type Answer<Member extends 'protectedFileInfo' | 'protectPath' | 'accessProtectedPath' | 'removeProtection'> = Awaited<
+  ReturnType<AppBridge[Member]>
+>
+export type ProtectedItemInfo = Extract<Answer<'protectedFileInfo'>, { ok: true }>
+export type ProtectResult = Answer<'protectPath'>
+export type UnlockResult = Answer<'accessProtectedPath'>
+export type RemovalResult = Answer<'removeProtection'>
+
+export interface RecoveryQuestion {
+  question: string
+  answer: string
+}
+
+type Key = { password: string } | { recoveryAnswers: string[] }
+
+const unavailable = { success: false, error: 'Protected files are not available on this platform.' } as const
+
+/** Every editor saves first, and nothing is typed meanwhile: a late save would bring the old file back. */
+async function withSavedText<Result>(
+  path: string,
+  change: () => Promise<Result>,
+): Promise<Result | { success: false }> {
+  try {
+    return await openEditorRegistry.run(change, path)
+  } catch (error) {
+    console.error('[protectedFiles] change failed:', error)
+    return { success: false }
+  }
+}
+
+async function unlock(containerPath: string, key: Key): Promise<UnlockResult> {
+  const answer = await findAppBridge()?.accessProtectedPath?.({ containerPath, ...key })
+  if (answer?.success && answer.rootPath) appStore.getState().unlockProtectedRoot(answer.rootPath)
+  return answer ?? unavailable
+}
+
+async function removeProtection(containerPath: string, key: Key): Promise<RemovalResult> {
+  const remove = findAppBridge()?.removeProtection
+  if (!remove) return unavailable
+  const answer = await withSavedText(containerPath, () => remove({ containerPath, ...key }))
+  if (answer.success) appStore.getState().lockProtectedRoot(containerPath)
+  return answer
+}
+
+/** Notes and folders under a password: the main process has their keys, this keeps the workspace in step. */
+export const protectedFilesService = {
+  isProtectedPath: isProtectedFilePath,
+  isManifestPath: isProtectedFolderManifestPath,
+  isUnlocked: (path: string): boolean =>
+    appStore.getState().unlockedProtectedRoots.some((root) => isAtOrBelow(normalizePath(path), root)),
+
+  async info(path: string): Promise<ProtectedItemInfo | null> {
+    try {
+      const info = await findAppBridge()?.protectedFileInfo?.(path)
+      return info?.ok ? info : null
+    } catch (error) {
+      console.error('[protectedFiles] info failed:', error)
+      return null
+    }
+  },
+
+  async protect(sourcePath: string, password: string, recoveryQuestions: RecoveryQuestion[]): Promise<ProtectResult> {
+    const protect = findAppBridge()?.protectPath
+    if (!protect) return unavailable
+    const answer = await withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions }))
+    // It is locked from now on, so nothing may go on showing its text.
+    if (answer.success)
+      for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)
+    return answer
+  },
+
+  unlockWithPassword: (path: string, password: string) => unlock(path, { password }),
+  unlockWithRecovery: (path: string, recoveryAnswers: string[]) => unlock(path, { recoveryAnswers }),
+  removeProtectionWithPassword: (path: string, password: string) => removeProtection(path, { password }),
+  removeProtectionWithRecovery: (path: string, recoveryAnswers: string[]) =>
+    removeProtection(path, { recoveryAnswers }),
+  lock: (path: string): void => appStore.getState().lockProtectedRoot(path),
+
+  /** The main process keeps the keys while this page is loaded again. */
+  async syncSessions(): Promise<void> {
+    const answer = await findAppBridge()?.listProtectedSessions?.()
+    if (answer?.success) appStore.getState().setUnlockedProtectedRoots(answer.unlockedRoots)
+  },
+}

@@ -1,6 +1,0 @@
-import { fileNameOf, stripKnownNoteSuffix } from '../models/note-paths.ts'
-
-export { sanitizeNoteTitle } from '../models/note-paths.ts'
-
-/** The name that people see: without what tells the kind of file. */
-export const displayName = (path: string): string => stripKnownNoteSuffix(fileNameOf(path))

@@ -1,0 +1,123 @@
+import type { AutoTagRow } from '#shared/database/index.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import type { AutoTagCount, ManualTagCount } from './tag-model.ts'
+import { tagService } from './tag-service.ts'
+import { throttledReload } from '../lib/throttled-reload.ts'
+import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
+
+/** The fields of the workspace store that this controller keeps. */
+export interface TagsState {
+  tags: ManualTagCount[]
+  allAutoTags: AutoTagCount[]
+  /** Of the note that is shown. */
+  autoTags: AutoTagRow[]
+  /** The tag whose notes the sidebar lists. */
+  activeTag: string | null
+  tagNotePaths: string[]
+  currentView: 'files'
+}
+
+export interface TagsControllerOptions {
+  db: RuntimeDatabase
+  fs: FsDriver
+  store: { setState(changed: Partial<TagsState>): void }
+  setSidebarCollapsed(collapsed: boolean): unknown
+  track?: TrackEvent
+}
+
+/** Counting all tags reads every note's, so it never happens more often. */
+const RELOAD_INTERVAL_MS = 2000
+
+/** Only the newest call may show its result, whichever controller made it. */
+function createNewestOnly() {
+  let newest = 0
+  return () => {
+    const call = ++newest
+    return () => call === newest
+  }
+}
+
+const startTagLookup = createNewestOnly()
+const startSuggestionLoad = createNewestOnly()
+
+export function createTagsController({
+  db,
+  fs,
+  store,
+  setSidebarCollapsed,
+  track = trackEvent,
+}: TagsControllerOptions) {
+  const logged = async (operation: string, work: () => Promise<void>, isCurrent = () => true) => {
+    try {
+      await work()
+    } catch (error) {
+      if (isCurrent()) console.error(`[tagsController] ${operation} failed:`, error)
+    }
+  }
+
+  const controller = {
+    loadTags: () => logged('loadTags', async () => store.setState({ tags: await tagService.loadManualTags(db) })),
+    loadAllAutoTags: () =>
+      logged('loadAllAutoTags', async () => store.setState({ allAutoTags: await tagService.loadAllAutoTags(db) })),
+
+    /** After files have changed: many changes in a row count the tags once. */
+    refreshSoon: (): void => reload.request(),
+
+    notePathsForTag: (tag: string) => tagService.notePathsForTag(db, tag),
+
+    async setActiveTag(tag: string | null): Promise<void> {
+      const isCurrent = startTagLookup()
+      if (!tag) return store.setState({ activeTag: null, tagNotePaths: [] })
+      track('tag_clicked')
+      setSidebarCollapsed(false)
+      store.setState({ activeTag: tag, currentView: 'files' })
+      await logged(
+        'setActiveTag',
+        async () => {
+          const { manual, auto } = await controller.notePathsForTag(tag)
+          if (isCurrent()) store.setState({ tagNotePaths: [...new Set([...manual, ...auto])] })
+        },
+        isCurrent,
+      )
+    },
+
+    async loadAutoTagsForNote(path: string): Promise<void> {
+      const isCurrent = startSuggestionLoad()
+      await logged(
+        'loadAutoTagsForNote',
+        async () => {
+          const autoTags = await tagService.autoTagsForNote(db, path)
+          if (isCurrent()) store.setState({ autoTags })
+        },
+        isCurrent,
+      )
+    },
+
+    async confirmAutoTag(path: string, tag: string): Promise<void> {
+      await tagService.confirmAutoTag(db, fs, path, tag)
+      track('auto_tag_confirmed')
+      await controller.loadAutoTagsForNote(path)
+      await controller.loadTags()
+      await controller.loadAllAutoTags()
+    },
+
+    async rejectAutoTag(path: string, tag: string): Promise<void> {
+      await tagService.rejectAutoTag(db, path, tag)
+      track('auto_tag_rejected')
+      await controller.loadAutoTagsForNote(path)
+      await controller.loadAllAutoTags()
+    },
+
+    getTagsSince: (time: number) => tagService.getTagsSince(db, time),
+    getResurfacingTags: (recentSince: number, pastBefore: number) =>
+      tagService.getResurfacingTags(db, recentSince, pastBefore),
+    removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path),
+  }
+  const reload = throttledReload(() => Promise.all([controller.loadTags(), controller.loadAllAutoTags()]), {
+    every: RELOAD_INTERVAL_MS,
+  })
+  return controller
+}
+
+export type TagsController = ReturnType<typeof createTagsController>

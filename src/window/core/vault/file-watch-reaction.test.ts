@@ -1,0 +1,216 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VaultEntry } from '#shared/channels/index.ts'
+import { noteRecords, type NoteRecord } from '../note-files/note-records.ts'
+import { createRefreshBus } from './refresh-bus.ts'
+import { keepKnownFields, removeNotes } from '../workspace/note-list.ts'
+import { startFileWatchReaction, type FileWatchDependencies } from './file-watch-reaction.ts'
+import type { FileWatcherPort, KnownRow } from './file-watcher-port.ts'
+import { createVaultFileEvents } from './vault-file-events.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 5000 })
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const entry = (path: string, modified = 1000, isDirectory = false): VaultEntry => ({
+  path,
+  name: path.slice(path.lastIndexOf('/') + 1),
+  isDirectory,
+  modified: new Date(modified),
+  created: new Date(1),
+  size: 1,
+})
+const row = (path: string, modified: number, indexed: number | null): KnownRow => ({
+  path,
+  title: path.slice(path.lastIndexOf('/') + 1, -3),
+  created: 1,
+  modified,
+  quick_capture: 0,
+  lifecycle_override: null,
+  indexed_modified: indexed,
+})
+
+function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort = {}) {
+  const log: string[] = []
+  const handlers: Record<string, (payload: any) => void> = {}
+  const on = (name: string) => (handler: (payload: any) => void) => (
+    (handlers[name] = handler),
+    () => delete handlers[name]
+  )
+  const adapter: FileWatcherPort = {
+    native: {
+      isAvailable: () => true,
+      startWatching: async () => (log.push('watch'), true),
+      onFileWatchError: on('error'),
+      onFileAdded: on('added'),
+      onFileChanged: on('changed'),
+      onFileDeleted: on('deleted'),
+      onFileRenamed: on('renamed'),
+      ...port.native,
+    },
+    notes: {
+      getAll: async () => rows,
+      find: async (path) => rows.find((known) => known.path === path) ?? null,
+      bulkUpsert: async (records) =>
+        void log.push(`upsert ${records.length > 3 ? records.length : records.map(({ path }) => path)}`),
+      delete: async (path) => void log.push(`forget ${path}`),
+      ...port.notes,
+    },
+    fs: {
+      scanVault: async () => disk,
+      inspectFile: async (path) => {
+        const found = disk.find((known) => known.path === path)
+        return found ? { ...found, isSymbolicLink: false, changeToken: '' } : null
+      },
+    },
+    indexes: { indexNoteContent: async (path) => void log.push(`index ${path}`) },
+  }
+  let records: NoteRecord[] = []
+  const bus = createRefreshBus()
+  const dependencies: FileWatchDependencies = {
+    events: createVaultFileEvents({ adapter }),
+    notes: {
+      replaceNotes: (next) => void (records = keepKnownFields(records, next)),
+      mergeNotes: (next) => void (records = noteRecords.merge(records, next)),
+      reconcileNotes: (next) => void (records = noteRecords.reconcile(records, next)),
+      applyFileChanges(changes) {
+        log.push(`changed ${changes.map(({ path, activate }) => path + (activate ? '!' : ''))}`)
+        records = noteRecords.applyFileChanges(records, changes)
+      },
+      removePath: (path) => void (records = removeNotes(records, path)),
+      renameInStore: (from, to) =>
+        void (records = records.map((record) => (record.path === from ? { ...record, path: to } : record))),
+      refreshVault: async () => void log.push('list all'),
+      moveToBucket: async (path) => (log.push(`activate ${path}`), null),
+    },
+    getNotes: () => records,
+    isAutoActivating: () => true,
+    refreshBus: bus,
+    noteMoveEvents: { subscribe: () => () => {} },
+    reloadTasks: () => log.push('tasks'),
+    refreshTags: () => {},
+    showError: (message) => log.push(message),
+  }
+  const stop = startFileWatchReaction('/v', dependencies)
+  return {
+    log,
+    bus,
+    stop,
+    send: (name: string, payload: unknown) => handlers[name]!(payload),
+    paths: () => records.map(({ path }) => path),
+    change: (changes: Partial<NoteRecord>) => (records = records.map((record) => ({ ...record, ...changes }))),
+    logged: () => log.splice(0),
+  }
+}
+
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+test('the start reads only what was changed while the program was closed', async () => {
+  const disk = [
+    entry('/v/f', 1, true),
+    ...['same', 'edited', 'new', 'unread'].map((name) => entry(`/v/f/${name}.md`)),
+    entry('/v/a.png'),
+  ]
+  disk.push({ ...entry('/v/huge.md'), size: 2 ** 25 })
+  const rows = [
+    row('/v/f/same.md', 1000, 1000),
+    row('/v/f/edited.md', 900, 900),
+    row('/v/f/unread.md', 1000, null),
+    row('/v/huge.md', 1000, null),
+    row('/v/gone.md', 1, 1),
+  ]
+  const { logged, paths } = start(disk, rows)
+  await settle()
+  expect(paths()).toEqual(disk.map(({ path }) => path))
+  expect(logged()).toEqual([
+    'upsert /v/f/edited.md,/v/f/new.md,/v/a.png',
+    'index /v/f/edited.md',
+    'index /v/f/new.md',
+    'index /v/f/unread.md',
+    'watch',
+  ])
+})
+
+test('a vault of any size is handed over in slices', async () => {
+  const { logged } = start(Array.from({ length: 1200 }, (_, at) => entry(`/v/${at}.png`)))
+  await settle()
+  expect(logged()).toEqual(['upsert 500', 'upsert 500', 'upsert 200', 'watch'])
+})
+
+test('changes of one note come together, and take it out of the inbox', async () => {
+  const { logged, send, change } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
+  await settle()
+  logged()
+  change({ lifecycle_override: 'inbox' })
+  for (let time = 0; time < 50; time++) send('changed', entry('/v/a.md', 2000 + time))
+  await settle(300)
+  expect(logged()).toEqual(['changed /v/a.md!', 'activate /v/a.md', 'index /v/a.md'])
+})
+
+test('a file that comes and goes is never shown, and later ones are', async () => {
+  const { logged, send, paths } = start([])
+  await settle()
+  logged()
+  send('added', entry('/v/short/a.md'))
+  send('deleted', { path: '/v/short' })
+  await settle(300)
+  expect([paths(), logged()]).toEqual([[], ['tasks']])
+  send('added', entry('/v/b.md'))
+  send('added', entry('/v/c.md'))
+  await settle(300)
+  expect([paths(), logged()]).toEqual([
+    ['/v/b.md', '/v/c.md'],
+    ['upsert /v/b.md,/v/c.md', 'index /v/b.md', 'index /v/c.md'],
+  ])
+  send('added', entry('/v/Secret/folder.yorv-keys'))
+  expect(logged()).toEqual(['list all'])
+})
+
+test('a deletion during the start makes it begin anew', async () => {
+  let answer = () => {}
+  const disk = [entry('/v/a.md'), entry('/v/b.md')]
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  const { send, paths, logged } = start(disk, [], { notes: { getAll: async () => (await held, []) } })
+  disk.shift()
+  send('deleted', { path: '/v/a.md' })
+  answer()
+  await settle()
+  expect([paths(), logged().filter((line) => line.startsWith('index'))]).toEqual([['/v/b.md'], ['index /v/b.md']])
+})
+
+test('a renamed note leaves nothing under its old path', async () => {
+  const { send, paths, logged } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
+  await settle()
+  logged()
+  send('renamed', { oldPath: '/v/a.md', newPath: '/v/b.md' })
+  await settle()
+  expect([paths(), logged()]).toEqual([['/v/b.md'], ['forget /v/a.md', 'upsert /v/b.md', 'index /v/b.md']])
+})
+
+test('sync refreshes the notes that it names', async () => {
+  const disk = [entry('/v/a.md')]
+  const { bus, paths, logged } = start(disk)
+  await settle()
+  logged()
+  disk.push(entry('/v/x/b.md'))
+  expect(await bus.refresh('/other', ['/v/x/b.md'])).toBe(false)
+  await bus.refresh('/v', ['/v/x/b.md', '/v/.yorv/c.md', '/v/gone.md', '/v/x/b.md'])
+  expect([paths(), logged()]).toEqual([
+    ['/v/a.md', '/v/x', '/v/x/b.md'],
+    ['upsert /v/x/b.md', 'index /v/x/b.md'],
+  ])
+  await expect(bus.refresh('/v', ['/elsewhere/a.md'])).rejects.toThrow('outside')
+})
+
+test('only failures of this vault are told, and nothing after its end', async () => {
+  const { send, logged, stop } = start([], [], { native: { startWatching: async () => false } })
+  await settle()
+  expect(logged()).toEqual([expect.stringContaining('could not be checked')])
+  send('error', { vaultPath: '/other' })
+  stop()
+  expect(logged()).toEqual([])
+})

@@ -1,0 +1,360 @@
+import type { VaultEntry } from '#shared/channels/index.ts'
+import {
+  fileNameOf,
+  isAtOrBelow,
+  isMarkdownPath,
+  isProtectedFolderManifestPath,
+  isVaultContentPath,
+  parentPathOf,
+  stripKnownNoteSuffix,
+} from '../note-files/note-paths.ts'
+import { inTurns } from '../lib/in-turns.ts'
+import type { FileChange, NoteRecord } from '../note-files/note-records.ts'
+import type { RefreshHandler } from './refresh-bus.ts'
+import { TextMap } from '../lib/text-map.ts'
+import { findNote } from '../workspace/note-list.ts'
+import type { KnownRow, NoteUpsert } from './file-watcher-port.ts'
+import type { NoteMove } from '../notes/note-move-events.ts'
+import type { NotesController } from '../notes/notes-controller.ts'
+import type { VaultFileEvents } from './vault-file-events.ts'
+
+type Described = Omit<VaultEntry, 'isSymbolicLink'> & { protected?: boolean }
+type Subscribe<Handler> = { subscribe(handler: Handler): () => void }
+
+/** Files whose row is missing or old, and notes whose text is. */
+interface IndexWork {
+  stale: NoteUpsert[]
+  unread: { record: NoteRecord; size: number }[]
+}
+
+export interface FileWatchDependencies {
+  events: VaultFileEvents
+  notes: Pick<
+    NotesController,
+    | 'replaceNotes'
+    | 'mergeNotes'
+    | 'reconcileNotes'
+    | 'applyFileChanges'
+    | 'removePath'
+    | 'renameInStore'
+    | 'refreshVault'
+    | 'moveToBucket'
+  >
+  getNotes(): readonly NoteRecord[]
+  /** Editing a note takes it out of the inbox. */
+  isAutoActivating(): boolean
+  refreshBus: Subscribe<RefreshHandler>
+  noteMoveEvents: Subscribe<(move: NoteMove) => void>
+  reloadTasks(): unknown
+  refreshTags(): void
+  showError(message: string): void
+}
+
+const BATCH_MS = 300
+/** Each is answered at once; the more are on their way, the more are written together. */
+const WORKERS = 64
+/** The main process reads the text itself. What is longer is no text that anybody looks for. */
+const MAX_INDEXED_BYTES = 16 * 1024 * 1024
+const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
+
+const upsertOf = ({ path, name, created, modified }: NoteRecord): NoteUpsert => ({
+  path,
+  title: name,
+  created: +created,
+  modified: +modified,
+})
+
+const recordOfRow = (row: KnownRow): NoteRecord => ({
+  path: row.path,
+  name: row.title || stripKnownNoteSuffix(fileNameOf(row.path)),
+  content: '',
+  created: new Date(row.created ?? 0),
+  modified: new Date(row.modified ?? 0),
+  isDirectory: false,
+  quick_capture: row.quick_capture === 1,
+  lifecycle_override: row.lifecycle_override as NoteRecord['lifecycle_override'],
+})
+
+/** The folders that hold these notes, from the vault's own downwards. */
+function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[] {
+  const folders = new Set<string>()
+  for (const path of paths) {
+    const above: string[] = []
+    for (
+      let folder = parentPathOf(path);
+      folder.length > vaultPath.length && !folders.has(folder);
+      folder = parentPathOf(folder)
+    ) {
+      above.unshift(folder)
+    }
+    for (const folder of above) folders.add(folder)
+  }
+  const now = new Date()
+  return [...folders].map((path) => ({
+    path,
+    name: fileNameOf(path),
+    content: '',
+    created: now,
+    modified: now,
+    isDirectory: true,
+  }))
+}
+
+/** Keeps the records and the index of one open vault in step with its files. Answers what ends it. */
+export function startFileWatchReaction(vaultPath: string, dependencies: FileWatchDependencies): () => void {
+  const { events, notes, getNotes } = dependencies
+  let isLive = true
+  /** Grows whenever a path has gone: what was read before may bring it back. */
+  let generation = 0
+  let knownRows = new TextMap<KnownRow>()
+  let reload: Promise<void> | null = null
+  const added = new Map<string, Described>()
+  const changed = new Map<string, { entry: Described; activate: boolean }>()
+  let addTimer: ReturnType<typeof setTimeout> | null = null
+  let changeTimer: ReturnType<typeof setTimeout> | null = null
+
+  const isCurrent = (started: number) => isLive && started === generation
+  const fail = (error: unknown) => {
+    if (!isLive) return
+    console.error('[fileWatcher] failed:', error)
+    dependencies.showError(UNCHECKED)
+  }
+  const inBackground = (work: Promise<unknown>) =>
+    void work.catch((error) => console.warn('[fileWatcher] background work failed:', error))
+
+  function recordOf(entry: Described, row = knownRows.get(entry.path)): NoteRecord {
+    return {
+      path: entry.path,
+      name: stripKnownNoteSuffix(entry.name),
+      content: '',
+      created: entry.created,
+      modified: entry.modified,
+      isDirectory: entry.isDirectory,
+      protected: entry.protected,
+      quick_capture: row?.quick_capture === 1,
+      lifecycle_override: (row?.lifecycle_override ?? null) as NoteRecord['lifecycle_override'],
+    }
+  }
+
+  /** Makes the entry's record, and notes down what the index lacks of it. */
+  function compare(entry: Described, work: IndexWork): NoteRecord {
+    const row = knownRows.get(entry.path)
+    const record = recordOf(entry, row)
+    if (entry.isDirectory) return record
+    const modified = entry.modified.getTime()
+    if (row?.modified !== modified) work.stale.push(upsertOf(record))
+    if (row?.indexed_modified !== modified && isMarkdownPath(entry.path)) work.unread.push({ record, size: entry.size })
+    return record
+  }
+
+  async function index(path: string, name: string, size = 0): Promise<void> {
+    if (size <= MAX_INDEXED_BYTES) await events.indexNoteContent(path, name, '')
+  }
+
+  /** The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. */
+  async function updateIndex({ stale, unread }: IndexWork, started: number): Promise<void> {
+    await events.bulkUpsertNotes(stale)
+    let next = 0
+    const work = async () => {
+      for (let file = unread[next++]; file && isCurrent(started); file = unread[next++]) {
+        await index(file.record.path, file.record.name, file.size)
+      }
+    }
+    await Promise.all(Array.from({ length: Math.min(WORKERS, unread.length) }, work))
+  }
+
+  /** The list of the last time stands at once; reading the disk takes longer. */
+  async function showRows(started: number): Promise<void> {
+    const rows = await events.getAllNotes()
+    const known = new TextMap<KnownRow>()
+    const listed: NoteRecord[] = []
+    await inTurns(rows, (row) => {
+      known.set(row.path, row)
+      listed.push(recordOfRow(row))
+    })
+    if (!isCurrent(started)) return
+    knownRows = known
+    if (rows.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
+  }
+
+  async function reloadOnce(): Promise<void> {
+    const started = generation
+    const both = [events.scanVault(vaultPath), showRows(started)] as const
+    // Neither may outlast this reload: the next one would share a listing that is older than its reason.
+    await Promise.allSettled(both)
+    const [entries] = await Promise.all(both)
+    const work: IndexWork = { stale: [], unread: [] }
+    const records: NoteRecord[] = []
+    await inTurns(
+      entries,
+      (entry) => void records.push(compare(entry, work)),
+      () => isCurrent(started),
+    )
+    if (!isCurrent(started)) return
+    notes.replaceNotes(records)
+    await updateIndex(work, started)
+  }
+
+  /** Whoever asks while one runs joins it; another follows when a path has gone meanwhile. */
+  function fullReload(): Promise<void> {
+    if (reload) return reload
+    const started = generation
+    const end = () => {
+      reload = null
+      if (isLive && generation !== started) fullReload().catch(fail)
+    }
+    reload = reloadOnce().finally(end)
+    return reload
+  }
+
+  async function refreshPaths(paths: readonly string[]): Promise<void> {
+    await reload?.catch(() => {})
+    const started = generation
+    const records: NoteRecord[] = []
+    for (const path of new Set(paths)) {
+      if (!isAtOrBelow(path, vaultPath)) throw new Error('Rename path is outside the connected vault.')
+      if (!isVaultContentPath(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
+      const entry = await events.inspectFile(path)
+      if (!isCurrent(started)) break
+      if (!entry || entry.isDirectory) continue
+      const row = await events.findNote(path)
+      if (!isCurrent(started)) break
+      if (row) knownRows.set(path, row)
+      else knownRows.delete(path)
+      const record = recordOf(entry)
+      if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
+      if (!isCurrent(started)) break
+      if (isMarkdownPath(path)) await index(path, record.name, entry.size)
+      records.push(record)
+    }
+    if (isCurrent(started) && records.length) {
+      const folders = folderRecords(
+        vaultPath,
+        records.map(({ path }) => path),
+      )
+      notes.reconcileNotes([...folders.filter(({ path }) => !findNote(getNotes(), path)), ...records])
+    }
+    if (isLive && generation !== started) await fullReload()
+  }
+
+  async function refresh(refreshedVault: string, paths?: string[]): Promise<boolean> {
+    if (refreshedVault !== vaultPath) return false
+    if (paths && !paths.some(isProtectedFolderManifestPath)) await refreshPaths(paths)
+    else await fullReload()
+    return true
+  }
+
+  async function flushAdded(): Promise<void> {
+    const paths = [...added.values()].filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
+    try {
+      const rows = paths.length ? await events.findNotes(paths) : []
+      for (const path of paths) knownRows.delete(path)
+      for (const row of rows) knownRows.set(row.path, row)
+    } catch (error) {
+      console.warn('[fileWatcher] failed to fetch fresh DB record on file add', error)
+    }
+    addTimer = null
+    // Entries that were deleted meanwhile are no longer among them.
+    const entries = [...added.values()]
+    added.clear()
+    if (!isLive || !entries.length) return
+    const work: IndexWork = { stale: [], unread: [] }
+    notes.mergeNotes(entries.map((entry) => compare(entry, work)))
+    inBackground(updateIndex(work, generation))
+  }
+
+  function fileAdded(entry: VaultEntry): void {
+    if (isProtectedFolderManifestPath(entry.path)) return inBackground(notes.refreshVault(vaultPath))
+    added.set(entry.path, entry)
+    addTimer ??= setTimeout(() => inBackground(flushAdded()), BATCH_MS)
+  }
+
+  function flushChanged(): void {
+    changeTimer = null
+    const batch = [...changed.values()]
+    changed.clear()
+    if (!batch.length) return
+    notes.applyFileChanges(
+      batch.map(({ entry, activate }): FileChange => ({
+        path: entry.path,
+        modified: new Date(entry.modified),
+        activate,
+      })),
+    )
+    for (const { entry, activate } of batch) if (activate) inBackground(notes.moveToBucket(entry.path, 'active'))
+    const reindex = async () => {
+      for (const { entry } of batch) {
+        if (entry.isDirectory || !isMarkdownPath(entry.path)) continue
+        await index(entry.path, findNote(getNotes(), entry.path)?.name ?? stripKnownNoteSuffix(entry.name), entry.size)
+      }
+    }
+    inBackground(reindex())
+  }
+
+  function fileChanged(entry: VaultEntry): void {
+    const activate = dependencies.isAutoActivating() && findNote(getNotes(), entry.path)?.lifecycle_override === 'inbox'
+    changed.set(entry.path, { entry, activate })
+    changeTimer ??= setTimeout(flushChanged, BATCH_MS)
+  }
+
+  function invalidate(path: string): void {
+    generation++
+    for (const batch of [added, changed]) {
+      for (const batched of batch.keys()) if (isAtOrBelow(batched, path)) batch.delete(batched)
+    }
+  }
+
+  function fileDeleted({ path }: { path: string }): void {
+    invalidate(path)
+    notes.removePath(path)
+    dependencies.reloadTasks()
+    dependencies.refreshTags()
+  }
+
+  async function followRename(oldPath: string, newPath: string): Promise<void> {
+    const note = findNote(getNotes(), newPath)
+    if (!note || note.isDirectory) return
+    await events.removeNoteMetadata(oldPath)
+    await events.bulkUpsertNotes([upsertOf(note)])
+    if (isMarkdownPath(newPath)) await index(newPath, note.name)
+  }
+
+  function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
+    invalidate(oldPath)
+    notes.renameInStore(oldPath, newPath)
+    inBackground(followRename(oldPath, newPath))
+  }
+
+  function noteMoved({ oldPath, newPath }: NoteMove): void {
+    if (newPath === null) return fileDeleted({ path: oldPath })
+    invalidate(oldPath)
+    notes.renameInStore(oldPath, newPath)
+    knownRows.delete(oldPath)
+  }
+
+  const removers = [
+    events.onFileWatchError((error) => error.vaultPath === vaultPath && fail(error)),
+    events.onFileAdded(fileAdded),
+    events.onFileChanged(fileChanged),
+    events.onFileDeleted(fileDeleted),
+    events.onFileRenamed(fileRenamed),
+    events.onIndexingComplete(() => dependencies.refreshTags()),
+    dependencies.refreshBus.subscribe(refresh),
+    dependencies.noteMoveEvents.subscribe(noteMoved),
+  ]
+
+  async function start(): Promise<void> {
+    await fullReload().catch(fail)
+    // Also after a failure: what changes from now on is then noticed at least.
+    if (isLive) await events.startWatching(vaultPath).catch(fail)
+  }
+  void start()
+
+  return () => {
+    isLive = false
+    for (const remove of removers) remove()
+    if (addTimer) clearTimeout(addTimer)
+    if (changeTimer) clearTimeout(changeTimer)
+    events.stopWatching().catch(() => {})
+  }
+}

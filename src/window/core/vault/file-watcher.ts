@@ -1,0 +1,44 @@
+import { refreshBus } from './refresh-bus.ts'
+import { settingsStore } from '../settings/settings-store.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { startFileWatchReaction, type FileWatchDependencies } from './file-watch-reaction.ts'
+import { noteMoveEvents } from '../notes/note-move-events.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import { tagsController } from '../tags/window-tags-controller.ts'
+import { taskLists } from '../tasks/task-lists.ts'
+import { uiController } from '../workspace/ui-controller.ts'
+import { vaultFileEvents } from './vault-file-events.ts'
+
+const dependencies: FileWatchDependencies = {
+  events: vaultFileEvents,
+  notes: notesController,
+  getNotes: () => appStore.getState().notes,
+  isAutoActivating: () => settingsStore.getState().getSetting('files.inboxAutoActivate'),
+  refreshBus,
+  noteMoveEvents,
+  reloadTasks: () => void taskLists.loadAll().catch((error) => console.error('[fileWatcher] tasks failed:', error)),
+  refreshTags: tagsController.refreshSoon,
+  showError: (message) => uiController.showToast(message, 'error'),
+}
+
+/** Runs in the main window, and follows it from vault to vault. Answers what ends it. */
+export function fileWatcher(): () => void {
+  let stop: (() => void) | undefined
+  let watched: string | null = null
+
+  function follow({ vaultPath: path, onboardingComplete }: { vaultPath: string | null; onboardingComplete: boolean }) {
+    // During the first run the main process may not know the vault yet.
+    const vaultPath = onboardingComplete ? path : null
+    if (vaultPath === watched) return
+    watched = vaultPath
+    stop?.()
+    stop = vaultPath && vaultFileEvents.isAvailable() ? startFileWatchReaction(vaultPath, dependencies) : undefined
+  }
+
+  const remove = appStore.subscribe(follow)
+  follow(appStore.getState())
+  return () => {
+    remove()
+    stop?.()
+  }
+}

@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { uiStore } from '../workspace/ui-store.ts'
+import { createVaultController } from './vault-controller.ts'
+import type { VaultPort } from './vault-port.ts'
+import { parseWorkspaceSession, workspaceSessionWriter } from '../workspace/workspace-session.ts'
+
+const initial = appStore.getInitialState()
+const state = appStore.getState
+
+function start(stored: Record<string, string>, port: VaultPort = {}, canSwitchVault = () => true) {
+  const log: string[] = []
+  const adapter: VaultPort = {
+    pathExists: async (path) => !path.includes('gone'),
+    stopWatching: async () => log.push('stop watching'),
+    startWatching: async (path) => (log.push(`watch ${path}`), true),
+    forceReindex: async () => (log.push('empty the index'), true),
+    scanVault: async (path) => {
+      log.push(`scan ${path}`)
+      return [
+        { path: `${path}/n.md`, name: 'n.md', isDirectory: false, created: new Date(), modified: new Date(), size: 1 },
+      ]
+    },
+    ...port,
+  }
+  const controller = createVaultController({
+    adapter,
+    canSwitchVault,
+    preferences: {
+      get: async (keys) => Object.fromEntries(keys.map((key) => [key, stored[key] ?? null])) as never,
+      set: async (key, value) => {
+        log.push(`store ${key}`)
+        stored[key] = value
+      },
+    },
+  })
+  return { controller, log, stored }
+}
+
+beforeEach(() => {
+  appStore.setState(initial, true)
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => void vi.restoreAllMocks())
+
+test('a window finds its tabs again, and forgets vaults that are gone', async () => {
+  state().openNote('/a/x.md')
+  state().toggleSplitView('vertical')
+  const session = workspaceSessionWriter.serialize(state())
+  const before = state()
+  appStore.setState(initial, true)
+  const { controller, stored } = start({
+    vaultPath: '/a',
+    recentVaults: '["/a","/gone","/b"]',
+    session,
+    sidebarCollapsed: 'false',
+  })
+  await controller.loadSettings()
+  expect(state()).toMatchObject({
+    vaultPath: '/a',
+    recentVaults: ['/a', '/b'],
+    onboardingComplete: true,
+    tabs: before.tabs,
+    activeTabId: before.activeTabId,
+    splitView: { ...before.splitView, focusedPane: 'primary' },
+  })
+  expect([stored.recentVaults, uiStore.getState().sidebarCollapsed]).toEqual(['["/a","/b"]', false])
+})
+
+test.each([
+  ['stays open and is stored', '/a', ['/a/clicked.md']],
+  ['of another vault gives way', '/b', []],
+])('a note opened before the stored session has come %s', async (_, shownVault, paths) => {
+  appStore.setState({ vaultPath: shownVault })
+  const { controller, stored } = start({ vaultPath: '/a', session: '' })
+  const loaded = controller.loadSettings()
+  state().openNote(`${shownVault}/clicked.md`)
+  await loaded
+  const sessions = [state(), parseWorkspaceSession(stored.session!)]
+  expect(sessions.map(({ tabs }) => tabs.map(({ path }) => path))).toEqual([paths, paths])
+})
+
+const tab = (id: string, pane: string) => ({
+  id,
+  pane,
+  path: `/${id}`,
+  history: [`/${id}`],
+  historyIndex: 0,
+  lastAccess: 'no time',
+})
+
+test.each([
+  ['broken', { tabs: [], dashboardLens: 'today' }],
+  [
+    '{"tabs":5,"dashboardLens":"connect","splitView":{"dividerPosition":95}}',
+    { dashboardLens: 'brainstorm', splitView: { dividerPosition: 80 } },
+  ],
+  [
+    JSON.stringify({ tabs: [tab('a', 'secondary')], activeTabId: 'x', splitView: { enabled: true } }),
+    { tabs: [{ pane: 'primary', pinned: false }], activeTabId: 'a', splitView: { enabled: false } },
+  ],
+  [
+    JSON.stringify({
+      tabs: [tab('a', 'primary'), tab('b', 'secondary')],
+      activeTabId: 'b',
+      splitView: { enabled: true },
+    }),
+    { activeTabId: 'a', splitView: { enabled: true, activeSecondaryTabId: 'b', dividerPosition: 50 } },
+  ],
+])('a stored session %s comes back sound', (text, expected) => {
+  const session = parseWorkspaceSession(text)
+  expect(session).toMatchObject(expected)
+  expect(() => workspaceSessionWriter.serialize(session)).not.toThrow()
+})
+
+test('nothing of the old vault reaches the new one', async () => {
+  const { controller, log, stored } = start({ session: 'old' })
+  await controller.setVaultPath('/a')
+  state().openNote('/a/x.md')
+  const remove = openEditorRegistry.register({
+    path: () => '/a/x.md',
+    lock: () => {},
+    rename: () => {},
+    flush: async () => void log.push('save'),
+  })
+  log.length = 0
+  expect(await controller.switchToVault('/b')).toEqual({ success: true })
+  remove()
+  expect(log).toEqual([
+    'save',
+    'stop watching',
+    'store session',
+    'empty the index',
+    'store vaultPath',
+    'store recentVaults',
+    'scan /b',
+  ])
+  expect([state().vaultPath, state().tabs, state().notes.map(({ path }) => path), stored.session]).toEqual([
+    '/b',
+    [],
+    ['/b/n.md'],
+    '',
+  ])
+})
+
+test.each<[string, Parameters<typeof start>[1], boolean, string]>([
+  ['/gone', {}, true, 'That vault folder no longer exists'],
+  ['/b', {}, false, 'Wait for sync to stop before switching vaults'],
+])('a switch to %s that may not happen changes nothing', async (path, port, isFree, message) => {
+  const { controller, log } = start({}, port, () => isFree)
+  appStore.setState({ vaultPath: '/a', recentVaults: ['/a', '/gone'] })
+  expect(await controller.switchToVault(path)).toMatchObject({ success: false })
+  expect([state().vaultPath, uiStore.getState().toast?.message, log.includes('stop watching')]).toEqual([
+    '/a',
+    message,
+    false,
+  ])
+})
+
+test('text that cannot be saved keeps its vault open', async () => {
+  const { controller, log } = start({})
+  await controller.setVaultPath('/a')
+  log.length = 0
+  const flush = () => Promise.reject(new Error('disk full'))
+  const remove = openEditorRegistry.register({ path: () => '/a/x.md', lock: () => {}, rename: () => {}, flush })
+  expect(await controller.switchToVault('/b')).toEqual({ success: false, reason: 'unsaved' })
+  remove()
+  expect([state().vaultPath, state().vaultSetupInProgress, log]).toEqual(['/a', false, []])
+})
+
+test('with the old rows still in the index, the old vault goes on', async () => {
+  const { controller, log, stored } = start({}, { forceReindex: async () => false })
+  await controller.setVaultPath('/a')
+  state().openNote('/a/x.md')
+  await expect(controller.switchToVault('/b')).rejects.toThrow('index')
+  expect([state().vaultPath, state().vaultSetupInProgress, state().tabs.length, log.at(-1)]).toEqual([
+    '/a',
+    false,
+    1,
+    'watch /a',
+  ])
+  expect(parseWorkspaceSession(stored.session!).tabs).toEqual(state().tabs)
+})

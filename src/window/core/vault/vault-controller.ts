@@ -1,0 +1,177 @@
+import { create } from 'zustand'
+import type { ScannedEntry } from '#shared/channels/watcher.ts'
+import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
+import { getRuntime } from '../runtime/runtime-context.ts'
+import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { noteRecordFromScan } from '../note-files/note-records.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { refreshBus } from './refresh-bus.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { clearEditorStates } from '../workspace/editor-states.ts'
+import { uiStore } from '../workspace/ui-store.ts'
+import { DEFAULT_SPLIT_VIEW } from '../workspace/workspace-state.ts'
+import { bindPort } from '../platform/bind-port.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import { switchVault, type SwitchVaultResult, type SwitchVaultSteps } from './switch-vault.ts'
+import { taskLists } from '../tasks/task-lists.ts'
+import { uiController } from '../workspace/ui-controller.ts'
+import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
+import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
+import { hasSessionChanged, SESSION_PREFERENCE, workspaceSessionWriter } from '../workspace/workspace-session.ts'
+
+export interface VaultControllerOptions extends Pick<PortOptions<VaultPort>, 'adapter' | 'getAdapter'> {
+  preferences?: VaultPreferencesAccessor
+  canSwitchVault?(): boolean
+}
+
+export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
+  get: (keys) => getRuntime().preferences.index(keys),
+  set: (key, value) => getRuntime().preferences.update(key, value),
+}
+
+/** The latest switch. The workspace names the old vault until the index has let go of it. */
+export const vaultSwitch = create<{ to: string | null }>(() => ({ to: null }))
+
+let canLeaveVault = () => true
+
+/** Sync says whether it works on the vault just now. */
+export function setVaultSwitchGuard(guard: () => boolean): void {
+  canLeaveVault = guard
+}
+
+export function createVaultController(options: VaultControllerOptions = {}) {
+  const { preferences = vaultPreferencesAccessor, canSwitchVault = () => canLeaveVault() } = options
+  const port = () => resolvePort(options, getVaultPort)
+  const operations = bindPort(vaultOperations, port)
+  const state = () => appStore.getState()
+  const keepRecentVaults = () => preferences.set('recentVaults', JSON.stringify(state().recentVaults))
+
+  function mayLeaveVault(): boolean {
+    const mayLeave = canSwitchVault()
+    if (!mayLeave) uiController.showToast('Wait for sync to stop before switching vaults', 'error')
+    return mayLeave
+  }
+
+  /** False when a text could not be saved; the work has then not begun. */
+  async function whileSaved(work: () => Promise<void>): Promise<boolean> {
+    let hasBegun = false
+    try {
+      await openEditorRegistry.run(() => {
+        hasBegun = true
+        return work()
+      })
+      return true
+    } catch (error) {
+      if (hasBegun) throw error
+      console.error('[VaultController] save before the switch failed:', error)
+      uiController.showToast('Some notes could not be saved, so the vault stays open', 'error')
+      return false
+    }
+  }
+
+  const controller = {
+    ...operations,
+
+    /** At the start of the main window. */
+    async loadSettings(): Promise<void> {
+      const shown = state()
+      try {
+        const stored = await VaultPreferencesService.load(preferences, operations.pathExists)
+        uiStore.getState().setFileTreeHeight(stored.fileTreeHeight)
+        if (stored.sidebarCollapsed !== null) uiStore.getState().setSidebarCollapsed(stored.sidebarCollapsed)
+        const { vaultPath, recentVaults, session } = stored
+        // The window shows its workspace already, and what the user has opened there stays open.
+        const isInUse = vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown)
+        appStore.setState({
+          vaultPath,
+          recentVaults,
+          onboardingComplete: vaultPath !== null,
+          ...(isInUse ? {} : session),
+        })
+        if (isInUse) await workspaceSessionWriter.save(preferences, state())
+      } catch (error) {
+        console.error('[VaultController] Failed to load settings:', error)
+      }
+    },
+
+    /** For capture windows, which show no tabs. */
+    async adoptStoredVault(): Promise<string | null> {
+      const { vaultPath } = await preferences.get(['vaultPath'])
+      if (!vaultPath) return null
+      setRuntimeVaultDir(vaultPath)
+      state().setVaultPath(vaultPath)
+      return vaultPath
+    },
+
+    async setVaultPath(path: string, { persist = true }: { persist?: boolean } = {}): Promise<void> {
+      setRuntimeVaultDir(path)
+      // The main process refuses files outside the stored vault, and whoever follows the store asks for some at once.
+      const stored = persist ? preferences.set('vaultPath', path) : undefined
+      state().setVaultPath(path)
+      if (persist) await Promise.all([stored, keepRecentVaults()])
+    },
+
+    async switchToVault(path: string): Promise<SwitchVaultResult> {
+      if (!mayLeaveVault()) return { success: false, reason: 'busy' }
+      const oldVault = state().vaultPath
+      const steps: SwitchVaultSteps<ScannedEntry> = {
+        pathExists: operations.pathExists,
+        pruneMissingVault(missing) {
+          appStore.setState(({ recentVaults }) => ({ recentVaults: recentVaults.filter((vault) => vault !== missing) }))
+          keepRecentVaults().catch((error) => console.warn('[VaultController] recentVaults were not kept:', error))
+        },
+        showMissingVault: () => uiController.showToast('That vault folder no longer exists', 'error'),
+        beginSetup() {
+          vaultSwitch.setState({ to: path })
+          state().setVaultSetupInProgress(true)
+        },
+        stopWatching: operations.stopWatching,
+        clearEditorStates,
+        clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
+        forceReindex: operations.forceReindex,
+        resetAppState: () =>
+          appStore.setState({
+            notes: [],
+            tabs: [],
+            activeTabId: null,
+            hasChanges: false,
+            currentView: 'files',
+            activeTag: null,
+            tags: [],
+            tagNotePaths: [],
+            autoTags: [],
+            allAutoTags: [],
+            splitView: { ...DEFAULT_SPLIT_VIEW },
+          }),
+        resetEditorPanels: () => editorPanelsStore.getState().reset(),
+        resetTasks: taskLists.reset,
+        setVaultPath: (vault) => controller.setVaultPath(vault),
+        markOnboardingComplete: () => state().completeOnboarding(),
+        scan: operations.scan,
+        replaceNotes: (entries) => notesController.replaceNotes(entries.map(noteRecordFromScan)),
+        onScanError: (error) => console.error('[VaultController] Failed to scan vault:', error),
+        async resumeOldVault() {
+          state().setVaultSetupInProgress(false)
+          if (!oldVault) return
+          await workspaceSessionWriter.save(preferences, state())
+          await port().startWatching?.(oldVault)
+          // A part of the index may be gone. Reading it anew may take longer than the user has to wait.
+          refreshBus.refresh(oldVault).catch((error) => console.error('[VaultController] Failed to scan vault:', error))
+        },
+      }
+      return switchVault(path, steps, whileSaved)
+    },
+
+    async openNewVault(): Promise<void> {
+      if (!mayLeaveVault()) return
+      const folder = await operations.selectFolder()
+      if (folder) await controller.switchToVault(folder)
+    },
+  }
+  return controller
+}
+
+export type VaultController = ReturnType<typeof createVaultController>
+
+export const vaultController = createVaultController()

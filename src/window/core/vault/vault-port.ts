@@ -1,0 +1,60 @@
+import type { AppBridge } from '#shared/channels/index.ts'
+import type { ScannedEntry } from '#shared/channels/watcher.ts'
+import { normalizePath } from '../note-files/note-paths.ts'
+import { getPlatformPort } from '../platform/platform-ports.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
+import { getRuntime } from '../runtime/runtime-context.ts'
+import { scanVaultOnce } from './scan-vault.ts'
+
+/** What a platform does for vault folders; any member may be missing. */
+export type VaultPort = Partial<
+  Pick<AppBridge, 'pathExists' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
+> & {
+  scanVault?(vaultPath: string): Promise<ScannedEntry[]>
+  /** Answers whether the index is empty now. */
+  forceReindex?(): Promise<boolean>
+}
+
+export function getVaultPort(): VaultPort {
+  const bridge = findAppBridge()
+  return (
+    getPlatformPort<VaultPort>('vault') ?? {
+      pathExists: bridge?.pathExists,
+      selectFolder: bridge?.selectFolder,
+      createFreshVault: bridge?.createFreshVault,
+      startWatching: bridge?.startWatching,
+      stopWatching: bridge?.stopWatching,
+      scanVault: bridge?.scanVault && scanVaultOnce,
+      forceReindex: () => getRuntime().searchIndexes.forceReindex(),
+    }
+  )
+}
+
+type FreshVault = Awaited<ReturnType<AppBridge['createFreshVault']>>
+
+export const vaultOperations = {
+  pathExists: async (port: VaultPort, path: string): Promise<boolean> =>
+    port.pathExists ? port.pathExists(path) : true,
+  async selectFolder(port: VaultPort): Promise<string | null> {
+    const folder = await port.selectFolder?.()
+    return folder ? normalizePath(folder) : null
+  },
+  createFreshVault: async (
+    port: VaultPort,
+    seedFiles: { name: string; content: string }[],
+    folderName?: string,
+  ): Promise<FreshVault> =>
+    port.createFreshVault?.(seedFiles, folderName) ?? {
+      success: false,
+      error: 'Fresh vault creation is not available',
+    },
+  canSelectFolder: (port: VaultPort): boolean => port.selectFolder !== undefined,
+  canCreateFreshVault: (port: VaultPort): boolean => port.createFreshVault !== undefined,
+  stopWatching: async (port: VaultPort): Promise<void> => void (await port.stopWatching?.()),
+  scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> =>
+    (await port.scanVault?.(vaultPath)) ?? [],
+  /** Fails when rows of the old vault are still there. */
+  async forceReindex(port: VaultPort): Promise<void> {
+    if ((await port.forceReindex?.()) === false) throw new Error('The index could not be reset')
+  },
+}

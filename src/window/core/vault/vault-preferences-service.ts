@@ -1,0 +1,69 @@
+import { parseWorkspaceSession, SESSION_PREFERENCE, type WorkspaceSession } from '../workspace/workspace-session.ts'
+
+export interface VaultPreferencesAccessor {
+  /** Null for what was never stored. */
+  get<Key extends string>(keys: readonly Key[]): Promise<Record<Key, string | null>>
+  set(key: string, value: string): Promise<unknown>
+}
+
+export interface VaultPreferences {
+  vaultPath: string | null
+  recentVaults: string[]
+  session: WorkspaceSession
+  fileTreeHeight: number
+  /** Null when the user never decided. */
+  sidebarCollapsed: boolean | null
+}
+
+type Exists = (path: string) => Promise<boolean>
+
+const DEFAULT_TREE_HEIGHT = 300
+
+export const VaultPreferencesService = {
+  async load(preferences: VaultPreferencesAccessor, exists: Exists): Promise<VaultPreferences> {
+    const stored = await preferences.get([
+      'vaultPath',
+      'recentVaults',
+      SESSION_PREFERENCE,
+      'fileTreeHeight',
+      'sidebarCollapsed',
+    ])
+    const vaultPath = stored.vaultPath || null
+    const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
+    return {
+      vaultPath,
+      recentVaults: await VaultPreferencesService.pruneRecentVaults(preferences, recent, vaultPath, exists),
+      session: parseWorkspaceSession(stored.session),
+      fileTreeHeight: Number(stored.fileTreeHeight) || DEFAULT_TREE_HEIGHT,
+      sidebarCollapsed: stored.sidebarCollapsed ? stored.sidebarCollapsed === 'true' : null,
+    }
+  },
+
+  parseRecentVaults(text: string | null): string[] {
+    try {
+      const stored: unknown = JSON.parse(text || '[]')
+      return Array.isArray(stored) ? stored : []
+    } catch (error) {
+      console.error('[VaultPreferencesService] Failed to parse recentVaults:', error)
+      return []
+    }
+  },
+
+  /** Forgets folders that are gone. */
+  async pruneRecentVaults(
+    preferences: VaultPreferencesAccessor,
+    vaults: string[],
+    currentVault: string | null,
+    exists: Exists,
+  ): Promise<string[]> {
+    try {
+      const found = await Promise.all(vaults.map((vault) => vault === currentVault || exists(vault)))
+      const left = vaults.filter((_, at) => found[at])
+      if (left.length < vaults.length) await preferences.set('recentVaults', JSON.stringify(left))
+      return left
+    } catch (error) {
+      console.warn('[VaultPreferencesService] recentVaults prune failed:', error)
+      return vaults
+    }
+  },
+}

@@ -1,0 +1,123 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { noteRecords } from '../note-files/note-records.ts'
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { createAppStore } from './app-store.ts'
+import { readDroppedNotePath } from './tab-drag.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('views are remembered to go back to, except between the lists of one life cycle', () => {
+  const store = createAppStore()
+  const state = store.getState
+  store.setState({ activeTag: 'x' })
+  for (const view of ['lifecycle:inbox', 'lifecycle:idle', 'tasks', 'tasks', 'chat'] as const)
+    state().setCurrentView(view)
+  expect([state().viewStack, state().activeTag]).toEqual([['files', 'lifecycle:idle', 'tasks'], null])
+  state().openNote('/v/a.md')
+  expect([state().viewStack.at(-1), state().currentView]).toEqual(['chat', 'files'])
+  expect([state().goBackInViewStack(), state().currentView]).toEqual([true, 'chat'])
+  for (let count = 0; count < 20; count++) {
+    state().setCurrentView('digest')
+    state().setCurrentView('diary')
+  }
+  expect(state().viewStack).toHaveLength(30)
+})
+
+test('returning never shows a tab that was closed meanwhile', () => {
+  const state = createAppStore().getState
+  state().openNote('/v/a.md')
+  state().openNote('/v/b.md', true)
+  state().openKanbanBoard('/v/board.md')
+  state().closeTab(state().tabs[1]!.id)
+  state().returnToPrevious()
+  expect([state().currentView, state().activeTabId]).toEqual(['files', state().tabs[0]!.id])
+})
+
+test('recent vaults are five, the newest first and each once', () => {
+  const state = createAppStore().getState
+  for (const vault of ['/a', '/b', '/c', '/a', '/d', '/e', '/f']) state().setVaultPath(vault)
+  expect(state().recentVaults).toEqual(['/f', '/e', '/d', '/a', '/c'])
+})
+
+test('a renamed folder takes along all that points into it', () => {
+  const store = createAppStore()
+  const state = store.getState
+  const paths = ['/v/Work/a.md', '/v/Workshop/b.md', '/v/Work/Plan.excalidraw.md', '/v/Job/a.md']
+  store.setState({
+    notes: [
+      { ...noteRecords.fromPath('/v/Work'), isDirectory: true },
+      ...paths.map((path) => noteRecords.fromPath(path)),
+    ],
+    bookmarks: ['/v/Work/a.md', '/v/Workshop/b.md'],
+    activeKanbanBoardPath: '/v/Work/a.md',
+  })
+  state().openNote('/v/Work/a.md')
+  state().openNote('/v/Workshop/b.md')
+  state().renameOpenNote('/v/Work', '/v/Job')
+  expect(state().notes.map(({ path, name }) => [path, name])).toEqual([
+    ['/v/Job', 'Job'],
+    ['/v/Job/a.md', 'a'],
+    ['/v/Workshop/b.md', 'b.md'],
+    ['/v/Job/Plan.excalidraw.md', 'Plan'],
+  ])
+  expect([state().tabs[0]!.history, state().bookmarks, state().activeKanbanBoardPath]).toEqual([
+    ['/v/Job/a.md', '/v/Workshop/b.md'],
+    ['/v/Job/a.md', '/v/Workshop/b.md'],
+    '/v/Job/a.md',
+  ])
+})
+
+test('the key of a protected folder is dropped after the last text in it was saved', async () => {
+  const log: string[] = []
+  vi.stubGlobal('window', {
+    appBridge: { closeProtectedPath: async (path: string) => void log.push(`locked ${path}`) },
+  })
+  const store = createAppStore()
+  const state = store.getState
+  const remove = openEditorRegistry.register({
+    path: () => '/v/Secret/a.md.yorv-lock',
+    lock: () => {},
+    rename: () => {},
+    async flush(accepts) {
+      if (!accepts('/v/Secret/a.md.yorv-lock')) return
+      log.push(`saving with ${state().tabs.length} tabs`)
+      await new Promise((resolve) => setTimeout(resolve, 5))
+      log.push('saved')
+    },
+  })
+  store.setState({ notes: [noteRecords.fromPath('/v/Secret/a.md.yorv-lock', 'my secret')] })
+  state().unlockProtectedRoot('\\v\\Secret')
+  state().openNote('/v/open.md')
+  state().openNote('/v/Secret/a.md.yorv-lock', true)
+  state().lockProtectedRoot('/v/Secret')
+  expect([state().tabs.length, state().activeTabId, state().unlockedProtectedRoots, state().notes[0]!.content]).toEqual(
+    [1, state().tabs[0]!.id, [], ''],
+  )
+  await vi.waitFor(() => expect(log).toEqual(['saving with 2 tabs', 'saved', 'locked /v/Secret']))
+  remove()
+})
+
+test('only a protected note that was unlocked by itself is locked with its tab', async () => {
+  const locked: string[] = []
+  vi.stubGlobal('window', { appBridge: { closeProtectedPath: async (path: string) => void locked.push(path) } })
+  const state = createAppStore().getState
+  state().setUnlockedProtectedRoots(['/v/Secret', '/v/own.md.yorv-lock', '\\v\\Secret'])
+  for (const path of ['/v/Secret/a.md.yorv-lock', '/v/own.md.yorv-lock', '/v/b.md']) state().openNote(path, true)
+  state().closeOtherTabs(state().tabs[2]!.id)
+  expect(state().unlockedProtectedRoots).toEqual(['/v/Secret'])
+  await vi.waitFor(() => expect(locked).toEqual(['/v/own.md.yorv-lock']))
+})
+
+test('only notes of the vault are opened by a drop', () => {
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  const notes = [noteRecords.fromPath('/v/a.md'), { ...noteRecords.fromPath('/v/f'), isDirectory: true }]
+  const drop = (file: string, text = '') =>
+    readDroppedNotePath({ getData: (type) => (type === 'text/plain' ? text : file) }, notes, 'TabBar')
+  expect([
+    drop('{"path":"/v/a.md","isDirectory":false}'),
+    drop('{"path":"/v/f","isDirectory":true}', '/v/a.md'),
+    drop('{broken', '/v/a.md'),
+    drop('', '/v/f'),
+    drop('', '/etc/passwd'),
+  ]).toEqual(['/v/a.md', null, null, null, null])
+})

@@ -1,0 +1,87 @@
+import { getPlatformPort } from '../platform/platform-ports.ts'
+import { appStore } from './app-store.ts'
+import { loadPreference, persistPreference } from '../runtime/preferences.ts'
+
+interface BookmarksStore {
+  getState(): { bookmarks: string[]; setBookmarks(paths: string[]): void }
+}
+
+export interface BookmarksPort {
+  loadPreference(key: string): Promise<string | null>
+  persistPreference(key: string, value: string): Promise<void>
+}
+
+const PREFERENCE = 'bookmarks'
+
+/** Only texts count, whatever else was stored. */
+export function fromPreference(text: string | null): string[] {
+  const stored: unknown = text ? JSON.parse(text) : []
+  return Array.isArray(stored) ? stored.filter((path) => typeof path === 'string') : []
+}
+
+export const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bookmarks)
+
+export class BookmarksService {
+  #port: BookmarksPort
+  #lastWrite: Promise<void> = Promise.resolve()
+
+  constructor(port: BookmarksPort) {
+    this.#port = port
+  }
+
+  async load(store: BookmarksStore): Promise<void> {
+    try {
+      store.getState().setBookmarks(fromPreference(await this.#port.loadPreference(PREFERENCE)))
+    } catch (error) {
+      console.error('[BookmarksService] load failed:', error)
+    }
+  }
+
+  async toggle(store: BookmarksStore, path: string): Promise<void> {
+    const { bookmarks, setBookmarks } = store.getState()
+    setBookmarks(bookmarks.includes(path) ? bookmarks.filter((other) => other !== path) : [...bookmarks, path])
+    await this.persist(store)
+  }
+
+  /** One write after the other, so that the last list is also stored last. */
+  persist(store: BookmarksStore): Promise<void> {
+    const text = toPreference(store.getState().bookmarks)
+    this.#lastWrite = this.#lastWrite.then(async () => {
+      try {
+        await this.#port.persistPreference(PREFERENCE, text)
+      } catch (error) {
+        console.error('[BookmarksService] persist failed:', error)
+      }
+    })
+    return this.#lastWrite
+  }
+}
+
+export const getBookmarksPort = (): BookmarksPort =>
+  getPlatformPort<BookmarksPort>('bookmarks') ?? { loadPreference, persistPreference }
+
+export interface BookmarksControllerOptions extends Partial<BookmarksPort> {
+  store?: BookmarksStore
+  getPlatform?(): BookmarksPort
+  service?: BookmarksService
+}
+
+export function createBookmarksController(options: BookmarksControllerOptions = {}) {
+  const { store = appStore, getPlatform = getBookmarksPort } = options
+  const service =
+    options.service ??
+    new BookmarksService({
+      loadPreference: (key) => (options.loadPreference ?? getPlatform().loadPreference)(key),
+      persistPreference: (key, value) => (options.persistPreference ?? getPlatform().persistPreference)(key, value),
+    })
+  return {
+    load: () => service.load(store),
+    toggle: (path: string) => service.toggle(store, path),
+    /** After the list was changed otherwise, such as by a renamed note. */
+    persist: () => service.persist(store),
+  }
+}
+
+export type BookmarksController = ReturnType<typeof createBookmarksController>
+
+export const bookmarksController = createBookmarksController()

@@ -1,0 +1,118 @@
+import { create } from 'zustand'
+import type { BacklinkRow } from '../search/backlink-model.ts'
+
+/** A place that names the note without linking to it. */
+export interface UnlinkedMention extends BacklinkRow {
+  context: string
+}
+
+export interface OutlineHeading {
+  level: number
+  text: string
+  /** Counted from 1. */
+  line: number
+}
+
+export interface BacklinksPanelState {
+  isOpen: boolean
+  isLoading: boolean
+  backlinks: BacklinkRow[]
+  unlinkedMentions: UnlinkedMention[]
+  count: number
+  unlinkedCount: number
+  activeTab: 'linked' | 'unlinked'
+}
+
+/** Asks the editor of one tab for the focus; it answers once its note is loaded. */
+export interface EditorFocusRequest {
+  path: string
+  tabId: string
+  requestId: number
+}
+
+export interface EditorPanelsState {
+  backlinksPanel: BacklinksPanelState
+  outlinePanel: { isOpen: boolean; headings: OutlineHeading[] }
+  newlyCreatedNotePath: string | null
+  pendingEditorFocus: EditorFocusRequest | null
+  editorFocusRequestId: number
+  /** Counted from 1. */
+  pendingScrollLine: number | null
+  /** Grows, so that the same line can be asked for twice. */
+  pendingScrollVersion: number
+}
+
+export interface EditorPanelsStore extends EditorPanelsState {
+  toggleBacklinksPanel(): void
+  setBacklinksPanelOpen(isOpen: boolean): void
+  setBacklinksLoading(isLoading: boolean): void
+  setBacklinksData(data: Pick<BacklinksPanelState, 'backlinks' | 'count' | 'unlinkedMentions'>): void
+  clearBacklinks(): void
+  setBacklinksActiveTab(tab: BacklinksPanelState['activeTab']): void
+  toggleOutlinePanel(): void
+  setOutlinePanelOpen(isOpen: boolean): void
+  updateOutlineHeadings(headings: OutlineHeading[]): void
+  setPendingScrollLine(line: number | null): void
+  setNewlyCreatedNotePath(path: string | null): void
+  requestEditorFocus(path: string, tabId: string): void
+  /** A newer request stays. */
+  consumeEditorFocus(requestId: number): void
+  reset(): void
+}
+
+const createState = (): EditorPanelsState => ({
+  backlinksPanel: {
+    isOpen: false,
+    isLoading: false,
+    backlinks: [],
+    unlinkedMentions: [],
+    count: 0,
+    unlinkedCount: 0,
+    activeTab: 'linked',
+  },
+  outlinePanel: { isOpen: false, headings: [] },
+  newlyCreatedNotePath: null,
+  pendingEditorFocus: null,
+  editorFocusRequestId: 0,
+  pendingScrollLine: null,
+  pendingScrollVersion: 0,
+})
+
+export const createEditorPanelsStore = () =>
+  create<EditorPanelsStore>((set) => {
+    const setBacklinks = (changes: Partial<BacklinksPanelState>) =>
+      set(({ backlinksPanel }) => ({ backlinksPanel: { ...backlinksPanel, ...changes } }))
+    const setOutline = (changes: Partial<EditorPanelsState['outlinePanel']>) =>
+      set(({ outlinePanel }) => ({ outlinePanel: { ...outlinePanel, ...changes } }))
+    return {
+      ...createState(),
+      toggleBacklinksPanel: () =>
+        set(({ backlinksPanel }) => ({ backlinksPanel: { ...backlinksPanel, isOpen: !backlinksPanel.isOpen } })),
+      setBacklinksPanelOpen: (isOpen) => setBacklinks({ isOpen }),
+      setBacklinksLoading: (isLoading) => setBacklinks({ isLoading }),
+      setBacklinksData: ({ backlinks, count, unlinkedMentions }) =>
+        setBacklinks({ backlinks, count, unlinkedMentions, unlinkedCount: unlinkedMentions.length, isLoading: false }),
+      clearBacklinks: () => setBacklinks({ backlinks: [], unlinkedMentions: [], count: 0, unlinkedCount: 0 }),
+      setBacklinksActiveTab: (activeTab) => setBacklinks({ activeTab }),
+      toggleOutlinePanel: () =>
+        set(({ outlinePanel }) => ({ outlinePanel: { ...outlinePanel, isOpen: !outlinePanel.isOpen } })),
+      setOutlinePanelOpen: (isOpen) => setOutline({ isOpen }),
+      updateOutlineHeadings: (headings) => setOutline({ headings }),
+      setPendingScrollLine: (pendingScrollLine) =>
+        set(({ pendingScrollVersion }) => ({
+          pendingScrollLine,
+          pendingScrollVersion: pendingScrollVersion + (pendingScrollLine === null ? 0 : 1),
+        })),
+      setNewlyCreatedNotePath: (newlyCreatedNotePath) => set({ newlyCreatedNotePath }),
+      requestEditorFocus: (path, tabId) =>
+        set((state) => {
+          const requestId = state.editorFocusRequestId + 1
+          return { editorFocusRequestId: requestId, pendingEditorFocus: { path, tabId, requestId } }
+        }),
+      consumeEditorFocus: (requestId) =>
+        set((state) => (state.pendingEditorFocus?.requestId === requestId ? { pendingEditorFocus: null } : state)),
+      reset: () => set(createState()),
+    }
+  })
+
+export const editorPanelsStore = createEditorPanelsStore()
