@@ -58,7 +58,7 @@ async function tests(project, ...wrapper) {
 }
 
 await Promise.all([
-  check('types', 'npx', 'tsc', '--noEmit'),
+  check('types', 'npx', 'tsc', '-b'),
   check('lint', 'npx', 'oxlint'),
   check('format', 'npx', 'oxfmt', '--check'),
   tests('unit'),
