@@ -10,8 +10,8 @@ import { version } from '../package.json'
 const program = join(import.meta.dirname, '../dist/main/main.js')
 
 export interface DriverOptions {
-  /** Notes by their path in the vault. */
-  notes?: Record<string, string>
+  /** Notes by their path in the vault; bytes for other encodings. */
+  notes?: Record<string, string | Uint8Array>
   /** Settings as they stand in the settings file. */
   settings?: Record<string, unknown>
   args?: string[]
@@ -134,7 +134,7 @@ export class Driver {
     await writeFile(join(this.folder, 'bin/zenity'), `#!/bin/sh\necho '${folder}'\n`, { mode: 0o755 })
   }
 
-  async write(name: string, text: string): Promise<void> {
+  async write(name: string, text: string | Uint8Array): Promise<void> {
     const path = join(this.vault, name)
     await mkdir(dirname(path), { recursive: true })
     await writeFile(path, text)

@@ -125,6 +125,7 @@ export { ensureConflictJournalColumns } from './column-upgrades.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
 export { createTaskReader } from './task-exclusion.ts'
+export { TASKS_MIGRATION_DONE } from './open-connection.ts'
 export type * from './types.ts'
 export {
   createAuditObserver,

@@ -3,12 +3,14 @@ import { upgradeActionItemColumns, upgradeLegacyColumns } from './column-upgrade
 import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
-import { runMigrations } from './schema-version.ts'
+import { runMigrations, tableExists } from './schema-version.ts'
 import { createTable, FULL_TEXT_TABLE, TABLE_NAMES } from './tables.ts'
 import { recordTaskChanges } from './task-changes.ts'
 import type { Connection } from './types.ts'
 
 const CHECKPOINT_INTERVAL_MS = 300_000
+/** The preference that says that the tasks in the notes have their present form. */
+export const TASKS_MIGRATION_DONE = 'tasksMigrationV2Done'
 
 /** Opens or creates the index database and brings its schema up to date. */
 export function openConnection(file: string): Connection {
@@ -24,7 +26,10 @@ export function openConnection(file: string): Connection {
   connection.pragma('secure_delete = ON')
   startCheckpoints(connection)
 
+  const isNew = !tableExists(connection, 'preferences')
   for (const table of TABLE_NAMES) connection.exec(createTable(table))
+  // An index that begins now has no tasks of an older form: opening a folder changes no note in it.
+  if (isNew) connection.exec(`INSERT INTO preferences (key, value) VALUES ('${TASKS_MIGRATION_DONE}', 'true')`)
   upgradeLegacyColumns(connection)
   try {
     connection.exec(FULL_TEXT_TABLE)

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { type DbTaskPriority, extractTaskTags } from '#shared/markdown/index.ts'
+import type { DbTaskPriority } from '#shared/markdown/index.ts'
 import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 
 export type EmbeddedStatus = 'open' | 'in_progress' | 'done'
@@ -51,7 +51,14 @@ const PRIORITIES: [priority: DbTaskPriority, word: RegExp, number: RegExp][] = [
   ['medium', token('!med(?:ium)?', 'i'), token('p2', 'i')],
   ['low', token('!low', 'i'), token('p3', 'i')],
 ]
-const TAG = token('#[^\\s!@#$%^&*(),.?":{}|<>]+', 'g')
+/** Stands for a piece that stays as it is, in the order in which they stand. */
+const KEPT = '\uE000'
+const TAG = token(`#(\\p{L}[^\\s!@#$%^&*(),.?":{}|<>${KEPT}]*)`, 'gu')
+/** Inline code and links: what looks like a token in them is none. */
+const KEPT_PIECES = new RegExp(
+  [/(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/.source, /\[\[[^[\]]*\]\]/.source, /\[[^[\]]*\]\([^()]*\)/.source, KEPT].join('|'),
+  'g',
+)
 
 /** Reads a task line as the older form has it: metadata as words in the text. Null for any other line. */
 export function parseEmbeddedTaskLine(line: string): EmbeddedTaskLine | null {
@@ -59,7 +66,11 @@ export function parseEmbeddedTaskLine(line: string): EmbeddedTaskLine | null {
   if (!match) return null
   const rawText = match[3]!.trimEnd()
   const blockId = BLOCK_ID.exec(rawText)?.[1] ?? ''
-  let text = blockId ? rawText.replace(BLOCK_ID, '') : rawText
+  const kept: string[] = []
+  let text = (blockId ? rawText.replace(BLOCK_ID, '') : rawText).replace(KEPT_PIECES, (piece) => {
+    kept.push(piece)
+    return KEPT
+  })
   const take = (pattern: RegExp): string | null => {
     const found = pattern.exec(text)
     if (!found) return null
@@ -74,7 +85,7 @@ export function parseEmbeddedTaskLine(line: string): EmbeddedTaskLine | null {
   const priority =
     PRIORITIES.find(([, word, number]) => take(word) !== null || (tracked && take(number) !== null))?.[0] ?? null
   const dates = ['due', 'created', 'completed'].map((key) => take(token(`${key}:(${TASK_DATE_VALUE})`)))
-  const tags = extractTaskTags(text)
+  const tags = Array.from(text.matchAll(TAG), ([, tag]) => tag!.toLowerCase())
   return {
     isTaskLine: true,
     tracked,
@@ -82,7 +93,11 @@ export function parseEmbeddedTaskLine(line: string): EmbeddedTaskLine | null {
     needsId: id === null && marker !== null,
     indent: match[1]!,
     status: STATUS_OF[match[2]!]!,
-    cleanText: text.replace(TAG, ' ').replace(/\s+/g, ' ').trim(),
+    cleanText: text
+      .replace(TAG, ' ')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .replaceAll(KEPT, () => kept.shift()!),
     rawText,
     priority,
     dueDate: dates[0]!,

@@ -58,6 +58,10 @@ test('each task gets an id and loses nothing', async () => {
     ],
     ['- [ ] Ask the p1 team due:2024-05-01', '- [ ] Ask the p1 team @task:ID due:2024-05-01 created:2024-04-20'],
     ['- [ ] Windows line !low\r', '- [ ] Windows line @task:ID !low created:2024-04-20\r'],
+    [
+      '- [ ] Ask #123 of [[Plan #Head]], [the #1 shop](a b) and `x  #y due:2024-05-01` !high #Shop',
+      '- [ ] Ask #123 of [[Plan #Head]], [the #1 shop](a b) and `x  #y due:2024-05-01` @task:ID !high created:2024-04-20 #shop',
+    ],
     ['- [ ] just a #list'],
     ['- [-] dropped'],
     ['- [ ] Known @task:abcd1234 !high'],
@@ -69,9 +73,9 @@ test('each task gets an id and loses nothing', async () => {
 
   const after = readFileSync(path, 'utf8').replace(/@task:(?!abcd1234)\w{8}/g, '@task:ID')
   expect(after.split('\n')).toEqual(cases.map(([line, migrated]) => migrated ?? line))
-  expect(result).toMatchObject({ skipped: false, filesTouched: 1, tasksMigrated: 5, plainSkipped: 1 })
+  expect(result).toMatchObject({ skipped: false, filesTouched: 1, tasksMigrated: 6, plainSkipped: 1 })
   const backup = readFileSync(result.backupPath!, 'utf8').trim().split('\n')
-  expect(backup).toHaveLength(5)
+  expect(backup).toHaveLength(6)
   expect(backup[1]).toBe(JSON.stringify({ path, lineNumber: 4, originalLine: cases[3]![0] }))
   expect(await run()).toMatchObject({ skipped: true, reason: 'already-done' })
 })

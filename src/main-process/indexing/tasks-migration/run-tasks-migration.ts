@@ -3,6 +3,7 @@ import { isAbsolute, join, relative } from 'node:path'
 import { isAlwaysAutoTrack, parseTaskLine } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
+import { TASKS_MIGRATION_DONE } from '../../database/index.ts'
 import { createLocalFileSystem, keepTurnShort, withLockedFileAccess } from '../../vault/files/index.ts'
 import { newTaskId, parseEmbeddedTaskLine, serializeTaskLine } from './embedded-task-line.ts'
 import { ensureTasksFrontMatter } from './tasks-front-matter.ts'
@@ -30,7 +31,6 @@ export interface MigrationResult {
   backupPath: string | null
 }
 
-const DONE = 'tasksMigrationV2Done'
 const MOST_ROWS = 50_000
 
 const files = createLocalFileSystem()
@@ -53,17 +53,6 @@ function readText(path: string): string {
   const text = bytes.toString('utf8')
   if (!Buffer.from(text).equals(bytes)) throw new Error('The file is not UTF-8 text')
   return text
-}
-
-function tagsOf({ tags }: ActionItem): string[] {
-  if (!tags) return []
-  try {
-    const list: unknown = JSON.parse(tags)
-    return Array.isArray(list) ? list.filter((tag) => typeof tag === 'string') : []
-  } catch (error) {
-    console.warn('[tasksV2] malformed tags JSON', error)
-    return []
-  }
 }
 
 /** Said with today's marks, such as 📅: the older words beside them would say everything twice. */
@@ -92,7 +81,6 @@ function migrateLine(line: string, row: ActionItem): string | null {
     dueDate: parsed.dueDate ?? row.due_date,
     createdAt: parsed.createdAt ?? row.created_at?.slice(0, 10),
     completedAt: parsed.completedAt ?? row.completed_at?.slice(0, 10),
-    tags: [...new Set([...tagsOf(row), ...parsed.tags])],
   })
   return line.endsWith('\r') ? `${migrated}\r` : migrated
 }
@@ -104,7 +92,7 @@ function migrateLine(line: string, row: ActionItem): string | null {
 export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<MigrationResult> {
   const log = deps.log ?? ((message) => console.log(`[migrate-tasks-v2] ${message}`))
   const nothing = { filesTouched: 0, tasksMigrated: 0, plainSkipped: 0, backupPath: null }
-  if ([true, 'true', '1'].includes(deps.getPreference(DONE) as string)) {
+  if ([true, 'true', '1'].includes(deps.getPreference(TASKS_MIGRATION_DONE) as string)) {
     return { skipped: true, reason: 'already-done', ...nothing }
   }
   const rows = [deps.getOpenActionItems, deps.getCompletedActionItems, deps.getArchivedActionItems].flatMap(
@@ -114,7 +102,7 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
   log(`scanning ${rows.length} tasks; ${candidates.length} candidates for tagging`)
   const dailyNotesFolder = deps.getDailyNotesFolder?.() || null
   if (candidates.length === 0 && !dailyNotesFolder) {
-    await deps.setPreference(DONE, true)
+    await deps.setPreference(TASKS_MIGRATION_DONE, true)
     return { skipped: false, ...nothing }
   }
 
@@ -191,7 +179,7 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
     }
   }
 
-  await deps.setPreference(DONE, true)
+  await deps.setPreference(TASKS_MIGRATION_DONE, true)
   const plainSkipped = rows.length - candidates.length
   log(
     `migration complete: ${filesTouched} files touched, ${tasksMigrated} tasks tagged, ` +
