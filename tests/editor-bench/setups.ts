@@ -11,7 +11,7 @@ import { editorAutocomplete } from '#editor/extensions/completion/editor-autocom
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
-import { livePreviewExtensions } from '#editor/extensions/live-preview-extensions.ts'
+import { livePreviewExtensions } from '#editor/extensions/live-preview/live-preview-extensions.ts'
 import {
   editorContextMenu,
   linkClickHandler,
@@ -20,7 +20,7 @@ import {
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
 import { noteExtensions } from '#editor/extensions/note-extensions.ts'
-import { imagePaste, type ImagePastePorts } from '#editor/extensions/search/image-paste.ts'
+import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'
 

@@ -18,7 +18,7 @@ import {
 } from './links-and-menus/index.ts'
 import { listKeymap } from './lists/index.ts'
 import { previewModeFacet, strictLineBreaksFacet } from './live-preview/index.ts'
-import { livePreviewExtensions } from './live-preview-extensions.ts'
+import { livePreviewExtensions } from './live-preview/live-preview-extensions.ts'
 import { findReplaceExtension, imagePasteExtension } from './search/index.ts'
 import { baseEditorSetup, editorSyntaxColors, indentGuides, markdownAutoPairExtension } from './setup/index.ts'
 import { tableContextMenu } from './tables/index.ts'

@@ -3,7 +3,7 @@ import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useEffect, useRef } from 'react'
 import { previewModeFacet } from '../extensions/live-preview/index.ts'
-import { livePreviewExtensions } from '../extensions/live-preview-extensions.ts'
+import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
 import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from '../extensions/setup/index.ts'
 
 interface MarkdownSampleProps {

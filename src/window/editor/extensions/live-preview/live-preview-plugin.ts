@@ -3,15 +3,10 @@ import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate
 import type { KnownNames } from '#core/note-files/note-names.ts'
 import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
-import { toggleCalloutFold } from './callouts/callout-folds.ts'
-import { analyzeInlineSpans } from './inline/inline-analysis.ts'
-import {
-  forceLivePreviewRefresh,
-  isLivePreviewHeld,
-  leftToRight,
-  releasesLivePreviewHold,
-} from './live-preview/index.ts'
-import { snapSelectionToRevealSides } from './live-preview/snap-selection.ts'
+import { toggleCalloutFold } from '../callouts/callout-folds.ts'
+import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
+import { forceLivePreviewRefresh, isLivePreviewHeld, leftToRight, releasesLivePreviewHold } from './index.ts'
+import { snapSelectionToRevealSides } from './snap-selection.ts'
 
 const isRefreshed = ({ transactions }: ViewUpdate) =>
   transactions.some(

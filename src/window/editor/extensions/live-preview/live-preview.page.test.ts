@@ -1,6 +1,6 @@
 import type { StateEffectType } from '@codemirror/state'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench, type Part } from '../../../../tests/editor-bench/index.ts'
+import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
 let bench: EditorBench
 beforeAll(async () => void (bench = await startEditorBench()), 90_000)

@@ -1,10 +1,10 @@
 import { Decoration, type EditorView } from '@codemirror/view'
 import type { KnownNames } from '#core/note-files/note-names.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
-import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from './code-blocks/code-lines.ts'
-import { decorateSetextHeadingLine, isUnderlineBegun } from './headings/headings.ts'
-import { decorateInlineSyntax } from './inline/decorate-inline-syntax.ts'
-import { analyzeInlineSpans } from './inline/inline-analysis.ts'
+import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from '../code-blocks/code-lines.ts'
+import { decorateSetextHeadingLine, isUnderlineBegun } from '../headings/headings.ts'
+import { decorateInlineSyntax } from '../inline/decorate-inline-syntax.ts'
+import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 import { lineDecorators } from './line-decorators.ts'
 import {
   analyzeBlocksIn,
@@ -15,9 +15,9 @@ import {
   type BlockScanState,
   type LineContext,
   type PendingDecoration,
-} from './live-preview/index.ts'
-import { sortDecorations, type SortedDecorations } from './live-preview/sort-decorations.ts'
-import { findTablesIn } from './tables/find-tables.ts'
+} from './index.ts'
+import { sortDecorations, type SortedDecorations } from './sort-decorations.ts'
+import { findTablesIn } from '../tables/find-tables.ts'
 
 /** Lines beside the visible ones that are decorated, too. */
 const margin = 20

@@ -1,0 +1,24 @@
+import { decorateCalloutBodyLine, decorateCalloutHeaderLine } from '../callouts/callout-lines.ts'
+import { decorateBlockquoteLine } from '../headings/blockquote.ts'
+import { decorateAtxHeadingLine } from '../headings/headings.ts'
+import { decorateHorizontalRuleLine } from '../headings/horizontal-rule.ts'
+import type { LineDecorator } from './index.ts'
+import { decorateListLine } from '../lists/list-line.ts'
+import { decorateIframeLine } from '../media/iframe.ts'
+import { decorateImageLine } from '../media/image-line.ts'
+import { decorateYouTubeLine } from '../media/youtube.ts'
+import { decorateTaskLine } from '../tasks/task-line.ts'
+
+/** Asked in this order for each visible line outside of code; the first that knows the line has it. */
+export const lineDecorators: readonly LineDecorator[] = [
+  decorateCalloutHeaderLine,
+  decorateCalloutBodyLine,
+  decorateAtxHeadingLine,
+  decorateHorizontalRuleLine,
+  decorateImageLine,
+  decorateYouTubeLine,
+  decorateIframeLine,
+  decorateTaskLine,
+  decorateListLine,
+  decorateBlockquoteLine,
+]
