@@ -25,10 +25,10 @@ const folder = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
 process.on('SIGINT', () => process.exit(1))
 
-const { startFileWatchReaction } = await load('/src/window/core/controllers/file-watch-reaction.ts')
-const { vaultFileEvents } = await load('/src/window/core/controllers/vault-file-events.ts')
-const { searchNotes } = await load('/src/window/core/services/search-notes.ts')
-const { tagModel } = await load('/src/window/core/models/tag-model.ts')
+const { startFileWatchReaction } = await load('/src/window/core/vault/file-watch-reaction.ts')
+const { vaultFileEvents } = await load('/src/window/core/vault/vault-file-events.ts')
+const { searchNotes } = await load('/src/window/core/search/search-notes.ts')
+const { tagModel } = await load('/src/window/core/tags/tag-model.ts')
 const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
 let failed = false
 

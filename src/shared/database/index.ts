@@ -9,7 +9,7 @@ export {
   type NoteInput,
   type NoteRow,
 } from './note-model.ts'
-export type { AutoTagRow, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
+export type { AutoTagCount, AutoTagRow, ManualTagCount, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement } from './types.ts'
 export { LONG_READ } from './long-read.ts'

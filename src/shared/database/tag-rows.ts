@@ -17,3 +17,14 @@ export interface ResurfacingTag {
   pastCount: number
   recentCount: number
 }
+
+export interface ManualTagCount {
+  name: string
+  color: string
+  count: number
+}
+
+export interface AutoTagCount {
+  tag: string
+  count: number
+}

@@ -1,7 +1,7 @@
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import { getRuntime } from '../runtime/runtime-context.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import {
   askBrainChats,

@@ -1,7 +1,7 @@
 import { formatDailyNoteName, localDateKey, parseDailyNoteName } from '#shared/paths/index.ts'
 import { fileNameOf, normalizePath, parentPathOf } from '../note-files/note-paths.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { dailyNotesFolderOf, type DailyNoteSettings } from './open-daily-note-service.ts'
+import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { dailyNoteDateLabel } from './list-daily-notes.ts'
 
 export interface DailyNoteNeighbor {

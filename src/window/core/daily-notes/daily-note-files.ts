@@ -1,4 +1,4 @@
-import type { DailyNoteSettings } from './open-daily-note-service.ts'
+import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteList } from './list-daily-notes.ts'
 
 /** What moods and reflections need of the daily notes. */

@@ -8,15 +8,4 @@ export {
 export { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
 export type { DailyNoteEntry, DailyNoteList } from './list-daily-notes.ts'
 export { MOOD_COLORS, MOOD_LABELS } from './moods.ts'
-export {
-  openDailyNoteInWorkspace,
-  type DailyNoteWorkspace,
-  type OpenDailyNoteRequest,
-} from './open-daily-note-in-workspace.ts'
-export {
-  localDateKey,
-  OpenDailyNoteService,
-  type DailyNoteResult,
-  type DailyNoteSettings,
-} from './open-daily-note-service.ts'
 export { REFLECTIONS_HEADING, type Reflection } from './reflections.ts'

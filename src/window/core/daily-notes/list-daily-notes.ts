@@ -2,7 +2,7 @@ import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/
 import type { FsDriver } from '../runtime/files.ts'
 import { once } from '../lib/once.ts'
 import { errorText } from '../lib/error-text.ts'
-import { dailyNotesFolderOf, type DailyNoteSettings } from './open-daily-note-service.ts'
+import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { readMoodFrontMatter, type NoteMood } from './moods.ts'
 import { readReflectionSection, type Reflection } from './reflections.ts'
 

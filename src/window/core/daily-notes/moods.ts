@@ -1,5 +1,5 @@
 import { frontMatterLength, mergeFrontMatter } from '#shared/markdown/index.ts'
-import type { DailyNoteSettings } from './open-daily-note-service.ts'
+import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 

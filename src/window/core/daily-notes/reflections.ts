@@ -1,5 +1,5 @@
 import { todayDateString } from '#shared/paths/index.ts'
-import type { DailyNoteSettings } from './open-daily-note-service.ts'
+import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 

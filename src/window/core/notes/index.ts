@@ -28,3 +28,14 @@ export {
   type RemovalResult,
   type UnlockResult,
 } from './protected-files-service.ts'
+export {
+  openDailyNoteInWorkspace,
+  type DailyNoteWorkspace,
+  type OpenDailyNoteRequest,
+} from './open-daily-note-in-workspace.ts'
+export {
+  localDateKey,
+  OpenDailyNoteService,
+  type DailyNoteResult,
+  type DailyNoteSettings,
+} from './open-daily-note-service.ts'

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppBridge } from '#shared/channels/index.ts'
-import { createRuntimeDatabase, createVaultFsDriver, getRuntime, type FsDriver } from './index.ts'
+import { getRuntime } from '../context/index.ts'
+import { createRuntimeDatabase, createVaultFsDriver, type FsDriver } from './index.ts'
 
 let sent: string[]
 

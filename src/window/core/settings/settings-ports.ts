@@ -1,7 +1,7 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { getRuntime } from '../runtime/runtime-context.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 
 type SettingsRecord = Record<string, unknown>

@@ -1,16 +1,12 @@
-import { LONG_READ, type AutoTagRow, type ResurfacingTag, type TagSuggestion } from '#shared/database/index.ts'
+import {
+  LONG_READ,
+  type AutoTagCount,
+  type AutoTagRow,
+  type ManualTagCount,
+  type ResurfacingTag,
+  type TagSuggestion,
+} from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-
-export interface ManualTagCount {
-  name: string
-  color: string
-  count: number
-}
-
-export interface AutoTagCount {
-  tag: string
-  count: number
-}
 
 export type TagCount = ManualTagCount | AutoTagCount
 

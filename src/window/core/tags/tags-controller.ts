@@ -1,7 +1,9 @@
-import type { AutoTagRow } from '#shared/database/index.ts'
+import type { AutoTagCount, AutoTagRow, ManualTagCount } from '#shared/database/index.ts'
+import { getRuntimeAdapters } from '../runtime/adapters.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { uiController } from '../workspace/ui-controller.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import type { AutoTagCount, ManualTagCount } from './tag-model.ts'
 import { tagService } from './tag-service.ts'
 import { throttledReload } from '../lib/throttled-reload.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
@@ -121,3 +123,12 @@ export function createTagsController({
 }
 
 export type TagsController = ReturnType<typeof createTagsController>
+
+const { db, fs } = getRuntimeAdapters()
+
+export const tagsController = createTagsController({
+  db,
+  fs,
+  store: appStore,
+  setSidebarCollapsed: uiController.setSidebarCollapsed,
+})

@@ -1,11 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import type { EventProperties } from './track-event.ts'
-import { createAppStore } from '../workspace/app-store.ts'
 import type { TextStorage } from '../platform/text-storage.ts'
 import { createAnalyticsBootstrap } from './analytics-bootstrap.ts'
 import type { AnalyticsClient } from './analytics-client.ts'
 import { createAnalyticsService } from './analytics-service.ts'
-import { createOnboardingExperiment, followGuideTab } from './onboarding-experiment.ts'
+import { createOnboardingExperiment } from './onboarding-experiment.ts'
 
 const DAY = 86_400_000
 
@@ -114,17 +113,4 @@ test('a damaged record is never replaced', () => {
   const [key] = [...texts.keys()]
   texts.set(key!, '{"variant":"other"}')
   expect([experiment.read(), experiment.enroll(true), texts.get(key!)]).toEqual([null, null, '{"variant":"other"}'])
-})
-
-test('only closing the guide counts as closing the guide', () => {
-  const actions: string[] = []
-  const store = createAppStore()
-  followGuideTab({ guide: (action) => void actions.push(action) }, store)
-  store.getState().openNewTab()
-  store.getState().openNewTab()
-  const [guide, other] = store.getState().tabs
-  store.setState({ tabs: [{ ...guide!, kind: 'get-started' }, other!] })
-  store.getState().closeTab(other!.id)
-  store.getState().closeTab(guide!.id)
-  expect(actions).toEqual(['closed'])
 })

@@ -1,5 +1,4 @@
 import type { EventProperties, TrackEvent } from './track-event.ts'
-import { appStore } from '../workspace/app-store.ts'
 import { localTextStorage, type TextStorage } from '../platform/text-storage.ts'
 
 export type OnboardingVariant = 'control' | 'editor_first'
@@ -204,13 +203,3 @@ export function createOnboardingExperiment(options: OnboardingExperimentOptions 
 export type OnboardingExperiment = ReturnType<typeof createOnboardingExperiment>
 
 export const onboardingExperiment = createOnboardingExperiment()
-
-/** Closing the guide is a step of the first run too. */
-export const followGuideTab = (experiment: Pick<OnboardingExperiment, 'guide'>, store = appStore): (() => void) => {
-  const hasGuide = ({ tabs }: { tabs: { kind?: string }[] }) => tabs.some(({ kind }) => kind === 'get-started')
-  return store.subscribe((state, before) => {
-    if (state.tabs !== before.tabs && hasGuide(before) && !hasGuide(state)) experiment.guide('closed')
-  })
-}
-
-export const appStoreSubscription = followGuideTab(onboardingExperiment)

@@ -3,7 +3,7 @@ import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import type { NoteRow } from '#shared/database/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { getRuntime } from '../runtime/runtime-context.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { scanVaultOnce } from './scan-vault.ts'
 
 /** What the window needs of a note's row to compare it with the file. */

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
-import { getRuntime } from '../runtime/runtime-context.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { noteRecordFromScan } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'

@@ -3,7 +3,7 @@ import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { normalizePath } from '../note-files/note-paths.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { getRuntime } from '../runtime/runtime-context.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { scanVaultOnce } from './scan-vault.ts'
 
 /** What a platform does for vault folders; any member may be missing. */

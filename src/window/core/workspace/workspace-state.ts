@@ -1,5 +1,4 @@
-import type { AutoTagRow } from '#shared/database/index.ts'
-import type { AutoTagCount, ManualTagCount } from '../tags/tag-model.ts'
+import type { AutoTagCount, AutoTagRow, ManualTagCount } from '#shared/database/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import type { PaneId, WorkspaceTab } from './tab-list.ts'
 

@@ -1,4 +1,5 @@
-import { findAppBridge, getRuntime, type RuntimeDatabase } from '#core/runtime/index.ts'
+import { getRuntime } from '#core/context/index.ts'
+import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
 import type { Capture, CapturePreview, ClassifiedCapture } from './capture-types.ts'
 
 export const INBOX_CAPTURE_CHANGED_EVENT = 'yorv:inbox-capture-changed'

@@ -4,6 +4,7 @@ import { fileViewFor } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { getStartedGuide } from './guide/get-started-guide.ts'
+import './guide-tab.ts'
 
 registerScreen('onboarding', () => import('./onboarding-gate.tsx'))
 registerScreen('guide', () => import('./guide/get-started-guide-view.tsx'))

@@ -1,5 +1,5 @@
 import { createContext, useState, type ReactNode } from 'react'
-import { getRuntime, type RuntimeContext } from '#core/runtime/index.ts'
+import { getRuntime, type RuntimeContext } from '#core/context/index.ts'
 
 /** What a screen needs of the world outside the window. */
 export const WindowRuntime = createContext<RuntimeContext | null>(null)

@@ -1,6 +1,6 @@
 import { Search, SearchX, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { getRuntime } from '#core/runtime/index.ts'
+import { getRuntime } from '#core/context/index.ts'
 import { searchNotes, type SearchHit } from '#core/search/search-notes.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'

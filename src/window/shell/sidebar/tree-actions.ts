@@ -1,6 +1,6 @@
 import { notesController } from '#core/notes/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
-import { getRuntime } from '#core/runtime/index.ts'
+import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'

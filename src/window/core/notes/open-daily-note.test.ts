@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
-import { getRuntime } from '../runtime/index.ts'
+import { getRuntime } from '../context/index.ts'
 import {
   openDailyNoteInWorkspace,
   type DailyNoteWorkspace,

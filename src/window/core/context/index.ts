@@ -1,0 +1,1 @@
+export { createRuntimeContext, getRuntime, type RuntimeContext } from './runtime-context.ts'
