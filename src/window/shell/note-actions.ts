@@ -1,11 +1,12 @@
 import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
 import { deletionQuestion, notesController } from '#core/notes/index.ts'
-import { fileNameOf, openEditorRegistry } from '#core/note-files/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { errorText } from '#core/lib/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
 const sayFailed = (message: string) => uiController.showToast(message, 'error')
@@ -25,7 +26,7 @@ export async function mayDelete(...named: Parameters<typeof deletionQuestion>): 
 
 export async function removeEntry(path: string, refresh?: boolean): Promise<void> {
   if (!(await notesController.delete(path, { closeTabs: true, refresh })))
-    sayFailed(`Could not delete "${fileNameOf(path)}"`)
+    sayFailed(`Could not delete "${pathBaseName(path)}"`)
 }
 
 export async function deleteNote(path: string): Promise<void> {
@@ -62,7 +63,7 @@ async function showInFolder(path: string): Promise<void> {
 export const FILE_COMMANDS = {
   'show-in-finder': showInFolder,
   'copy-file-path': (path) => copy(path, 'path'),
-  'copy-file-name': (path) => copy(fileNameOf(path) || path, 'name'),
+  'copy-file-name': (path) => copy(pathBaseName(path) || path, 'name'),
   'toggle-bookmark': (path) => bookmarksController.toggle(path),
   'export-pdf': (path) => exportNoteAt(path, 'pdf'),
   'export-html': (path) => exportNoteAt(path, 'html'),

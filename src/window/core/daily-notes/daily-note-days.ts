@@ -1,5 +1,11 @@
-import { formatDailyNoteName, localDateKey, parseDailyNoteName } from '#shared/paths/index.ts'
-import { fileNameOf, normalizePath, parentPathOf } from '../note-files/note-paths.ts'
+import {
+  formatDailyNoteName,
+  forwardSlashPath,
+  localDateKey,
+  parseDailyNoteName,
+  pathBaseName,
+  pathDirName,
+} from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { dailyNoteDateLabel } from './list-daily-notes.ts'
@@ -33,9 +39,9 @@ export const DailyNoteNeighborsService = {
   ): Promise<DailyNoteNeighbors> {
     try {
       const folder = dailyNotesFolderOf(vaultPath, settings.folder)
-      const path = normalizePath(notePath)
-      const own = dateOfName(fileNameOf(path), settings)
-      if (!own || parentPathOf(path).toLowerCase() !== folder.toLowerCase()) return NOT_A_DAILY_NOTE
+      const path = forwardSlashPath(notePath)
+      const own = dateOfName(pathBaseName(path), settings)
+      if (!own || pathDirName(path).toLowerCase() !== folder.toLowerCase()) return NOT_A_DAILY_NOTE
       let previous: DailyNoteNeighbor | null = null
       let next: DailyNoteNeighbor | null = null
       for (const { name, isDirectory } of await fs.readdir(folder)) {

@@ -1,5 +1,4 @@
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { fileNameOf } from '../note-files/note-paths.ts'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
@@ -40,7 +39,7 @@ export function createExportController(options: ExportControllerOptions = {}) {
 
     async exportFromPath(path: string, format: ExportFormat): Promise<ExportResult> {
       const content = await getFiles().readFile(path)
-      const name = path.endsWith('/') ? '' : fileNameOf(path)
+      const name = path.endsWith('/') ? '' : pathBaseName(path)
       return controller.exportNote(format, withoutNoteSuffix(name || 'Untitled'), content, path)
     },
 

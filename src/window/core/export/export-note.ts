@@ -1,5 +1,5 @@
+import { pathDirName } from '#shared/paths/index.ts'
 import { loadHtmlConverter } from '../markdown/index.ts'
-import { parentPathOf } from '../note-files/note-paths.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { buildExportHtmlDocument, stripFrontMatter } from './export-document.ts'
@@ -47,7 +47,7 @@ async function buildDocument(
   const { markdownToHtml } = await loadHtmlConverter()
   const html = markdownToHtml(stripFrontMatter(content))
   if (!notePath) return buildExportHtmlDocument(title, html)
-  const folderOf = await findImageFolders(fs, html, parentPathOf(notePath), getRuntimeVaultDir())
+  const folderOf = await findImageFolders(fs, html, pathDirName(notePath), getRuntimeVaultDir())
   return buildExportHtmlDocument(title, rewriteImageSources(html, folderOf))
 }
 

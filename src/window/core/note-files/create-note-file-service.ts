@@ -1,11 +1,6 @@
 import { NoteModel } from '#shared/database/index.ts'
-import {
-  isAtOrBelow,
-  isInsideProtectedFolder,
-  normalizePath,
-  PROTECTED_FILE_SUFFIX,
-  sanitizeNoteTitle,
-} from './note-paths.ts'
+import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { isAtOrBelow, isInsideProtectedFolder, sanitizeNoteTitle } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -27,10 +22,10 @@ const refuse = (error: string): FileOperationResult => ({ success: false, error 
 
 async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequest): Promise<FileOperationResult> {
   const { content = '', isQuickCapture = true, targetDirectory } = request
-  const vault = normalizePath(request.vaultPath)
+  const vault = forwardSlashPath(request.vaultPath)
   let folder: string
   if (targetDirectory) {
-    folder = normalizePath(targetDirectory)
+    folder = forwardSlashPath(targetDirectory)
     if (!isAtOrBelow(folder, vault)) return refuse('Target folder must be inside the vault')
     if (!(await fs.stat(folder)).isDirectory) return refuse('Target path is not a folder')
   } else {
@@ -39,7 +34,7 @@ async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequ
 
   // The main process encrypts what is written under the longer suffix.
   const isProtected = await isInsideProtectedFolder(fs, vault, folder)
-  const suffix = isProtected ? `.md${PROTECTED_FILE_SUFFIX}` : '.md'
+  const suffix = isProtected ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
   const title = await createInTurn(async () => {
     const free = await findFreeName(fs, folder, sanitizeNoteTitle(request.title), suffix)
     await fs.writeFile(`${folder}/${free}${suffix}`, content)

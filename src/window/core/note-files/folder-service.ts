@@ -1,5 +1,5 @@
 import type { FileInfo } from '#shared/channels/index.ts'
-import { normalizePath } from './note-paths.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { errorText } from '../lib/error-text.ts'
 import { createInTurn, findFreeName } from './free-path.ts'
@@ -27,7 +27,7 @@ export const FolderService = {
   /** The folders' paths relative to the root. */
   async list(fs: Files, root: string): Promise<{ success: boolean; folders: string[]; error?: string }> {
     try {
-      return { success: true, folders: await foldersBelow(fs, normalizePath(root), '') }
+      return { success: true, folders: await foldersBelow(fs, forwardSlashPath(root), '') }
     } catch (error) {
       console.error('[FolderService] list failed:', error)
       return { success: false, folders: [], error: errorText(error) }
@@ -36,7 +36,7 @@ export const FolderService = {
 
   async read(fs: Files, folder: string): Promise<FolderEntry[]> {
     try {
-      const parent = normalizePath(folder)
+      const parent = forwardSlashPath(folder)
       const entries = await fs.readdir(folder)
       return entries
         .filter(({ name }) => !name.startsWith('.'))
@@ -52,7 +52,7 @@ export const FolderService = {
   /** A taken name gets a number: "New Folder 1". */
   async create(fs: Files, parent: string, name: string): Promise<{ success: boolean; path?: string; error?: string }> {
     try {
-      const folder = normalizePath(parent)
+      const folder = forwardSlashPath(parent)
       const path = await createInTurn(async () => {
         const free = await findFreeName(fs, folder, name, '', (count) => `${name} ${count}`)
         await fs.mkdir(`${folder}/${free}`)

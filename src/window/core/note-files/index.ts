@@ -4,27 +4,11 @@ export { FolderService, type FolderEntry } from './folder-service.ts'
 export { lifecycleBuckets, noteLifecycleBucket } from './lifecycle-buckets.ts'
 export { NoteFileService, type MoveOptions } from './note-file-service.ts'
 export {
-  fileNameOf,
   findProtectedFolder,
   isAtOrBelow,
-  isBrainPath,
-  isDrawingPath,
   isInsideProtectedFolder,
-  isMarkdownPath,
-  isNoteFilePath,
-  isProtectedFilePath,
-  isProtectedFolderManifestPath,
-  isVaultContentPath,
-  LOCKED_FILE_NOTICE,
-  normalizePath,
-  noteSuffixOf,
-  noteTitleOf,
-  parentPathOf,
-  PROTECTED_FILE_SUFFIX,
-  PROTECTED_FOLDER_MANIFEST,
   sanitizeNoteTitle,
   stripKnownNoteSuffix,
-  stripLockedSuffix,
 } from './note-paths.ts'
 export {
   noteRecordFromScan,

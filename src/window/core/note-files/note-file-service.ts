@@ -1,14 +1,14 @@
 import { NoteModel } from '#shared/database/index.ts'
 import {
-  fileNameOf,
-  findProtectedFolder,
-  isProtectedFilePath,
-  normalizePath,
-  noteSuffixOf,
-  noteTitleOf,
-  parentPathOf,
-  PROTECTED_FILE_SUFFIX,
-} from './note-paths.ts'
+  forwardSlashPath,
+  isLockedFilePath,
+  LOCKED_FILE_SUFFIX,
+  noteBaseName,
+  noteFileSuffix,
+  pathBaseName,
+  pathDirName,
+} from '#shared/paths/index.ts'
+import { findProtectedFolder } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -37,14 +37,14 @@ function failed(operation: string, error: unknown): FileOperationResult {
 /** Null when the name would give a file that cannot be read as what it is. */
 function renamedFile(path: string, newName: string): string | null {
   if (INVALID_NAME.test(newName)) return null
-  const suffix = noteSuffixOf(path)
-  if (isProtectedFilePath(path)) {
+  const suffix = noteFileSuffix(path)
+  if (isLockedFilePath(path)) {
     // Without its suffix the encrypted file would pass for a plain note, and the next save would destroy it.
-    if (!noteSuffixOf(newName)) return newName + suffix
-    return isProtectedFilePath(newName) ? newName : newName + PROTECTED_FILE_SUFFIX
+    if (!noteFileSuffix(newName)) return newName + suffix
+    return isLockedFilePath(newName) ? newName : newName + LOCKED_FILE_SUFFIX
   }
-  if (isProtectedFilePath(newName)) return null
-  return suffix && !noteSuffixOf(newName) ? newName + suffix : newName
+  if (isLockedFilePath(newName)) return null
+  return suffix && !noteFileSuffix(newName) ? newName + suffix : newName
 }
 
 export const NoteFileService = {
@@ -71,8 +71,8 @@ export const NoteFileService = {
       return false
     }
     // The note is saved whatever comes of its row.
-    if (options.index && !isProtectedFilePath(path)) {
-      await SearchModel.replaceContent(db, normalizePath(path), noteTitleOf(path), text).catch((error) =>
+    if (options.index && !isLockedFilePath(path)) {
+      await SearchModel.replaceContent(db, forwardSlashPath(path), noteBaseName(path), text).catch((error) =>
         console.error('[NoteFileService] indexing failed:', error),
       )
     }
@@ -97,7 +97,7 @@ export const NoteFileService = {
     try {
       if (!deleter) await fs.deleteFile(path)
       else if (!(await deleter(path))) return refuse('delete failed')
-      await NoteModel.destroy(db, normalizePath(path))
+      await NoteModel.destroy(db, forwardSlashPath(path))
       return { success: true }
     } catch (error) {
       return failed('destroy', error)
@@ -108,8 +108,8 @@ export const NoteFileService = {
   async rename(db: RuntimeDatabase, fs: FsDriver, path: string, newName: string): Promise<FileOperationResult> {
     const fileName = renamedFile(path, newName)
     if (!fileName) return refuse('The new name is not valid.')
-    const oldPath = normalizePath(path)
-    const newPath = `${parentPathOf(path)}/${fileName}`
+    const oldPath = forwardSlashPath(path)
+    const newPath = `${pathDirName(path)}/${fileName}`
     try {
       // On some disks a name that differs only in letter case is still the same file.
       if (newPath !== oldPath && (await fs.exists(newPath)) && !(await fs.isSameFile?.(oldPath, newPath))) {
@@ -134,13 +134,13 @@ export const NoteFileService = {
       vaultPath = getRuntimeVaultDir(),
       moveAcrossProtection = (from, to) => requireAppBridge().moveFile(from, to),
     } = options
-    const oldPath = normalizePath(path)
-    const folder = normalizePath(targetFolder)
-    const newPath = `${folder}/${fileNameOf(path)}`
+    const oldPath = forwardSlashPath(path)
+    const folder = forwardSlashPath(targetFolder)
+    const newPath = `${folder}/${pathBaseName(path)}`
     try {
       if (vaultPath) {
         const [from, to] = await Promise.all([
-          findProtectedFolder(fs, vaultPath, parentPathOf(path)),
+          findProtectedFolder(fs, vaultPath, pathDirName(path)),
           findProtectedFolder(fs, vaultPath, folder),
         ])
         if (from !== to) return await moveAcrossProtection(oldPath, folder)

@@ -1,25 +1,6 @@
 import { noteFileSuffix, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
-export {
-  forwardSlashPath as normalizePath,
-  isBoardPath as isBrainPath,
-  isDrawingPath,
-  isLockedFilePath as isProtectedFilePath,
-  isMarkdownNotePath as isMarkdownPath,
-  isNoteLikePath as isNoteFilePath,
-  isProtectionManifestPath as isProtectedFolderManifestPath,
-  isVaultContentFile as isVaultContentPath,
-  LOCKED_FILE_MESSAGE as LOCKED_FILE_NOTICE,
-  LOCKED_FILE_SUFFIX as PROTECTED_FILE_SUFFIX,
-  noteBaseName as noteTitleOf,
-  noteFileSuffix as noteSuffixOf,
-  pathBaseName as fileNameOf,
-  pathDirName as parentPathOf,
-  PROTECTION_MANIFEST_SUFFIX as PROTECTED_FOLDER_MANIFEST,
-  stripLockedSuffix,
-} from '#shared/paths/index.ts'
-
 /** The name that people see: without what tells the kind of file. */
 export const stripKnownNoteSuffix = (name: string): string => name.slice(0, name.length - noteFileSuffix(name).length)
 

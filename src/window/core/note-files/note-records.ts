@@ -1,5 +1,5 @@
 import type { NoteRow } from '#shared/database/index.ts'
-import { fileNameOf } from './note-paths.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 export type LifecycleOverride = 'inbox' | 'active' | 'idle'
@@ -66,7 +66,7 @@ export const noteRecords = {
 
   fromPath: (path: string, content = '', time = new Date()): NoteRecord => ({
     path,
-    name: fileNameOf(path),
+    name: pathBaseName(path),
     content,
     created: time,
     modified: time,

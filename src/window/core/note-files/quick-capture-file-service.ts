@@ -1,6 +1,6 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { fileNameOf, isProtectedFilePath, normalizePath, sanitizeNoteTitle } from './note-paths.ts'
+import { forwardSlashPath, isLockedFilePath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { sanitizeNoteTitle } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -25,7 +25,7 @@ export const QuickCaptureFileService = {
     if (!vaultPath) return { success: false, error: 'No vault path set' }
     try {
       const wanted = sanitizeNoteTitle(title)
-      const folder = await captureFolder(fs, normalizePath(vaultPath))
+      const folder = await captureFolder(fs, forwardSlashPath(vaultPath))
       const body = content.startsWith('#') ? content : `# ${wanted}\n\n${content}`
       const name = await createInTurn(async () => {
         const free = await findFreeName(fs, folder, wanted, '.md')
@@ -65,10 +65,10 @@ export const QuickCaptureFileService = {
         const extended = `${(await fs.readFile(path)).trimEnd()}\n${text}`
         await fs.writeFile(path, extended)
         return extended
-      }, normalizePath(path))
-      if (!isProtectedFilePath(path)) {
-        const title = withoutNoteSuffix(fileNameOf(path))
-        await SearchModel.replaceContent(db, normalizePath(path), title, content)
+      }, forwardSlashPath(path))
+      if (!isLockedFilePath(path)) {
+        const title = withoutNoteSuffix(pathBaseName(path))
+        await SearchModel.replaceContent(db, forwardSlashPath(path), title, content)
       }
       return { success: true }
     } catch (error) {

@@ -1,11 +1,11 @@
 import {
-  fileNameOf,
   isDrawingPath,
-  isMarkdownPath,
-  isProtectedFilePath,
-  noteSuffixOf,
-  parentPathOf,
-} from '../note-files/note-paths.ts'
+  isLockedFilePath,
+  isMarkdownNotePath,
+  noteFileSuffix,
+  pathBaseName,
+  pathDirName,
+} from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { CreateNoteRequest } from '../note-files/create-note-file-service.ts'
 import { createInTurn, findFreeName } from '../note-files/free-path.ts'
@@ -21,9 +21,9 @@ export interface DuplicationRequest {
 
 /** The file as it is, beside the original: an encrypted one opens with the same password. */
 async function copyFile(fs: FsDriver, path: string): Promise<boolean> {
-  const suffix = noteSuffixOf(path)
-  const folder = parentPathOf(path)
-  const name = `${fileNameOf(path).slice(0, -suffix.length || undefined)} (copy)`
+  const suffix = noteFileSuffix(path)
+  const folder = pathDirName(path)
+  const name = `${pathBaseName(path).slice(0, -suffix.length || undefined)} (copy)`
   try {
     await createInTurn(async () => {
       await fs.copyFile(path, `${folder}/${await findFreeName(fs, folder, name, suffix)}${suffix}`)
@@ -38,15 +38,15 @@ async function copyFile(fs: FsDriver, path: string): Promise<boolean> {
 /** A protected note never gets a copy that anybody can read. */
 export async function duplicateNote(fs: FsDriver, request: DuplicationRequest): Promise<boolean> {
   const { path, unlockedRoots } = request
-  const isProtected = isProtectedFilePath(path)
+  const isProtected = isLockedFilePath(path)
   const folderRoot = unlockedRoots.find((root) => path.startsWith(`${root}/`))
   if (isProtected && !folderRoot) return unlockedRoots.includes(path) && copyFile(fs, path)
-  if (!isProtected && (!isMarkdownPath(path) || isDrawingPath(path))) return copyFile(fs, path)
+  if (!isProtected && (!isMarkdownNotePath(path) || isDrawingPath(path))) return copyFile(fs, path)
 
   const content = await request.read(path)
   if (content === null) return false
   const title = `${request.name.replace(/\.(?:md|markdown)(?:\.yorv-lock)?$/i, '')} (copy)`
-  const targetDirectory = isProtected ? parentPathOf(path) : undefined
+  const targetDirectory = isProtected ? pathDirName(path) : undefined
   return (
     await request.create({ title, content, isQuickCapture: !isProtected, defaultLocation: 'root', targetDirectory })
   ).success

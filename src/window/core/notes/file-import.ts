@@ -1,5 +1,5 @@
 import { FileImportService, type ImportFiles, type ImportResult } from '#shared/files/index.ts'
-import { normalizePath } from '../note-files/note-paths.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import { getPlatformPort, resolvePort, type PortOptions } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
@@ -55,7 +55,7 @@ export const droppedFilePath = (file: File & { path?: string }): string | null =
   file.path || fileImportController.getPathForFile(file) || null
 
 export function folderOfPath(path: string): string {
-  const text = normalizePath(path)
+  const text = forwardSlashPath(path)
   const slash = text.lastIndexOf('/')
   return slash > 0 ? text.slice(0, slash) : path
 }
@@ -76,6 +76,6 @@ export function collectFolderPaths(entries: readonly TreeEntry[], found = new Se
 }
 
 export function folderLabel(path: string, vaultPath: string): string {
-  const [folder, vault] = [normalizePath(path), normalizePath(vaultPath)]
+  const [folder, vault] = [forwardSlashPath(path), forwardSlashPath(vaultPath)]
   return folder === vault ? 'Vault Root' : folder.replace(`${vault}/`, () => '')
 }

@@ -1,5 +1,6 @@
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
-import { isAtOrBelow, noteTitleOf } from '../note-files/note-paths.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
+import { isAtOrBelow } from '../note-files/note-paths.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -132,7 +133,7 @@ export function createNotesController(options: NotesControllerOptions) {
   /** Nobody waits for it, and the note is saved whatever comes of it. */
   async function indexSaved(path: string, content: string): Promise<void> {
     try {
-      await port().indexNoteContent(path, noteTitleOf(path), content)
+      await port().indexNoteContent(path, noteBaseName(path), content)
     } catch (error) {
       console.error('[notesController] indexing failed:', path, error)
     }

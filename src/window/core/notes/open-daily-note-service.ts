@@ -1,6 +1,10 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { DEFAULT_DAILY_NOTE_FORMAT, DEFAULT_DAILY_NOTES_FOLDER, formatDailyNoteName } from '#shared/paths/index.ts'
-import { normalizePath } from '../note-files/note-paths.ts'
+import {
+  DEFAULT_DAILY_NOTE_FORMAT,
+  DEFAULT_DAILY_NOTES_FOLDER,
+  formatDailyNoteName,
+  forwardSlashPath,
+} from '#shared/paths/index.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -30,7 +34,7 @@ async function readTemplate(fs: FsDriver, path: string | null): Promise<string> 
 }
 
 export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
-  `${normalizePath(vaultPath)}/${normalizePath(folder).replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER}`
+  `${forwardSlashPath(vaultPath)}/${forwardSlashPath(folder).replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER}`
 
 export const OpenDailyNoteService = {
   /** Finds the note of a day, or makes it. */
@@ -45,7 +49,7 @@ export const OpenDailyNoteService = {
     try {
       const day = new Date(date ?? Date.now())
       if (!date) day.setDate(day.getDate() + dayOffset)
-      const vault = normalizePath(vaultPath)
+      const vault = forwardSlashPath(vaultPath)
       const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
       const folder = dailyNotesFolderOf(vault, settings.folder)
       const path = `${folder}/${name}.md`

@@ -1,10 +1,6 @@
 import type { AppBridge } from '#shared/channels/index.ts'
-import {
-  isAtOrBelow,
-  isProtectedFilePath,
-  isProtectedFolderManifestPath,
-  normalizePath,
-} from '../note-files/note-paths.ts'
+import { forwardSlashPath, isLockedFilePath, isProtectionManifestPath } from '#shared/paths/index.ts'
+import { isAtOrBelow } from '../note-files/note-paths.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -55,10 +51,10 @@ async function removeProtection(containerPath: string, key: Key): Promise<Remova
 
 /** Notes and folders under a password: the main process has their keys, this keeps the workspace in step. */
 export const protectedFilesService = {
-  isProtectedPath: isProtectedFilePath,
-  isManifestPath: isProtectedFolderManifestPath,
+  isProtectedPath: isLockedFilePath,
+  isManifestPath: isProtectionManifestPath,
   isUnlocked: (path: string): boolean =>
-    appStore.getState().unlockedProtectedRoots.some((root) => isAtOrBelow(normalizePath(path), root)),
+    appStore.getState().unlockedProtectedRoots.some((root) => isAtOrBelow(forwardSlashPath(path), root)),
 
   async info(path: string): Promise<ProtectedItemInfo | null> {
     try {

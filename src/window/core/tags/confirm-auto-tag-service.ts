@@ -1,4 +1,4 @@
-import { normalizePath } from '../note-files/note-paths.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import { tagModel } from './tag-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -23,7 +23,7 @@ export const ConfirmAutoTagService = {
         const text = await fs.readFile(path)
         const tagged = addTagToText(text, tag)
         if (tagged !== text) await fs.writeFile(path, tagged)
-      }, normalizePath(path))
+      }, forwardSlashPath(path))
     } catch (error) {
       console.error('[ConfirmAutoTagService] failed to write tag to file:', error)
     }

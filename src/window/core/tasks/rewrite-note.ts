@@ -1,7 +1,7 @@
 import { NoteModel } from '#shared/database/index.ts'
 import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
-import { noteTitleOf } from '../note-files/note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { TaskMutation } from '../runtime/adapters.ts'
 import { reconcileNoteTasks } from './reconcile-note-tasks.ts'
@@ -59,7 +59,7 @@ export function createNoteRewriter(options: NoteRewriteOptions) {
         // Rows of tasks need that of their note.
         const now = Date.now()
         if (current === null)
-          await NoteModel.upsert(db, { path, title: noteTitleOf(path), created: now, modified: now })
+          await NoteModel.upsert(db, { path, title: noteBaseName(path), created: now, modified: now })
         options.noteWritten(path, content)
         await refreshNoteTasks(path, content)
         return content

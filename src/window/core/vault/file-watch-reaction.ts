@@ -1,13 +1,12 @@
 import type { VaultEntry } from '#shared/channels/index.ts'
 import {
-  fileNameOf,
-  isAtOrBelow,
-  isMarkdownPath,
-  isProtectedFolderManifestPath,
-  isVaultContentPath,
-  parentPathOf,
-  stripKnownNoteSuffix,
-} from '../note-files/note-paths.ts'
+  isMarkdownNotePath,
+  isProtectionManifestPath,
+  isVaultContentFile,
+  pathBaseName,
+  pathDirName,
+} from '#shared/paths/index.ts'
+import { isAtOrBelow, stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { FileChange, NoteRecord } from '../note-files/note-records.ts'
 import type { RefreshHandler } from './refresh-bus.ts'
@@ -66,7 +65,7 @@ const upsertOf = ({ path, name, created, modified }: NoteRecord): NoteUpsert => 
 
 const recordOfRow = (row: KnownRow): NoteRecord => ({
   path: row.path,
-  name: row.title || stripKnownNoteSuffix(fileNameOf(row.path)),
+  name: row.title || stripKnownNoteSuffix(pathBaseName(row.path)),
   content: '',
   created: new Date(row.created ?? 0),
   modified: new Date(row.modified ?? 0),
@@ -81,9 +80,9 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
   for (const path of paths) {
     const above: string[] = []
     for (
-      let folder = parentPathOf(path);
+      let folder = pathDirName(path);
       folder.length > vaultPath.length && !folders.has(folder);
-      folder = parentPathOf(folder)
+      folder = pathDirName(folder)
     ) {
       above.unshift(folder)
     }
@@ -92,7 +91,7 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
   const now = new Date()
   return [...folders].map((path) => ({
     path,
-    name: fileNameOf(path),
+    name: pathBaseName(path),
     content: '',
     created: now,
     modified: now,
@@ -143,7 +142,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (entry.isDirectory) return record
     const modified = entry.modified.getTime()
     if (row?.modified !== modified) work.stale.push(upsertOf(record))
-    if (row?.indexed_modified !== modified && isMarkdownPath(entry.path)) work.unread.push({ record, size: entry.size })
+    if (row?.indexed_modified !== modified && isMarkdownNotePath(entry.path))
+      work.unread.push({ record, size: entry.size })
     return record
   }
 
@@ -213,7 +213,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const records: NoteRecord[] = []
     for (const path of new Set(paths)) {
       if (!isAtOrBelow(path, vaultPath)) throw new Error('Rename path is outside the connected vault.')
-      if (!isVaultContentPath(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
+      if (!isVaultContentFile(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
       const entry = await events.inspectFile(path)
       if (!isCurrent(started)) break
       if (!entry || entry.isDirectory) continue
@@ -224,7 +224,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       const record = recordOf(entry)
       if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
       if (!isCurrent(started)) break
-      if (isMarkdownPath(path)) await index(path, record.name, entry.size)
+      if (isMarkdownNotePath(path)) await index(path, record.name, entry.size)
       records.push(record)
     }
     if (isCurrent(started) && records.length) {
@@ -239,7 +239,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   async function refresh(refreshedVault: string, paths?: string[]): Promise<boolean> {
     if (refreshedVault !== vaultPath) return false
-    if (paths && !paths.some(isProtectedFolderManifestPath)) await refreshPaths(paths)
+    if (paths && !paths.some(isProtectionManifestPath)) await refreshPaths(paths)
     else await fullReload()
     return true
   }
@@ -264,7 +264,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   function fileAdded(entry: VaultEntry): void {
-    if (isProtectedFolderManifestPath(entry.path)) return inBackground(notes.refreshVault(vaultPath))
+    if (isProtectionManifestPath(entry.path)) return inBackground(notes.refreshVault(vaultPath))
     added.set(entry.path, entry)
     addTimer ??= setTimeout(() => inBackground(flushAdded()), BATCH_MS)
   }
@@ -284,7 +284,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     for (const { entry, activate } of batch) if (activate) inBackground(notes.moveToBucket(entry.path, 'active'))
     const reindex = async () => {
       for (const { entry } of batch) {
-        if (entry.isDirectory || !isMarkdownPath(entry.path)) continue
+        if (entry.isDirectory || !isMarkdownNotePath(entry.path)) continue
         await index(entry.path, findNote(getNotes(), entry.path)?.name ?? stripKnownNoteSuffix(entry.name), entry.size)
       }
     }
@@ -316,7 +316,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (!note || note.isDirectory) return
     await events.removeNoteMetadata(oldPath)
     await events.bulkUpsertNotes([upsertOf(note)])
-    if (isMarkdownPath(newPath)) await index(newPath, note.name)
+    if (isMarkdownNotePath(newPath)) await index(newPath, note.name)
   }
 
   function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {

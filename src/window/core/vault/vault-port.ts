@@ -1,6 +1,6 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
-import { normalizePath } from '../note-files/note-paths.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { getRuntime } from '../context/runtime-context.ts'
@@ -37,7 +37,7 @@ export const vaultOperations = {
     port.pathExists ? port.pathExists(path) : true,
   async selectFolder(port: VaultPort): Promise<string | null> {
     const folder = await port.selectFolder?.()
-    return folder ? normalizePath(folder) : null
+    return folder ? forwardSlashPath(folder) : null
   },
   createFreshVault: async (
     port: VaultPort,

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
-import { isAtOrBelow, isProtectedFilePath, normalizePath } from '../note-files/note-paths.ts'
+import { forwardSlashPath, isLockedFilePath } from '#shared/paths/index.ts'
+import { isAtOrBelow } from '../note-files/note-paths.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
@@ -90,7 +91,7 @@ export type AppState = WorkspaceState & WorkspaceActions
 
 const MOST_RECENT_VAULTS = 5
 
-const uniquePaths = (paths: string[]) => [...new Set(paths.map(normalizePath))]
+const uniquePaths = (paths: string[]) => [...new Set(paths.map(forwardSlashPath))]
 
 function enterVault({ recentVaults }: WorkspaceState, path: string): WorkspaceChange {
   const recent = [path, ...recentVaults.filter((other) => other !== path)].slice(0, MOST_RECENT_VAULTS)
@@ -98,7 +99,7 @@ function enterVault({ recentVaults }: WorkspaceState, path: string): WorkspaceCh
 }
 
 function leaveProtectedRoot(state: WorkspaceState, root: string): WorkspaceChange {
-  const left = state.tabs.filter(({ path }) => path === null || !isAtOrBelow(normalizePath(path), root))
+  const left = state.tabs.filter(({ path }) => path === null || !isAtOrBelow(forwardSlashPath(path), root))
   const isOpen = (id: string | null) => left.some((tab) => tab.id === id)
   const { splitView, activeTabId } = state
   return {
@@ -118,9 +119,9 @@ function leaveProtectedRoot(state: WorkspaceState, root: string): WorkspaceChang
 function lockClosedNotes(state: WorkspaceState, change: WorkspaceChange): WorkspaceChange {
   if (!change?.tabs || !state.unlockedProtectedRoots.length) return change
   const open = new Set(change.tabs.map(({ id }) => id))
-  const closed = new Set(state.tabs.filter(({ id }) => !open.has(id)).map(({ path }) => path && normalizePath(path)))
+  const closed = new Set(state.tabs.filter(({ id }) => !open.has(id)).map(({ path }) => path && forwardSlashPath(path)))
   const roots = change.unlockedProtectedRoots ?? state.unlockedProtectedRoots
-  const left = roots.filter((root) => !isProtectedFilePath(root) || !closed.has(root))
+  const left = roots.filter((root) => !isLockedFilePath(root) || !closed.has(root))
   return left.length === roots.length ? change : { ...change, unlockedProtectedRoots: left }
 }
 
@@ -194,7 +195,7 @@ export const createAppStore = () =>
           unlockedProtectedRoots: uniquePaths([...unlockedProtectedRoots, path]),
         })),
       lockProtectedRoot(path) {
-        const root = normalizePath(path)
+        const root = forwardSlashPath(path)
         apply((state) => leaveProtectedRoot(state, root), [root])
       },
 

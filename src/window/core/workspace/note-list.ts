@@ -1,4 +1,4 @@
-import { fileNameOf } from '../note-files/note-paths.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
@@ -152,7 +152,7 @@ export function renameNotes(notes: NoteRecord[], from: string, to: string): Note
   for (const at of moved) {
     const note = notes[at]!
     const path = to + note.path.slice(from.length)
-    const name = fileNameOf(path)
+    const name = pathBaseName(path)
     next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
     // The watcher may have reported the new file before the rename was known.
     const known = placeOf(notes, path)

@@ -1,8 +1,9 @@
 import { Bookmark, Check } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { notesController } from '#core/notes/index.ts'
-import { fileNameOf, noteSuffixOf, stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isWindowKey, Spinner } from '#core/ui/index.ts'
+import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
@@ -41,7 +42,7 @@ function SaveState({ hasChanges, isSaving }: Pick<EditableTitleProps, 'hasChange
 /** The note's name, which a double click makes writable. */
 export function EditableTitle(props: EditableTitleProps) {
   const { path, isLoading, isNew, onClearNewlyCreated, editor } = props
-  const name = stripKnownNoteSuffix(fileNameOf(path))
+  const name = stripKnownNoteSuffix(pathBaseName(path))
   const [edited, setEdited] = useState<string | null>(null)
   const [wasNew, setWasNew] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -91,7 +92,7 @@ export function EditableTitle(props: EditableTitleProps) {
       // What is typed while the file gets its name belongs to the text already.
       if (document.activeElement === field.current) write(true)
       if (!next || next === name) return stop(true)
-      const answer = await notesController.rename(path, next + (noteSuffixOf(path) || '.md'))
+      const answer = await notesController.rename(path, next + (noteFileSuffix(path) || '.md'))
       if (answer.success) return stop(true)
       setError('A note with this name already exists')
       field.current?.focus()

@@ -1,7 +1,7 @@
 import { notesController } from '#core/notes/index.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
-import { noteTitleOf, parentPathOf } from '#core/note-files/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
+import { noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -20,7 +20,7 @@ export async function extractSelectionToNewNote(editor: MarkdownEditor, source: 
     content,
     isQuickCapture: false,
     defaultLocation: 'root',
-    targetDirectory: parentPathOf(path),
+    targetDirectory: pathDirName(path),
     open: false,
     telemetry: { created: true },
   })
@@ -28,7 +28,7 @@ export async function extractSelectionToNewNote(editor: MarkdownEditor, source: 
     uiController.showToast(made.error || 'Could not extract selection', 'error')
     return false
   }
-  const name = noteTitleOf(made.path)
+  const name = noteBaseName(made.path)
   // The user may have typed or gone on while the note was made: the text then stays in both.
   const isStill = editor.path === path && view.state.sliceDoc(from, to) === content
   if (isStill) {

@@ -1,9 +1,10 @@
 import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
-import { fileNameOf, isAtOrBelow } from '#core/note-files/index.ts'
+import { isAtOrBelow } from '#core/note-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 
 const STEP = 1.25
 
@@ -49,7 +50,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
       <div className="file-image">
         <img
           src={address}
-          alt={fileNameOf(filePath) || 'Image'}
+          alt={pathBaseName(filePath) || 'Image'}
           style={{ scale: zoom }}
           onError={() => setFailed(address)}
         />
@@ -61,6 +62,8 @@ export function ImageFileView({ filePath }: { filePath: string }) {
 export function PdfFileView({ filePath }: { filePath: string }) {
   const address = useAddress(filePath)
   return (
-    <div className="surface file-view">{address && <iframe src={address} title={fileNameOf(filePath) || 'PDF'} />}</div>
+    <div className="surface file-view">
+      {address && <iframe src={address} title={pathBaseName(filePath) || 'PDF'} />}
+    </div>
   )
 }

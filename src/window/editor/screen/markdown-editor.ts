@@ -2,10 +2,11 @@ import { Compartment, EditorState, StateEffect, Transaction, type ChangeSpec, ty
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
-import { isAtOrBelow, isProtectedFilePath } from '#core/note-files/index.ts'
+import { isAtOrBelow } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findTab, uiStore, vaultTree } from '#core/workspace/index.ts'
 import { BREAKPOINTS } from '#core/ui/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { noteExtensions, noteExtensionSettings } from '../extensions/note-extensions.ts'
@@ -33,7 +34,7 @@ const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine']
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
 export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
-  !isProtectedFilePath(path) || roots.some((root) => isAtOrBelow(path, root))
+  !isLockedFilePath(path) || roots.some((root) => isAtOrBelow(path, root))
 
 /** Until somebody reads what the text is like, it has to rest. */
 const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
@@ -133,7 +134,7 @@ export class MarkdownEditor {
     clearTimeout(this.#resting)
     const { tabId } = this
     const isOpen = tabId !== null && tabId !== nextTabId && findTab(appStore.getState(), tabId) !== undefined
-    if (isOpen && !isProtectedFilePath(session.path)) keepState(tabId, this.view, session.path)
+    if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path)
     this.#session = this.#viewer = null
     this.#heldKeys.drop()
     leaveNote(session, viewer)

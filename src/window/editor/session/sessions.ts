@@ -4,19 +4,11 @@ import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
-import {
-  EDITOR_SAVE_REQUIRED,
-  fileNameOf,
-  isAtOrBelow,
-  isProtectedFilePath,
-  LOCKED_FILE_NOTICE,
-  openEditorRegistry,
-  parentPathOf,
-  stripKnownNoteSuffix,
-} from '#core/note-files/index.ts'
+import { EDITOR_SAVE_REQUIRED, isAtOrBelow, openEditorRegistry, stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { isLockedFilePath, LOCKED_FILE_MESSAGE, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
@@ -57,7 +49,7 @@ const tellDelay = 100
 /** A locked note answers with a notice, which must never pass for its text. */
 async function read(path: string): Promise<string | null> {
   const stored = await notesController.read(path)
-  return isProtectedFilePath(path) && stored === LOCKED_FILE_NOTICE ? null : stored
+  return isLockedFilePath(path) && stored === LOCKED_FILE_MESSAGE ? null : stored
 }
 
 function start(path: string, stored: string): NoteSession {
@@ -71,8 +63,7 @@ function start(path: string, stored: string): NoteSession {
     },
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
     // The disk never holds the open text of a protected note.
-    keep: async (to, typedOn, change) =>
-      isProtectedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change),
+    keep: async (to, typedOn, change) => (isLockedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change)),
     forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {
@@ -118,8 +109,8 @@ async function restore(session: NoteSession) {
   }
   // The file has gone on since, and nobody can tell where the words belong.
   if (change.insert.trim()) {
-    const title = `${stripKnownNoteSuffix(fileNameOf(path))} (unsaved text)`
-    const made = await notesController.create({ title, content: change.insert, targetDirectory: parentPathOf(path) })
+    const title = `${stripKnownNoteSuffix(pathBaseName(path))} (unsaved text)`
+    const made = await notesController.create({ title, content: change.insert, targetDirectory: pathDirName(path) })
     if (!made.success) return
     uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
   }

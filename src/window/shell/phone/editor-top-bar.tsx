@@ -1,9 +1,9 @@
 import { Ellipsis, Menu, Share, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { notesController } from '#core/notes/index.ts'
-import { fileNameOf } from '#core/note-files/index.ts'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { useActivePath } from '../active-note.ts'
 
 interface MobileEditorTopBarProps {
@@ -23,11 +23,11 @@ function shareNote(path: string) {
   void hapticLight()
   notesController.mobileTopbarShared()
   notesController.mobileShared('editor_topbar')
-  void notesController.share(path, fileNameOf(path) || 'Note')
+  void notesController.share(path, pathBaseName(path) || 'Note')
 }
 
 function DeleteQuestion({ path, onClose }: { path: string; onClose(): void }) {
-  const name = fileNameOf(path).replace(/\.md$/i, '')
+  const name = pathBaseName(path).replace(/\.md$/i, '')
   const remove = () => {
     onClose()
     void deleteNote(path)

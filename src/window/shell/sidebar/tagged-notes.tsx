@@ -2,11 +2,10 @@ import { useMemo } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
-import { fileNameOf } from '#core/note-files/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 /** Without its Markdown suffix. */
-export const shortName = (path: string) => withoutNoteSuffix(fileNameOf(path))
+export const shortName = (path: string) => withoutNoteSuffix(pathBaseName(path))
 
 /** The folder of an entry as the vault sees it; empty at its top. */
 export const folderInVault = (path: string, vaultPath: string | null) =>
