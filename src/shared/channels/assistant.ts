@@ -51,11 +51,11 @@ export const assistantChannels = {
   getEmbeddingStatus: request<() => EmbeddingStatus>()('get-embedding-status'),
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
   lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
-  getCachedNoteSummary: request<(...args: any[]) => unknown>()('get-cached-note-summary'),
-  summarizeNote: request<(...args: any[]) => unknown>()('summarize-note'),
-  formatNote: request<(...args: any[]) => unknown>()('format-note'),
-  transformSelection: request<(...args: any[]) => unknown>()('transform-selection'),
-  getAIQuotaSnapshot: request<(...args: any[]) => unknown>()('get-ai-quota-snapshot'),
+  getCachedNoteSummary: request<(...args: unknown[]) => unknown>()('get-cached-note-summary'),
+  summarizeNote: request<(...args: unknown[]) => unknown>()('summarize-note'),
+  formatNote: request<(...args: unknown[]) => unknown>()('format-note'),
+  transformSelection: request<(...args: unknown[]) => unknown>()('transform-selection'),
+  getAIQuotaSnapshot: request<(...args: unknown[]) => unknown>()('get-ai-quota-snapshot'),
   askBrainStream: request<
     (question: string, scope?: unknown, history?: unknown[]) => unknown,
     (question: string, scope: unknown, history: unknown[]) => unknown

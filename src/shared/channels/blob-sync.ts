@@ -1,9 +1,10 @@
+import type { SyncTypeToggles } from '../sync/index.ts'
 import { event, request } from './define.ts'
 
 /** Control of the blob sync engine. */
 export const blobSyncChannels = {
-  syncNow: request<(...args: any[]) => unknown>()('sync-now'),
-  syncStartRun: request<(...args: any[]) => unknown>()('sync-start-run'),
+  syncNow: request<(...args: unknown[]) => unknown>()('sync-now'),
+  syncStartRun: request<(...args: unknown[]) => unknown>()('sync-start-run'),
   syncGetRunStatus: request<(runId?: string) => unknown, (request: { runId?: string }) => unknown>()(
     'sync-get-run-status',
     (runId) => [{ runId }],
@@ -12,10 +13,10 @@ export const blobSyncChannels = {
     'sync-cancel-run',
     (runId) => [{ runId }],
   ),
-  syncGetBindingControls: request<(...args: any[]) => unknown>()('sync-get-binding-controls'),
-  syncGetHealthEvidence: request<(...args: any[]) => unknown>()('sync-get-health-evidence'),
-  syncListActivityHistory: request<(...args: any[]) => unknown>()('sync-list-activity-history'),
-  syncClearActivityHistory: request<(...args: any[]) => unknown>()('sync-clear-activity-history'),
+  syncGetBindingControls: request<(...args: unknown[]) => unknown>()('sync-get-binding-controls'),
+  syncGetHealthEvidence: request<(...args: unknown[]) => unknown>()('sync-get-health-evidence'),
+  syncListActivityHistory: request<(...args: unknown[]) => unknown>()('sync-list-activity-history'),
+  syncClearActivityHistory: request<(...args: unknown[]) => unknown>()('sync-clear-activity-history'),
   syncSetQuotaSnapshot: request<
     (localPath: string, remoteVaultId: string, quota: unknown) => unknown,
     (request: { localPath: string; remoteVaultId: string; quota: unknown }) => unknown
@@ -42,9 +43,9 @@ export const blobSyncChannels = {
     'sync-delete-account',
     (expectedUserId) => [{ expectedUserId }],
   ),
-  syncGetDestructiveActionStatus: request<(...args: any[]) => unknown>()('sync-get-destructive-action-status'),
-  syncPreviewConnection: request<(...args: any[]) => unknown>()('sync-preview-connection'),
-  syncConfirmConnection: request<(...args: any[]) => unknown>()('sync-confirm-connection'),
+  syncGetDestructiveActionStatus: request<(...args: unknown[]) => unknown>()('sync-get-destructive-action-status'),
+  syncPreviewConnection: request<(...args: unknown[]) => unknown>()('sync-preview-connection'),
+  syncConfirmConnection: request<(...args: unknown[]) => unknown>()('sync-confirm-connection'),
   syncCancelConnection: request<(setupId: string) => unknown, (request: { setupId: string }) => unknown>()(
     'sync-cancel-connection',
     (setupId) => [{ setupId }],
@@ -53,34 +54,34 @@ export const blobSyncChannels = {
     'sync-get-connection-status',
     (setupId) => [{ setupId }],
   ),
-  syncRecoverConnection: request<(...args: any[]) => unknown>()('sync-recover-connection'),
+  syncRecoverConnection: request<(...args: unknown[]) => unknown>()('sync-recover-connection'),
   syncAcknowledgeConnection: request<(setupId: string) => unknown, (request: { setupId: string }) => unknown>()(
     'sync-acknowledge-connection',
     (setupId) => [{ setupId }],
   ),
-  syncSaveSession: request<(...args: any[]) => unknown>()('sync-save-session'),
-  syncLoadSession: request<(...args: any[]) => unknown>()('sync-load-session'),
-  syncHasSession: request<(...args: any[]) => unknown>()('sync-has-session'),
-  syncClearSession: request<(...args: any[]) => unknown>()('sync-clear-session'),
-  syncGetVaultConnections: request<(...args: any[]) => unknown>()('sync-get-vault-connections'),
-  syncBindVault: request<(...args: any[]) => unknown>()('sync-bind-vault'),
-  syncUnbindVault: request<(...args: any[]) => unknown>()('sync-unbind-vault'),
+  syncSaveSession: request<(session: { encryptionSalt?: Uint8Array | null }) => unknown>()('sync-save-session'),
+  syncLoadSession: request<(...args: unknown[]) => unknown>()('sync-load-session'),
+  syncHasSession: request<(...args: unknown[]) => unknown>()('sync-has-session'),
+  syncClearSession: request<(...args: unknown[]) => unknown>()('sync-clear-session'),
+  syncGetVaultConnections: request<(...args: unknown[]) => unknown>()('sync-get-vault-connections'),
+  syncBindVault: request<(...args: unknown[]) => unknown>()('sync-bind-vault'),
+  syncUnbindVault: request<(...args: unknown[]) => unknown>()('sync-unbind-vault'),
   syncListDeletionDecisions: request<
     (localVaultPath: string, remoteVaultId: string) => unknown,
     (request: { localVaultPath: string; remoteVaultId: string }) => unknown
   >()('sync-list-deletion-decisions', (localVaultPath, remoteVaultId) => [{ localVaultPath, remoteVaultId }]),
-  syncResolveDeletionDecision: request<(...args: any[]) => unknown>()('sync-resolve-deletion-decision'),
+  syncResolveDeletionDecision: request<(...args: unknown[]) => unknown>()('sync-resolve-deletion-decision'),
   syncListConflicts: request<
     (localVaultPath: string, remoteVaultId: string) => unknown,
     (request: { localVaultPath: string; remoteVaultId: string }) => unknown
   >()('sync-list-conflicts', (localVaultPath, remoteVaultId) => [{ localVaultPath, remoteVaultId }]),
-  syncGetConflictDetail: request<(...args: any[]) => unknown>()('sync-get-conflict-detail'),
-  syncResolveConflict: request<(...args: any[]) => unknown>()('sync-resolve-conflict'),
-  syncGetTypeToggles: request<(...args: any[]) => unknown>()('sync-get-type-toggles'),
-  syncSetTypeToggles: request<(...args: any[]) => unknown>()('sync-set-type-toggles'),
-  syncGetBlobId: request<(...args: any[]) => unknown>()('sync-get-blob-id'),
-  syncGetExcludedFolders: request<(...args: any[]) => unknown>()('sync-get-excluded-folders'),
-  syncSetExcludedFolders: request<(...args: any[]) => unknown>()('sync-set-excluded-folders'),
+  syncGetConflictDetail: request<(...args: unknown[]) => unknown>()('sync-get-conflict-detail'),
+  syncResolveConflict: request<(...args: unknown[]) => unknown>()('sync-resolve-conflict'),
+  syncGetTypeToggles: request<(...args: unknown[]) => unknown>()('sync-get-type-toggles'),
+  syncSetTypeToggles: request<(changed: Partial<SyncTypeToggles>) => unknown>()('sync-set-type-toggles'),
+  syncGetBlobId: request<(...args: unknown[]) => unknown>()('sync-get-blob-id'),
+  syncGetExcludedFolders: request<(...args: unknown[]) => unknown>()('sync-get-excluded-folders'),
+  syncSetExcludedFolders: request<(...args: unknown[]) => unknown>()('sync-set-excluded-folders'),
   onStateSyncQueued: event()('state-sync-queued'),
   onSyncProgress: event<unknown>()('sync:progress'),
   onSyncRunState: event<unknown>()('sync:run-state'),

@@ -58,9 +58,9 @@ export type MessageName = keyof Messages
 export type MessageArgs<Name extends MessageName> = Messages[Name]
 
 type Member<Entry> =
-  Entry extends RequestChannel<string, infer Call, any>
+  Entry extends RequestChannel<string, infer Call, infer _Handler>
     ? (...args: Parameters<Call>) => Promise<Awaited<ReturnType<Call>>>
-    : Entry extends EventChannel<string, any, infer Received>
+    : Entry extends EventChannel<string, infer _Payload, infer Received>
       ? (callback: (...args: Received) => void) => () => void
       : Entry extends MessageChannel<string, infer Args>
         ? (...args: Args) => void

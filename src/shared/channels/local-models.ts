@@ -52,7 +52,7 @@ export interface McpStatus {
 
 /** Speech to text, local suggestions and the AI-tool server. */
 export const localModelsChannels = {
-  whisperTranscribe: request<(...args: any[]) => unknown>()('whisper-transcribe'),
+  whisperTranscribe: request<(...args: unknown[]) => unknown>()('whisper-transcribe'),
   whisperModelStatus: request<() => WhisperModelStatus>()('whisper-model-status'),
   whisperModelDownload: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-download'),
   whisperModelDelete: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-delete'),
@@ -65,10 +65,10 @@ export const localModelsChannels = {
   ),
   localSuggestionModelCancel: request<() => IpcResult>()('local-suggestion-model-cancel'),
   localSuggestionModelDelete: request<() => IpcResult>()('local-suggestion-model-delete'),
-  localSuggestionModelWarmup: request<(...args: any[]) => unknown>()('local-suggestion-model-warmup'),
+  localSuggestionModelWarmup: request<(...args: unknown[]) => unknown>()('local-suggestion-model-warmup'),
   localSuggestionRuntimeDownload: request<() => IpcResult>()('local-suggestion-runtime-download'),
-  localSuggestionGenerate: request<(...args: any[]) => unknown>()('local-suggestion-generate'),
-  localSuggestionGenerationCancel: request<(...args: any[]) => unknown>()('local-suggestion-generation-cancel'),
+  localSuggestionGenerate: request<(...args: unknown[]) => unknown>()('local-suggestion-generate'),
+  localSuggestionGenerationCancel: request<(...args: unknown[]) => unknown>()('local-suggestion-generation-cancel'),
   yorvMcpStatus: request<() => McpStatus>()('yorv-mcp-status'),
   yorvMcpCopyToken: request<() => IpcResult>()('yorv-mcp-copy-token'),
   yorvMcpRegenerateToken: request<() => IpcResult>()('yorv-mcp-regenerate-token'),
