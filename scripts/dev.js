@@ -40,7 +40,7 @@ for (const folder of ['src/main-process', 'src/desktop', 'src/bridge', 'src/shar
   watch(`${root}/${folder}`, { recursive: true }, (_event, file) => {
     if (!file?.endsWith('.ts') || file.endsWith('.test.ts')) return
     clearTimeout(timer)
-    timer = setTimeout(restart, 200)
+    timer = setTimeout(() => void restart(), 200)
   })
 }
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => program.kill() || process.exit())

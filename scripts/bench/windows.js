@@ -31,7 +31,7 @@ export async function until(what, ask, within = 600_000) {
 }
 
 /** Runs a command with a browser in it, hands over its page once `settle` ms have passed, and ends it. */
-export async function withPage({ command, args = [], environment, profile, address }, settle, use) {
+export async function withPage({ command, args = [], environment, profile, address }, settle, work) {
   const portFile = join(profile, 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const started = now()
@@ -53,7 +53,7 @@ export async function withPage({ command, args = [], environment, profile, addre
         .flatMap((context) => context.pages())
         .find((page) => page.url().startsWith(address)),
     )
-    return await use(page, started)
+    return await work(page, started)
   } finally {
     child.kill()
     await ended

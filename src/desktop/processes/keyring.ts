@@ -16,7 +16,7 @@ async function wrappingKey(): Promise<number[]> {
 }
 
 process.on('disconnect', () => process.exit())
-wrappingKey()
+void wrappingKey()
   .then(
     (key) => ({ key }),
     (error: Error) => ({ error: error.message }),

@@ -22,7 +22,7 @@ function suggestions(checkers: Hunspell[], word: string): string[] {
 
 const loaded = load()
 
-process.on('message', async ({ id, kind, word }: SpellingRequest) => {
+async function answer({ id, kind, word }: SpellingRequest): Promise<void> {
   const checkers = await loaded
   const known = () => checkers.some((checker) => checker.spell(word))
   let value: SpellingAnswer['value'] = null
@@ -30,5 +30,8 @@ process.on('message', async ({ id, kind, word }: SpellingRequest) => {
   if (kind === 'suggestions') value = known() ? [] : suggestions(checkers, word)
   if (kind === 'add-word') checkers[0]!.addWord(word)
   process.send!({ id, value } satisfies SpellingAnswer)
-})
+}
+
+// Without its dictionaries this process ends, and its parent starts another.
+process.on('message', (request: SpellingRequest) => void answer(request))
 process.on('disconnect', () => process.exit())

@@ -90,7 +90,7 @@ export function createSpelling({
       ownWords = readFile(wordsFile, 'utf8')
         .catch(() => '')
         .then((text) => {
-          for (const own of text.split('\n')) if (own) send(started, 'add-word', own)
+          for (const own of text.split('\n')) if (own) void send(started, 'add-word', own)
         })
     }
     // A word of the user's own list must not be marked because it was asked for early.

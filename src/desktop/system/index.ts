@@ -137,7 +137,7 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
     openAddress,
     openPath,
     showInFolder(path) {
-      showInFolder(path).then((error) => error && log(`[Desktop] The folder of a file was not shown: ${error}`))
+      void showInFolder(path).then((error) => error && log(`[Desktop] The folder of a file was not shown: ${error}`))
     },
     moveToTrash,
     registerLinkScheme: (scheme, command) =>

@@ -49,7 +49,7 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
   }
   const frame = createFrame(emit)
 
-  const checkAnswers = setInterval(async () => {
+  const checkAnswer = async () => {
     if (!page || !frame.state.shown || page.loading || page.crashed || unresponsive) return
     const slow = setTimeout(() => {
       unresponsive = true
@@ -61,7 +61,8 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
       unresponsive = false
       emit('responsive')
     }
-  }, checkEvery)
+  }
+  const checkAnswers = setInterval(() => void checkAnswer(), checkEvery)
   checkAnswers.unref()
 
   const gone = () => {

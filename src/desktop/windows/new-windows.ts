@@ -36,10 +36,10 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
       fresh.add(event.wid)
       X.ChangeWindowAttributes(event.wid, { eventMask: propertyChange }, () => {})
       // This process may have been busy, and the window complete by now.
-      display.numbers(event.wid, atoms._MOTIF_WM_HINTS).then((hints) => {
-        if (hints.length) look(event.wid)
+      void display.numbers(event.wid, atoms._MOTIF_WM_HINTS).then((hints) => {
+        if (hints.length) void look(event.wid)
       })
-    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS) look(event.wid)
+    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS) void look(event.wid)
     else if (event.name === 'DestroyNotify') fresh.delete(event.wid)
   })
 }

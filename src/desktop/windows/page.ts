@@ -60,8 +60,8 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   let documentCame = () => {}
   const firstDocument = new Promise<void>((resolve) => (documentCame = resolve))
   let leavingFor: string | null = null
-  const send = (method: string, params?: Record<string, unknown>) =>
-    session.send(method, params).catch(() => null as Answer)
+  /** Only a page that is gone can't be told, and needs no more. */
+  const tell = (method: string, params?: Record<string, unknown>) => void session.send(method, params).catch(() => {})
 
   const openFromPage = (url: string) => {
     if (/^https?:/i.test(url)) openAddress(url)
@@ -80,7 +80,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     documentCame()
     crashed = false
     // Without a user's act in this document Chromium closes or leaves it unasked.
-    send('Runtime.evaluate', { expression: '0', userGesture: true })
+    tell('Runtime.evaluate', { expression: '0', userGesture: true })
     failed = Boolean(failedUrl)
     if (!failedUrl) return
     loading = false
@@ -122,7 +122,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     const target = leavingFor
     leavingFor = null
     // Answered at once, or Chromium shows its own question.
-    send('Page.handleJavaScriptDialog', { accept: target !== null && isOwn(target) })
+    tell('Page.handleJavaScriptDialog', { accept: target !== null && isOwn(target) })
     if (target === null) closeAsked()
     else if (!isOwn(target)) openFromPage(target)
   })
@@ -161,20 +161,23 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
   })
 
   const background = color(backgroundColor)
-  if (background) send('Emulation.setDefaultBackgroundColorOverride', { color: background })
-  send('Page.enable')
-  send('Runtime.addBinding', { name: guardBinding, executionContextName: guardWorld })
-  send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript, worldName: guardWorld, runImmediately: true })
-  send('Page.addScriptToEvaluateOnNewDocument', { source: noWindowsScript, runImmediately: true })
-  send('Page.getFrameTree').then((tree) => {
-    const frame = tree?.frameTree.frame
-    if (!document && frame && isOwn(frame.url)) entered(frame)
-    // Tells again what has already happened in this document.
-    send('Page.setLifecycleEventsEnabled', { enabled: true })
-  })
-  send('Runtime.enable')
-  send('Log.enable')
-  send('Runtime.runIfWaitingForDebugger')
+  if (background) tell('Emulation.setDefaultBackgroundColorOverride', { color: background })
+  tell('Page.enable')
+  tell('Runtime.addBinding', { name: guardBinding, executionContextName: guardWorld })
+  tell('Page.addScriptToEvaluateOnNewDocument', { source: guardScript, worldName: guardWorld, runImmediately: true })
+  tell('Page.addScriptToEvaluateOnNewDocument', { source: noWindowsScript, runImmediately: true })
+  void session
+    .send('Page.getFrameTree')
+    .catch(() => null)
+    .then((tree: Answer) => {
+      const frame = tree?.frameTree.frame
+      if (!document && frame && isOwn(frame.url)) entered(frame)
+      // Tells again what has already happened in this document.
+      tell('Page.setLifecycleEventsEnabled', { enabled: true })
+    })
+  tell('Runtime.enable')
+  tell('Log.enable')
+  tell('Runtime.runIfWaitingForDebugger')
 
   const result = (answer: Answer) => {
     if (answer.exceptionDetails)
@@ -192,10 +195,10 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     },
     reload() {
       loading = true
-      send('Page.reload')
+      tell('Page.reload')
     },
     resize({ width, height }) {
-      send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
+      tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
     },
     async evaluate(expression) {
       await firstDocument
@@ -240,7 +243,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
           ),
         ),
       )
-      send('Runtime.releaseObject', { objectId: list.objectId })
+      tell('Runtime.releaseObject', { objectId: list.objectId })
       return paths
     },
   }

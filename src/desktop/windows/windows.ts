@@ -131,7 +131,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         filter: [{ type: 'page' }],
       })
       .catch(() => {})
-    started.ended.then(() => ended(started))
+    void started.ended.then(() => ended(started))
     return started
   }
 
@@ -179,7 +179,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
           return
         }
         browser ??= start(address)
-        browser.ended.then(() => reject(new Error('the browser has ended')))
+        void browser.ended.then(() => reject(new Error('the browser has ended')))
         const { width, height } = frame.state.bounds
         if (!display)
           browser.pipe.browser

@@ -190,7 +190,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     if (event.name === 'ReparentNotify') parent = event.parent === root ? 0 : event.parent!
     if (!settled) return event.name === 'MapNotify' ? firstMapped() : undefined
     if (event.name === 'PropertyNotify' && (event.atom === atoms._NET_WM_STATE || event.atom === atoms.WM_STATE))
-      readStates()
+      void readStates()
     else if (event.name === 'ConfigureNotify') {
       readSize(event)
       readPlace()

@@ -43,12 +43,12 @@ export function createAttachmentService({ files, attachments, openPath, makeId }
 
   async function withStored<Answer extends object>(
     id: number,
-    use: (attachment: NoteAttachment) => Promise<Answer>,
+    work: (attachment: NoteAttachment) => Promise<Answer>,
   ): Promise<IpcResult<Answer>> {
     const attachment = await attachments.show(id)
     if (!attachment) return { success: false, error: 'Attachment not found' }
     if (!existsSync(attachment.file_path)) return { success: false, error: 'File not found on disk' }
-    return { success: true, ...(await use(attachment)) }
+    return { success: true, ...(await work(attachment)) }
   }
 
   return {

@@ -16,7 +16,6 @@ export type VaultConnectionsEvidence =
 const LONGEST_PATH = 4096
 const UNVERIFIED: VaultConnectionsEvidence = { state: 'unverified' }
 
-// eslint-disable-next-line no-control-regex
 const isVaultId = (id: unknown): id is string =>
   typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
 

@@ -49,7 +49,7 @@ export function createCheckpoints(connection: Connection) {
       written = 0
       isRestDue = false
       if (connection.open) connection.pragma(`wal_autocheckpoint = ${USUAL}`)
-      close()
+      await close()
     },
   }
 }

@@ -3,7 +3,7 @@ import { processFile } from '#desktop/process-file.ts'
 import { describeError, type ErrorDescription, restoreError } from '#shared/channels/codec.ts'
 
 /** Functions that run in a worker; their arguments and results are copied. The last argument may be a function that hears news. */
-// eslint-disable-next-line @typescript-eslint/no-explicit-any
+// oxlint-disable-next-line typescript/no-explicit-any
 type Jobs = Record<string, (...args: any[]) => unknown>
 
 interface Request {
@@ -27,7 +27,7 @@ interface Pending {
 
 /** The worker's side. */
 export function serveJobs(jobs: Jobs): void {
-  parentPort?.on('message', async ({ id, job, args, isHeard }: Request) => {
+  async function serve({ id, job, args, isHeard }: Request): Promise<void> {
     if (isHeard) args.push((news: unknown) => parentPort?.postMessage({ id, news } satisfies Answer))
     let answer: Answer
     try {
@@ -36,7 +36,9 @@ export function serveJobs(jobs: Jobs): void {
       answer = { id, error: describeError(error) }
     }
     parentPort?.postMessage(answer)
-  })
+  }
+  // An answer that can't be copied ends the worker, which fails all its calls.
+  parentPort?.on('message', (request: Request) => void serve(request))
 }
 
 /** Calls the jobs of a worker, which starts with the first call and again after it has failed. */

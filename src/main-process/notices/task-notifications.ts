@@ -148,7 +148,7 @@ export function createNotices({
       overdueDay = today
       await attempt('[Notifications] Error checking overdue:', () => announceOverdue(today))
     }
-    await checkWeeklyDigest()
+    await attempt('[Notifications] Error checking the weekly digest:', checkWeeklyDigest)
   }
 
   async function checkOnce() {
@@ -162,7 +162,7 @@ export function createNotices({
   return {
     sendDesktopNotification,
     startTaskNotifications() {
-      timer ??= setInterval(checkOnce, INTERVAL)
+      timer ??= setInterval(() => void checkOnce(), INTERVAL)
       return checkOnce()
     },
     stopTaskNotifications() {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
 
-export type PageHandler = (request: IncomingMessage, response: ServerResponse) => void
+export type PageHandler = (request: IncomingMessage, response: ServerResponse) => void | Promise<void>
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',

@@ -92,7 +92,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       response.end(bridgeScript)
       return
     }
-    servePage(request, response)
+    void servePage(request, response)
   }
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {

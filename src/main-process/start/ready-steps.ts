@@ -50,7 +50,7 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
     'orphaned tasks',
     ({ index }) => {
       void cleanOrphanedTasks(index, ' on startup')
-      setInterval(cleanOrphanedTasks, DAY, index).unref()
+      setInterval(() => void cleanOrphanedTasks(index), DAY).unref()
     },
   ],
   [

@@ -80,14 +80,15 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
   }
 
   function probeRendererPage(window: DesktopWindow, label: string, delayMs: number) {
-    setTimeout(async () => {
+    const probe = async () => {
       if (window.isDestroyed()) return
       try {
         logLaunchEvent(`${label}:renderer-probe`, { delayMs, result: await window.evaluate(PROBE) })
       } catch (error) {
         logLaunchEvent(`${label}:renderer-probe-failed`, { delayMs, error })
       }
-    }, delayMs).unref()
+    }
+    setTimeout(() => void probe(), delayMs).unref()
   }
 
   function attachLaunchEventLog(window: DesktopWindow, label: string) {

@@ -118,7 +118,7 @@ export function createUsagePingScheduler(ping: () => Promise<PingResult>) {
       return
     }
     const delay = RETRIES[retryIndex++]
-    if (delay !== undefined) retryTimer = setTimeout(attempt, delay, true).unref()
+    if (delay !== undefined) retryTimer = setTimeout(() => void attempt(true), delay).unref()
   }
 
   return {
@@ -126,7 +126,7 @@ export function createUsagePingScheduler(ping: () => Promise<PingResult>) {
       if (running) return
       running = true
       void attempt(false)
-      dailyTimer = setInterval(attempt, DAILY, true).unref()
+      dailyTimer = setInterval(() => void attempt(true), DAILY).unref()
     },
     onActivity: () => void attempt(false),
     stop() {

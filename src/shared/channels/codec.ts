@@ -136,7 +136,10 @@ function isPlain(value: unknown): boolean {
       for (const key in value) if (!isPlain(value[key])) return false
       return true
     }
-    default:
+    case 'undefined':
+    case 'bigint':
+    case 'function':
+    case 'symbol':
       return false
   }
 }
@@ -157,7 +160,8 @@ function withMarks(value: unknown, frames: Uint8Array[]): unknown {
       return `${mark}n${value}`
     case 'object':
       return value === null ? null : markObject(value, frames)
-    default:
+    case 'function':
+    case 'symbol':
       throw new TypeError(`A ${typeof value} cannot be sent`)
   }
 }
@@ -219,7 +223,7 @@ function withoutMarks(value: unknown, frames: ArrayBuffer[]): unknown {
 
 function resolve(text: string, frames: ArrayBuffer[]): unknown {
   const rest = text.slice(2)
-  switch (text[1]) {
+  switch (text.charAt(1)) {
     case 's':
       return rest
     case 'f':

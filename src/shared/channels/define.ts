@@ -2,7 +2,7 @@
  * How a channel is declared. The declarations are plain data at run time, so the bridge script stays small;
  * the types travel with them, so a changed handler breaks its callers when the program is compiled.
  */
-// eslint-disable-next-line @typescript-eslint/no-explicit-any
+// oxlint-disable-next-line typescript/no-explicit-any
 type Call = (...args: any[]) => unknown
 
 /** A request of the page, answered once by the main process. */

@@ -50,8 +50,8 @@ beforeAll(() => {
       .run(path, '', path.includes('b.md') ? 'garden house' : 'garden')
   }
 })
-afterAll(() => {
-  reader.close()
+afterAll(async () => {
+  await reader.close()
   index.getDb().close()
   rmSync(folder, { recursive: true })
 })
@@ -110,7 +110,7 @@ test('tags are suggested from the words of the vault', async () => {
     { path: note, title: 'Garden' },
     { path: join(folder, 'gone.md'), title: '' },
   ])
-  tagger.close()
+  await tagger.close()
   expect(suggested).toHaveLength(1)
   expect(suggested[0]!.tags.map(({ tag }) => tag)).toContain('compost')
 })

@@ -24,7 +24,6 @@ export interface MoveOptions {
   moveAcrossProtection?(path: string, targetFolder: string): Promise<FileOperationResult>
 }
 
-// oxlint-disable-next-line no-control-regex
 const INVALID_NAME = /^\s*$|^\.\.?$|[/\\\u0000-\u001f\u007f-\u009f]/
 
 const refuse = (error: string): FileOperationResult => ({ success: false, error })

@@ -51,13 +51,13 @@ export function drawForMainProcess(): () => void {
   listen<MenuRequest>(MENU_EVENT, ({ items, x, y, choose }) => {
     void showMenu(entriesOf(items, choose), { clientX: x, clientY: y })
   })
-  listen<QuestionRequest>(QUESTION_EVENT, async ({ title, message, buttons, answer }) => {
+  listen<QuestionRequest>(QUESTION_EVENT, ({ title, message, buttons, answer }) => {
     // The first button is also the way out, so it stands where the others have "Cancel".
     const shown = buttons.map((label, number) => ({
       label,
       kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const),
     }))
-    answer(await askWith({ title, text: message, buttons: shown, escape: 0 }))
+    void askWith({ title, text: message, buttons: shown, escape: 0 }).then(answer)
   })
   return () => stop.abort()
 }

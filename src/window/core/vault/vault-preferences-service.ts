@@ -57,7 +57,7 @@ export const VaultPreferencesService = {
     exists: Exists,
   ): Promise<string[]> {
     try {
-      const found = await Promise.all(vaults.map((vault) => vault === currentVault || exists(vault)))
+      const found = await Promise.all(vaults.map(async (vault) => vault === currentVault || (await exists(vault))))
       const left = vaults.filter((_, at) => found[at])
       if (left.length < vaults.length) await preferences.set('recentVaults', JSON.stringify(left))
       return left

@@ -1,6 +1,6 @@
 /** What an editor can be rebuilt from. The fields name what belongs to it besides the text: undo history and folds. */
-interface SerializableState<Fields> {
-  toJSON(fields?: Fields): unknown
+interface SerializableState {
+  toJSON(fields?: EditorStateFields): unknown
 }
 
 export interface EditorStateFields {
@@ -16,7 +16,7 @@ export function registerEditorStateFields(known: EditorStateFields): void {
   fields = known
 }
 
-export function saveEditorState(tabId: string, state: SerializableState<any>): void {
+export function saveEditorState(tabId: string, state: SerializableState): void {
   states.set(tabId, state.toJSON(fields))
 }
 

@@ -27,6 +27,8 @@ export function EditorViewMenu({ editor }: { editor: MarkdownEditor }) {
   const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({
     label,
     icon,
+    // The parts are all registered before the first editor is shown, so their hooks keep their order.
+    // oxlint-disable-next-line react/rules-of-hooks
     checked: useIsOpen(),
     run: toggle,
   }))

@@ -51,6 +51,8 @@ function UpdateStatus({ state, onCheck }: { state: UpdateState; onCheck(): void 
           Retry check
         </button>
       )
+    case 'unsupported':
+    case 'downloaded':
     default:
       return (
         <button type="button" onClick={onCheck}>
@@ -78,7 +80,7 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
       {update?.status === 'downloaded' && (
         <div className="update">
           New version {update.newVersion && `v${update.newVersion.replace(/^v/, '')}`} ready
-          <Button kind="main" onClick={() => settingsService.installUpdate()}>
+          <Button kind="main" onClick={() => void settingsService.installUpdate()}>
             Restart to Update
           </Button>
         </div>

@@ -39,7 +39,7 @@ const followTasks: Subscription = () => {
   const reload = throttledReload(load, { pause: 100, every: 1000 })
   const remove = tasksController.onActionItemsChanged(reload.request)
   // The first frames matter more.
-  const first = requestIdleCallback(load, { timeout: 1000 })
+  const first = requestIdleCallback(() => void load(), { timeout: 1000 })
   return () => {
     cancelIdleCallback(first)
     reload.cancel()

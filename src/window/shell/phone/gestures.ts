@@ -80,10 +80,11 @@ export const trackPullDown = ({
   })
 
 function useGesture(track: (onTrigger: () => void) => GestureTracker, onTrigger: () => void, enabled = true): void {
-  const begin = useEffectEvent(() => track(onTrigger))
+  const trigger = useEffectEvent(onTrigger)
+  const begin = useEffectEvent(track)
   useEffect(() => {
     if (!enabled || !isNativeMobile()) return
-    const gesture = begin()
+    const gesture = begin(() => trigger())
     const stop = new AbortController()
     const options = { signal: stop.signal, capture: true, passive: true }
     addEventListener('touchstart', gesture.start, options)
@@ -97,13 +98,12 @@ function useGesture(track: (onTrigger: () => void) => GestureTracker, onTrigger:
 type SwipeProps = SwipeOptions & { enabled?: boolean }
 
 function useSwipe(direction: 'left' | 'right', { enabled, onTrigger, ...options }: SwipeProps): void {
-  const trigger = useEffectEvent(() => {
-    void hapticLight()
-    onTrigger()
-  })
   useGesture(
-    (onTrigger) => trackSwipe(direction, { ...options, onTrigger }),
-    () => trigger(),
+    (trigger) => trackSwipe(direction, { ...options, onTrigger: trigger }),
+    () => {
+      void hapticLight()
+      onTrigger()
+    },
     enabled,
   )
 }
@@ -112,12 +112,11 @@ export const useSwipeRightGesture = (props: SwipeProps) => useSwipe('right', pro
 export const useSwipeLeftGesture = (props: SwipeProps) => useSwipe('left', props)
 
 export function usePullDownGesture({ triggerPx, onTrigger }: Pick<SwipeOptions, 'triggerPx' | 'onTrigger'>): void {
-  const trigger = useEffectEvent(() => {
-    void hapticMedium()
-    onTrigger()
-  })
   useGesture(
-    (onTrigger) => trackPullDown({ triggerPx, onTrigger }),
-    () => trigger(),
+    (trigger) => trackPullDown({ triggerPx, onTrigger: trigger }),
+    () => {
+      void hapticMedium()
+      onTrigger()
+    },
   )
 }

@@ -57,8 +57,8 @@ export function usePullToRefresh(container: RefObject<HTMLElement | null>, optio
     }
     list.addEventListener('touchstart', start, { signal, passive: true })
     list.addEventListener('touchmove', move, { signal, passive: false })
-    list.addEventListener('touchend', end, { signal })
-    list.addEventListener('touchcancel', end, { signal })
+    list.addEventListener('touchend', () => void end(), { signal })
+    list.addEventListener('touchcancel', () => void end(), { signal })
     return () => stop.abort()
   }, [container, threshold, resistance])
   return { pullDistance, refreshing, threshold }

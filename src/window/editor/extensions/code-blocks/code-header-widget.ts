@@ -96,9 +96,7 @@ export class CodeBlockHeaderWidget extends WidgetType {
       event.preventDefault()
       event.stopPropagation()
     })
-    button.addEventListener('click', async (event) => {
-      event.preventDefault()
-      event.stopPropagation()
+    const copy = async () => {
       if (button.disabled) return
       button.disabled = true
       const isCopied = await copyToClipboard(copied.get(header) ?? '')
@@ -110,6 +108,11 @@ export class CodeBlockHeaderWidget extends WidgetType {
         trackEvent('editor_code_block_copied', { language: language.toLowerCase() || 'plain' })
       } else button.ariaLabel = `Could not copy ${language || 'code'} block`
       setTimeout(calm, messageTime)
+    }
+    button.addEventListener('click', (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      void copy()
     })
     return button
   }
