@@ -9,6 +9,8 @@ export interface ShortcutDefinition {
   readonly?: boolean
   /** These trigger the shortcut too, for as long as the user keeps the default binding. */
   legacyBindings?: readonly string[]
+  /** Who listens for the keys; the window itself when nothing is said. */
+  listener?: 'main process' | 'editor'
 }
 
 export const SHORTCUT_GROUPS = [
@@ -30,6 +32,7 @@ export const SHORTCUTS = [
     description: 'Create a new note (menu shortcut)',
     group: 'file',
     readonly: true,
+    listener: 'main process',
   },
   {
     id: 'shortcuts.quickCapture',
@@ -38,6 +41,7 @@ export const SHORTCUTS = [
     description: 'Open the quick capture overlay (global shortcut)',
     group: 'file',
     readonly: true,
+    listener: 'main process',
   },
   {
     id: 'shortcuts.search',
@@ -190,6 +194,7 @@ export const SHORTCUTS = [
     description: 'Save the current note (editor shortcut)',
     group: 'editor',
     readonly: true,
+    listener: 'editor',
   },
   {
     id: 'shortcuts.moveLineUp',
@@ -197,6 +202,7 @@ export const SHORTCUTS = [
     title: 'Move Line Up',
     description: 'Move the current line (or selection) up by one line',
     group: 'editor',
+    listener: 'editor',
   },
   {
     id: 'shortcuts.moveLineDown',
@@ -204,6 +210,7 @@ export const SHORTCUTS = [
     title: 'Move Line Down',
     description: 'Move the current line (or selection) down by one line',
     group: 'editor',
+    listener: 'editor',
   },
   {
     id: 'shortcuts.extractSelectionToNewNote',

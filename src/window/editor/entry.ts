@@ -1,3 +1,4 @@
+import { registerCommands } from '#core/registry/commands.ts'
 import { registerFileView } from '#core/registry/views.ts'
 import {
   isBoardPath,
@@ -6,6 +7,7 @@ import {
   isMarkdownNotePath,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
+import { EDITOR_COMMANDS } from './commands.ts'
 import { isImagePath, isPdfPath } from './screen/file-kinds.ts'
 
 const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
@@ -18,3 +20,5 @@ registerFileView({
     [isMarkdownNotePath, isLockedFilePath, isImagePath, isPdfPath].some((opens) => opens(path)),
   load: () => import('./screen/editor.tsx'),
 })
+
+registerCommands(EDITOR_COMMANDS)

@@ -1,1 +1,3 @@
+import './commands/index.ts'
+
 export { startWindow } from './boot/start-window.tsx'

@@ -14,7 +14,6 @@ export interface FeatureServices {
     renderSlideDeck(markdown: string, options: { showEndCard: boolean }): SlideDeck
     buildPresentationPdfHtml(deck: SlideDeck, title: string): string
   }
-  guide: { open(): unknown }
 }
 
 const services: Partial<FeatureServices> = {}

@@ -30,6 +30,7 @@ export interface WindowEvents {
   // For the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing
+  'yorv:open-toolbox': Nothing
   'yorv:start-pomodoro': { label?: string }
   'yorv:extract-selection-to-new-note': { source: 'shortcut' | 'palette' | 'selection_toolbar' }
   'yorv:scroll-to-line': { line: number }

@@ -1,4 +1,7 @@
-import { registerFeatureService } from '#core/registry/feature-services.ts'
+import { CircleQuestionMark } from 'lucide-react'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
+import { registerCommand } from '#core/registry/commands.ts'
 import { fetchScreen, registerScreen } from '#core/registry/screens.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
@@ -8,7 +11,16 @@ import './guide-tab.ts'
 
 registerScreen('onboarding', () => import('./onboarding-gate.tsx'))
 registerScreen('guide', () => import('./guide/get-started-guide-view.tsx'))
-registerFeatureService('guide', getStartedGuide)
+
+registerCommand({
+  id: 'get-started',
+  title: 'Help: Get started',
+  description: 'Writing, search, appearance, and Markdown examples',
+  icon: CircleQuestionMark,
+  category: 'navigation',
+  isAvailable: () => !isNativeMobile() && onboardingExperiment.read() !== null,
+  run: () => getStartedGuide.open(),
+})
 
 // While somebody new reads the terms, all that the first note needs is fetched.
 registerWindowService(() => {

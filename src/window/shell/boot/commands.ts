@@ -1,9 +1,8 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
-import { featureService } from '#core/registry/feature-services.ts'
-import { hasScreen } from '#core/registry/screens.ts'
+import { uiController, appStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { hasScreen } from '#core/registry/screens.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { openScreen } from '../overlays/open-screens.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
@@ -35,19 +34,6 @@ export async function openDailyNote(dateOffset = 0, userInitiated = true): Promi
   if (result.success) return result.path
   uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
   return null
-}
-
-const notThere = (name: string) => uiController.showToast(`${name} can't be opened yet`, 'warning')
-
-export async function newDrawing(): Promise<void> {
-  const items = featureService('new-items')
-  if (items) await items.newDiagram()
-  else notThere('The canvas')
-}
-
-export function openVoiceRecorder(): void {
-  if (hasScreen('voice-recorder')) uiStore.getState().openVoiceRecorder()
-  else notThere('The voice recorder')
 }
 
 export const toggleSidebar = () => uiController.toggleSidebar()

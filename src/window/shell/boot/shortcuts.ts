@@ -1,9 +1,17 @@
+import { isMacPlatform } from '#core/platform/index.ts'
+import type { Command } from '#core/registry/commands.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { currentBindings, formatShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 
-const mac = navigator.platform.startsWith('Mac')
 const byId = new Map(SHORTCUTS.map((shortcut) => [shortcut.id, shortcut]))
 
-/** The keys of a command as the user set them, as `Ctrl+N`. */
-export const useKeysOf = (id: ShortcutId): string =>
-  settingsStore((state) => formatShortcut(currentBindings(byId.get(id)!, state.settings)[0], mac))
+/** What the user has to press now; empty for nothing. */
+export const bindingOf = (id: ShortcutId, { settings } = settingsStore.getState()): string =>
+  currentBindings(byId.get(id)!, settings)[0]!
+
+/** The keys of a shortcut as the user set them, as `Ctrl+N`. */
+export const useKeysOf = (id: ShortcutId | undefined): string =>
+  settingsStore((state) => (id ? formatShortcut(bindingOf(id, state), isMacPlatform()) : ''))
+
+export const keysOfCommand = ({ shortcut, fixedKeys }: Command): string =>
+  formatShortcut(shortcut ? bindingOf(shortcut) : fixedKeys, isMacPlatform())

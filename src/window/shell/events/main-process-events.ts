@@ -2,8 +2,7 @@ import { analyticsBootstrap } from '#core/telemetry/index.ts'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
-import { activeTabIdOf, appStore, findTab, focusedPaneOf, uiController, uiStore } from '#core/workspace/index.ts'
-import { scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
+import { uiController, activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
 import { newNote, openDailyNote } from '../boot/commands.ts'
@@ -11,8 +10,6 @@ import { openNote } from '../note-actions.ts'
 import { openScreen } from '../overlays/open-screens.ts'
 
 type Subscription = () => (() => void) | undefined
-
-const SCRATCHPAD_PAUSE = 100
 
 /** Tabs that are pinned stay: then it is the window that closes. */
 function closeActiveTab() {
@@ -47,18 +44,6 @@ const followTasks: Subscription = () => {
   }
 }
 
-const followScratchpad: Subscription = () => {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const remove = scratchpadController.onChanged(() => {
-    clearTimeout(timer)
-    timer = setTimeout(() => void scratchpadController.load(), SCRATCHPAD_PAUSE)
-  })
-  return () => {
-    clearTimeout(timer)
-    remove()
-  }
-}
-
 /** What the main process asks of the workspace: its menus, the tray, global keys, other windows. */
 const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () =>
@@ -77,7 +62,6 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => tasksController.onTaskRemoved((id) => tasksStore.getState().removeTaskFromStore(id)),
   () => tasksController.onNotificationNavigateToTask((id) => void showTask(id)),
   followTasks,
-  followScratchpad,
 ]
 
 export function followMainProcess(): () => void {

@@ -29,6 +29,7 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
     event.preventDefault()
   const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
+    if ('listener' in shortcut) continue
     const run = actionOf(shortcut.id)
     if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(press, binding, mac))) continue
     event.preventDefault()

@@ -1,15 +1,16 @@
 import { useEffect } from 'react'
-import { commandForShortcut } from '#core/registry/commands.ts'
+import { allCommands, commandForShortcut, runCommand } from '#core/registry/commands.ts'
 import { onWindowEvent, type WindowEventName, type WindowEvents } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
 import { pressKeys } from './press-keys.ts'
-import { SHORTCUT_ACTIONS } from './shortcut-actions.ts'
 import { WINDOW_EVENTS } from './window-event-table.ts'
 
 function followWindowEvents(): () => void {
   const removers = (Object.keys(WINDOW_EVENTS) as WindowEventName[]).map((name) =>
     onWindowEvent(name, WINDOW_EVENTS[name] as (detail: WindowEvents[typeof name]) => void),
   )
+  for (const { id, event } of allCommands())
+    if (event) removers.push(onWindowEvent(event, () => void runCommand(id, 'event')))
   return () => removers.forEach((remove) => remove())
 }
 
@@ -20,7 +21,7 @@ export function useGlobalShortcuts(isWorkspace: boolean): void {
     const press = (event: KeyboardEvent) =>
       pressKeys(event, (id) => {
         const command = commandForShortcut(id)
-        return command ? () => command.run('shortcut') : SHORTCUT_ACTIONS[id]
+        return command && (() => command.run('shortcut'))
       })
     addEventListener('keydown', press)
     return () => removeEventListener('keydown', press)

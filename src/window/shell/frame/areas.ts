@@ -23,14 +23,5 @@ export interface RightBarProps {
 }
 
 export interface CommandPaletteProps {
-  isOpen: boolean
   onClose(): void
-  onNewNote(): void
-  onOpenSettings(): void
-  onOpenTemplates(): void
-  onOpenInsertTemplate(): void
-  onOpenSearch(): void
-  onQuickCapture(): void
-  onOpenMoodPicker(): void
-  onNewTask(): void
 }

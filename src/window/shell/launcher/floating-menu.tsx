@@ -6,36 +6,39 @@ import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { CLOSED_COLUMN } from '../frame/title-bar.tsx'
 import { Toolbox } from '../toolbox/toolbox.tsx'
-import { floatingMenuEntries, PRIMARY_ENTRIES, type FloatingMenuEntry } from './menu-entries.ts'
-import { useFloatingMenuActions } from './use-floating-menu-actions.ts'
+import { FLOATING_MENU, menuCommands, PRIMARY_ENTRIES, useMenuCommand, type MenuCommand } from './menu-entries.ts'
 import './floating-menu.css'
 
 interface EntryProps {
-  entry: FloatingMenuEntry
+  command: MenuCommand
   /** Counted from the round button. */
   place: number
   isMenuOpen: boolean
-  onPress(entry: FloatingMenuEntry): void
+  onPress(): void
 }
 
-function Entry({ entry, place, isMenuOpen, onPress }: EntryProps) {
-  const { icon, label, shortcut, isActive, pulse, tourTarget } = entry
-  const keys = useKeysOf(shortcut ?? 'shortcuts.yorvMenu')
+function Entry({ command, place, isMenuOpen, onPress }: EntryProps) {
+  const { label, icon = command.icon, staysOpen, tourTarget } = command.menu
+  const { isActive, shouldPulse, press } = useMenuCommand(command)
+  const keys = useKeysOf(command.shortcut)
   return (
     <button
       type="button"
       role="menuitem"
-      className={`${isActive ? 'active' : ''} ${pulse ? 'feature-pulse-dot' : ''}`}
+      className={`${isActive ? 'active' : ''} ${shouldPulse ? 'feature-pulse-dot' : ''}`}
       aria-label={label}
       aria-current={isActive || undefined}
       data-tip={label}
-      data-keys={shortcut && keys}
+      data-keys={keys || undefined}
       data-tour-target={tourTarget}
       style={{ '--place': place } as CSSProperties}
       onPointerEnter={(event) => isMenuOpen && event.currentTarget.focus({ preventScroll: true })}
-      onClick={() => onPress(entry)}
+      onClick={() => {
+        if (!staysOpen) onPress()
+        press()
+      }}
     >
-      <Icon of={icon} />
+      {icon && <Icon of={icon} />}
       <span>{label}</span>
     </button>
   )
@@ -54,6 +57,15 @@ export function FloatingMenu() {
   const before = useRef<HTMLElement>(null)
 
   useEffect(() => onWindowEvent('toggle-yorv-menu', () => setOpen((open) => !open)), [])
+  useEffect(
+    () =>
+      onWindowEvent('yorv:open-toolbox', () => {
+        setOpen(false)
+        setHovered(false)
+        setToolboxOpen(true)
+      }),
+    [],
+  )
   useLayoutEffect(() => {
     const entries = menu.current
     if (!isOpen || !entries) return
@@ -72,26 +84,16 @@ export function FloatingMenu() {
     }
   }, [isOpen])
 
-  const openToolbox = () => {
-    setOpen(false)
-    setHovered(false)
-    setToolboxOpen(true)
-    uiController.floatingMenuAction('toolbox')
-  }
-  const press = (entry: FloatingMenuEntry) => {
-    if (!entry.staysOpen) setOpen(false)
-    entry.run()
-  }
   const toggle = () => {
     setOpen(!isOpen)
     setToolboxOpen(false)
     uiController.floatingMenuToggled(!isOpen)
   }
-  const entries = floatingMenuEntries(useFloatingMenuActions(), openToolbox)
-  const draw = (entry: FloatingMenuEntry, place: number) => (
-    <Entry key={entry.label} entry={entry} place={place} isMenuOpen={isOpen} onPress={press} />
-  )
   const isShown = !isToolboxOpen && (isOpen || isHovered)
+  const entries = isShown ? menuCommands(FLOATING_MENU) : []
+  const draw = (command: MenuCommand, place: number) => (
+    <Entry key={command.id} command={command} place={place} isMenuOpen={isOpen} onPress={() => setOpen(false)} />
+  )
   return (
     <div
       className={`floating-menu ${isOpen ? 'open' : ''}`}
@@ -103,11 +105,11 @@ export function FloatingMenu() {
         {isShown && (
           <div role="menu" aria-label="Quick actions" ref={menu} onKeyDown={(event) => moveAlong(event)}>
             <div className="primary" role="presentation">
-              {entries.slice(0, PRIMARY_ENTRIES).map((entry, index) => draw(entry, PRIMARY_ENTRIES - 1 - index))}
+              {entries.slice(0, PRIMARY_ENTRIES).map((command, index, all) => draw(command, all.length - 1 - index))}
             </div>
             {isOpen && (
               <div className="secondary" role="presentation">
-                {entries.slice(PRIMARY_ENTRIES).map((entry, index, all) => draw(entry, all.length - 1 - index))}
+                {entries.slice(PRIMARY_ENTRIES).map((command, index, all) => draw(command, all.length - 1 - index))}
               </div>
             )}
           </div>

@@ -4,12 +4,11 @@ import { fetched } from '#core/registry/fetched.ts'
 import { FeatureScreen } from '#core/registry/screens.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
-import { newNote, openSearch } from '../boot/commands.ts'
 import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
 import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
 import { ExcalidrawModal } from './excalidraw-modal.tsx'
 import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
-import { closeScreen, openScreen, openScreens, type OpenScreens } from './open-screens.ts'
+import { closeScreen, openScreens, type OpenScreens } from './open-screens.ts'
 import { PresentationMode } from './presentation-mode.tsx'
 import { saveMoodToDailyNote } from './save-mood.ts'
 import { VoiceTranscriptionBadge } from './voice-transcription-badge.tsx'
@@ -95,23 +94,7 @@ function Settings() {
 }
 
 function Palette() {
-  const palette = useOpen('command-palette')
-  return (
-    palette && (
-      <CommandPalette
-        isOpen
-        onClose={() => closeScreen('command-palette')}
-        onNewNote={newNote}
-        onOpenSettings={() => openScreen('settings')}
-        onOpenTemplates={() => openScreen('templates')}
-        onOpenInsertTemplate={() => openScreen('insert-template')}
-        onOpenSearch={openSearch}
-        onQuickCapture={() => openScreen('quick-capture', { initialContent: '' })}
-        onOpenMoodPicker={() => openScreen('mood-picker')}
-        onNewTask={() => openScreen('task-capture', { initialText: '' })}
-      />
-    )
-  )
+  return useOpen('command-palette') && <CommandPalette onClose={() => closeScreen('command-palette')} />
 }
 
 /** What lies over the workspace, lowest first. */

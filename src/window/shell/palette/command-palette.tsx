@@ -1,24 +1,18 @@
 import { ArrowUpDown, CornerDownLeft, FileText, Search, X } from 'lucide-react'
 import { useDeferredValue, useLayoutEffect, useMemo, useState } from 'react'
-import { appStore, editorPanelsStore, navigationController, uiController } from '#core/workspace/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
-import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { settingsStore, useAppTheme } from '#core/settings/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { runCommand, type CommandCategory } from '#core/registry/commands.ts'
+import { useAppTheme } from '#core/settings/index.ts'
 import { Icon, IconButton, Modal } from '#core/ui/index.ts'
-import { matchesShortcut, SHORTCUTS } from '#shared/settings/index.ts'
+import { matchesShortcut } from '#shared/settings/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
-import { openDailyNote } from '../boot/commands.ts'
+import { bindingOf, keysOfCommand } from '../boot/shortcuts.ts'
 import { writeIn } from '../focus-text.ts'
 import type { CommandPaletteProps } from '../frame/areas.ts'
-import { isAvailable } from './available-commands.ts'
-import {
-  buildPaletteCommands,
-  type PaletteCategory,
-  type PaletteCommand,
-  type PaletteHandlers,
-} from './palette-commands.ts'
+import { paletteCommands, type PaletteCommand } from './palette-commands.ts'
 import { PaletteRow } from './palette-row.tsx'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
@@ -26,7 +20,7 @@ import { searchNoteNames, type NoteHit } from './search-note-names.ts'
 import { usePaletteListNavigation } from './use-palette-list-navigation.ts'
 import './command-palette.css'
 
-const HEADINGS: Record<PaletteCategory, string> = {
+const HEADINGS: Record<CommandCategory, string> = {
   file: 'File',
   navigation: 'Navigation',
   view: 'View',
@@ -38,22 +32,6 @@ const HEADINGS: Record<PaletteCategory, string> = {
 export const commandPaletteTelemetry = {
   commandUsed: (id: string) => trackEvent('command_palette_used', { command: id }),
 }
-
-const getBinding: PaletteHandlers['getBinding'] = (id) =>
-  settingsStore.getState().settings[id] ?? SHORTCUTS.find((shortcut) => shortcut.id === id)?.defaultBinding ?? ''
-
-const ownHandlers = () => ({
-  toggleBacklinksPanel: editorPanelsStore.getState().toggleBacklinksPanel,
-  toggleOutlinePanel: editorPanelsStore.getState().toggleOutlinePanel,
-  openDailyNote,
-  setCurrentView: navigationController.setCurrentView,
-  navigateBack: appStore.getState().navigateBack,
-  navigateForward: appStore.getState().navigateForward,
-  toggleZenMode: uiController.toggleZenMode,
-  setZenMode: uiController.setZenMode,
-  onExtractSelectionToNewNote: () => sendWindowEvent('yorv:extract-selection-to-new-note', { source: 'palette' }),
-  getBinding,
-})
 
 /** Notes with these words in their names; those of the words before stay until the new ones are there. */
 function useNoteHits(words: string): NoteHit[] {
@@ -75,11 +53,10 @@ function folderOf(path: string): string {
 type Item = PaletteCommand | NoteHit
 
 /** Every command of the program by its name, and the notes by theirs. */
-export function CommandPalette(props: CommandPaletteProps) {
-  const { isOpen, onClose } = props
+export function CommandPalette({ onClose }: CommandPaletteProps) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
-  const commands = useMemo(() => buildPaletteCommands({ ...ownHandlers(), ...props }).filter(isAvailable), [props])
+  const commands = useMemo(() => paletteCommands(), [])
   const search = useMemo(() => createCommandSearch(commands), [commands])
   const found = useMemo(() => search(words), [search, words])
   const groups = useMemo(() => groupCommands(found), [found])
@@ -91,13 +68,13 @@ export function CommandPalette(props: CommandPaletteProps) {
   const items: Item[] = isNoteMeant ? [...notes, ...inGroups] : [...inGroups, ...notes]
 
   function choose(item: Item) {
+    onClose()
     if ('path' in item) {
-      onClose()
       notesController.open(item.path, false, 'search')
       return writeIn(item.path)
     }
     commandPaletteTelemetry.commandUsed(item.id)
-    item.action()
+    runCommand(item.id, 'palette')
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
@@ -108,18 +85,16 @@ export function CommandPalette(props: CommandPaletteProps) {
     Infinity,
     isNativeMobile() ? Infinity : Math.ceil(innerHeight / 2 / (wording.isPlain ? 30 : 44)),
   )
-  if (!isOpen) return null
 
   const rowOf = (item: Item, index: number) => {
-    const { title, description, icon, shortcut } =
-      'path' in item ? { title: item.name, description: folderOf(item.path), icon: FileText, shortcut: '' } : item
+    const isNote = 'path' in item
     return (
       <PaletteRow
-        key={'path' in item ? item.path : item.id}
-        title={'path' in item ? title : wording.title(title)}
-        description={description}
-        icon={icon}
-        shortcut={isNativeMobile() ? '' : shortcut}
+        key={isNote ? item.path : item.id}
+        title={isNote ? item.name : wording.title(item.title)}
+        description={isNote ? folderOf(item.path) : item.description}
+        icon={isNote ? FileText : item.icon}
+        shortcut={isNote || isNativeMobile() ? '' : keysOfCommand(item)}
         index={index}
         isSelected={index === selectedIndex}
         wording={wording}
@@ -161,7 +136,7 @@ export function CommandPalette(props: CommandPaletteProps) {
             setSelectedIndex(0)
           }}
           onKeyDown={(event) => {
-            const binding = getBinding('shortcuts.commandPalette')
+            const binding = bindingOf('shortcuts.commandPalette')
             if (!binding || !matchesShortcut(event, binding, isMacPlatform())) return handleKeyDown(event)
             // The keys that opened it reach no further than this field.
             event.preventDefault()

@@ -4,8 +4,8 @@ import type { PaletteWording } from './palette-wording.ts'
 
 export interface PaletteRowProps {
   title: string
-  description: string
-  icon: IconShape
+  description?: string
+  icon?: IconShape
   shortcut?: string
   /** Its place among all rows. */
   index: number
@@ -36,7 +36,7 @@ export function PaletteRow({
       tabIndex={-1}
       onClick={onClick}
     >
-      {isPlain ? <span className="marker">{isSelected ? '>' : ' '}</span> : <Icon of={icon} />}
+      {isPlain ? <span className="marker">{isSelected ? '>' : ' '}</span> : icon && <Icon of={icon} />}
       <span className="cut">
         {title}
         {!isPlain && description && <small className="cut">{description}</small>}

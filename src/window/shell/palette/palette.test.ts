@@ -1,17 +1,46 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { noteRecords } from '#core/note-files/index.ts'
-import { presentationFileName } from './current-note.ts'
-import { buildPaletteCommands, type PaletteHandlers } from './palette-commands.ts'
+import { dailyNotesController } from '#core/daily-notes/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import '#editor/entry.ts'
+import { registerCommand, runCommand, type CommandCategory } from '#core/registry/commands.ts'
+import { registerFeatureService, type FeatureServices } from '#core/registry/feature-services.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { keysOfCommand } from '../boot/shortcuts.ts'
+import { presentationFileName } from '../commands/current-note.ts'
+import '../commands/index.ts'
+import { paletteCommands } from './palette-commands.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
 import { searchNoteNames, type NoteHit } from './search-note-names.ts'
 
-const bindings: Record<string, string> = { 'shortcuts.newNote': 'mod+n', 'shortcuts.search': '' }
-const done: string[] = []
-const handlers = new Proxy({} as PaletteHandlers, {
-  get: (_, name: string) =>
-    name === 'getBinding' ? (id: string) => bindings[id] ?? 'mod+9' : () => void done.push(name),
-})
-const commands = buildPaletteCommands(handlers)
+/** What stands in the list only with its feature. */
+const OF_FEATURES: [id: string, title: string, description: string, category: CommandCategory, keywords?: string[]][] =
+  [
+    ['quick-capture', 'Quick Capture', 'Quickly capture a thought', 'file'],
+    ['new-task', 'New Task', 'Capture a to-do', 'file', ['todo', 'to-do', 'action item', 'reminder']],
+    ['open-brainstorm', 'Open Brainstorm', 'Create or open your spatial thinking board', 'file', ['mind map', 'board']],
+    [
+      'new-diagram',
+      'New Diagram',
+      'Sketch on an Excalidraw canvas',
+      'file',
+      ['sketch', 'draw', 'canvas', 'whiteboard'],
+    ],
+    ['record-voice', 'Record Voice Note', 'Record audio and transcribe it into a note', 'file', ['audio', 'dictate']],
+    ['log-mood', 'Log Mood', "Track how you're feeling", 'file'],
+    ['mood-history', 'Mood History', 'View mood trends and history', 'view'],
+    ['open-templates', 'New Note from Template', 'Create a new note from a template', 'file'],
+    ['insert-template', 'Insert Template into Note', 'Pick a template and insert it at the cursor', 'file'],
+    ['view-digest', 'Weekly Digest', 'View your weekly insights and activity', 'view'],
+    ['view-chat', 'Ask Brain', 'Chat with your knowledge base', 'view'],
+    ['view-insight', 'Vault Insight', 'See patterns and connections across your vault', 'view'],
+    ['view-visual-maps', 'Visual Maps', 'Knowledge graph and activity heatmap', 'view'],
+    ['view-diary', 'Diary', 'Browse daily notes with a calendar view', 'view'],
+  ]
+for (const [id, title, description, category, keywords] of OF_FEATURES)
+  registerCommand({ id, title, description, category, keywords, run() {} })
+registerFeatureService('slides', {} as FeatureServices['slides'])
+const commands = paletteCommands()
 
 test('all commands are there, in the groups of their first ones', () => {
   expect(groupCommands(commands).map(({ category, commands: inside }) => [category, inside.length])).toEqual([
@@ -21,19 +50,27 @@ test('all commands are there, in the groups of their first ones', () => {
     ['navigation', 3],
     ['panel', 2],
   ])
-  const shown = (id: string) => commands.find((command) => command.id === id)?.shortcut
+  settingsStore.setState(({ settings }) => ({ settings: { ...settings, 'shortcuts.search': '' } }))
+  const shown = (id: string) => keysOfCommand(commands.find((command) => command.id === id)!)
   expect([shown('new-note'), shown('search-notes'), shown('log-mood'), shown('gsd-mode')]).toEqual([
     'Ctrl+N',
     '',
-    undefined,
+    '',
     'Ctrl+Alt+G',
   ])
 })
 
-test('the palette is closed after a command, and before the one that fills the screen', () => {
-  commands.find(({ id }) => id === 'zen-mode')!.action()
-  commands.find(({ id }) => id === 'gsd-mode')!.action()
-  expect(done).toEqual(['toggleZenMode', 'onClose', 'onClose', 'setZenMode', 'openDailyNote'])
+test('GSD mode begins writing where zen mode only changes the window', () => {
+  const done: string[] = []
+  vi.spyOn(uiController, 'toggleZenMode').mockImplementation(() => void done.push('toggleZenMode'))
+  vi.spyOn(uiController, 'setZenMode').mockImplementation(() => void done.push('setZenMode'))
+  vi.spyOn(dailyNotesController, 'open').mockImplementation(async () => {
+    done.push('openDailyNote')
+    return { success: true, path: '/v/today.md', created: false }
+  })
+  runCommand('zen-mode', 'palette')
+  runCommand('gsd-mode', 'palette')
+  expect(done).toEqual(['toggleZenMode', 'setZenMode', 'openDailyNote'])
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import Fuse from 'fuse.js'
+import type { CommandCategory } from '#core/registry/commands.ts'
 import { once } from '#core/lib/once.ts'
-import type { PaletteCategory, PaletteCommand } from './palette-commands.ts'
+import type { PaletteCommand } from './palette-commands.ts'
 
 /** The best first; without words all of them. */
 export function createCommandSearch(commands: readonly PaletteCommand[]): (words: string) => readonly PaletteCommand[] {
@@ -26,13 +27,13 @@ export function createCommandSearch(commands: readonly PaletteCommand[]): (words
 }
 
 export interface CommandGroup {
-  category: PaletteCategory
+  category: CommandCategory
   commands: PaletteCommand[]
 }
 
 /** In the order in which the categories first occur. */
 export function groupCommands(commands: readonly PaletteCommand[]): CommandGroup[] {
-  const groups = new Map<PaletteCategory, PaletteCommand[]>()
+  const groups = new Map<CommandCategory, PaletteCommand[]>()
   for (const command of commands) {
     const group = groups.get(command.category)
     if (group) group.push(command)

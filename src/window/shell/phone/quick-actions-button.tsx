@@ -1,9 +1,9 @@
-import { BookOpen, Calendar, ListChecks, PenTool, Sparkle, Sparkles } from 'lucide-react'
+import { Sparkle } from 'lucide-react'
 import { useEffect, useRef, useState, type CSSProperties, type PointerEvent as ReactPointerEvent } from 'react'
 import { uiController } from '#core/workspace/index.ts'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Icon } from '#core/ui/index.ts'
-import { useFloatingMenuActions } from '../launcher/use-floating-menu-actions.ts'
+import { menuCommands, QUICK_ACTIONS, useMenuCommand, type MenuCommand } from '../launcher/menu-entries.ts'
 import { clampButtonPosition, loadButtonPosition, type FabPosition } from './button-position.ts'
 
 /** Less is a finger that isn't still. */
@@ -17,16 +17,31 @@ interface Drag {
   to?: FabPosition
 }
 
-function useActions() {
-  const { activeTabId, currentView, dashboardLens, ...run } = useFloatingMenuActions()
-  const isReflecting = currentView === 'files' && !activeTabId && dashboardLens === 'reflect'
-  return [
-    { label: 'Reflect', icon: Sparkles, isActive: isReflecting, run: run.onReflect },
-    { label: 'Tasks', icon: ListChecks, isActive: currentView === 'tasks', run: run.onTasks },
-    { label: 'Diary', icon: BookOpen, isActive: currentView === 'diary', run: run.onDiary },
-    { label: 'Daily Note', icon: Calendar, isActive: false, run: run.onDailyNote },
-    { label: 'Canvas', icon: PenTool, isActive: false, run: run.onCanvas },
-  ]
+interface ActionProps {
+  command: MenuCommand
+  /** Counted from the round button. */
+  place: number
+  onPress(): void
+}
+
+function Action({ command, place, onPress }: ActionProps) {
+  const { isActive, press } = useMenuCommand(command)
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={isActive ? 'active' : ''}
+      aria-label={command.menu.label}
+      style={{ '--place': place } as CSSProperties}
+      onClick={() => {
+        void hapticLight()
+        onPress()
+        press()
+      }}
+    >
+      {command.icon && <Icon of={command.icon} />}
+    </button>
+  )
 }
 
 /** A button that can be put wherever it is in nobody's way. */
@@ -37,7 +52,6 @@ export function MobileQuickActionsButton({ hidden }: { hidden: boolean }) {
   const container = useRef<HTMLDivElement>(null)
   const drag = useRef<Drag>(null)
   const wasDragged = useRef(false)
-  const actions = useActions()
 
   useEffect(() => {
     const fit = () => setPosition(clampButtonPosition)
@@ -92,22 +106,8 @@ export function MobileQuickActionsButton({ hidden }: { hidden: boolean }) {
     >
       {isOpen && (
         <div role="menu" aria-label="Quick actions">
-          {actions.map(({ label, icon, isActive, run }, index) => (
-            <button
-              key={label}
-              type="button"
-              role="menuitem"
-              className={isActive ? 'active' : ''}
-              aria-label={label}
-              style={{ '--place': actions.length - 1 - index } as CSSProperties}
-              onClick={() => {
-                void hapticLight()
-                setOpen(false)
-                run()
-              }}
-            >
-              <Icon of={icon} />
-            </button>
+          {menuCommands(QUICK_ACTIONS).map((command, index, all) => (
+            <Action key={command.id} command={command} place={all.length - 1 - index} onPress={() => setOpen(false)} />
           ))}
         </div>
       )}

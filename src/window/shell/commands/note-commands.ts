@@ -1,0 +1,130 @@
+import {
+  Calendar,
+  CalendarDays,
+  FileCode,
+  FileDown,
+  FilePlus,
+  FileText,
+  Presentation,
+  Printer,
+  Search,
+} from 'lucide-react'
+import type { Command } from '#core/registry/commands.ts'
+import { featureService } from '#core/registry/feature-services.ts'
+import { hasScreen } from '#core/registry/screens.ts'
+import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from '../boot/commands.ts'
+import { writeIn } from '../focus-text.ts'
+import { toggleScreen } from '../overlays/open-screens.ts'
+import { exportCurrentNote, exportPresentation, presentCurrentNote } from './current-note.ts'
+
+async function writeDailyNote() {
+  const path = await openDailyNote()
+  if (path) writeIn(path)
+}
+
+function searchWords() {
+  startSearch()
+  setTimeout(() => {
+    const field = document.querySelector<HTMLInputElement>('[data-tour-target="search"] input')
+    if (!field) return
+    // The field's own setter would hide the change from the component that draws it.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, '#')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    field.focus()
+  }, 100)
+}
+
+const hasSlides = () => featureService('slides') !== undefined
+
+export const NOTE_COMMANDS: readonly Command[] = [
+  {
+    id: 'new-note',
+    title: 'New Note',
+    description: 'Create a new note',
+    icon: FilePlus,
+    category: 'file',
+    shortcut: 'shortcuts.newNote',
+    event: 'yorv:new-note',
+    run: (from) => (from === 'event' ? newNoteByEvent() : newNote()),
+  },
+  {
+    id: 'open-daily-note',
+    title: 'Open Daily Note',
+    description: "Open or create today's daily note",
+    icon: Calendar,
+    category: 'file',
+    shortcut: 'shortcuts.dailyNote',
+    event: 'yorv:open-daily-note',
+    menu: { label: 'Daily Note', icon: CalendarDays, action: 'daily_note' },
+    run: (from) => (from === 'shortcut' ? writeDailyNote() : openDailyNote()),
+  },
+  {
+    id: 'search-notes',
+    title: 'Search Notes',
+    description: 'Search notes by name or content',
+    icon: Search,
+    category: 'file',
+    shortcut: 'shortcuts.search',
+    event: 'yorv:open-search',
+    run: (from) => (from === 'shortcut' && hasScreen('search') ? toggleScreen('search') : openSearch()),
+  },
+  {
+    id: 'find-in-files',
+    title: 'Find in Files',
+    shortcut: 'shortcuts.findInFiles',
+    event: 'yorv:open-vault-search',
+    run: startSearch,
+  },
+  { id: 'word-search', title: 'Word Search', shortcut: 'shortcuts.wordSearch', run: searchWords },
+  {
+    id: 'present-note',
+    title: 'Present Note',
+    description: 'Open the current note as a slide deck',
+    icon: Presentation,
+    category: 'file',
+    shortcut: 'shortcuts.presentNote',
+    isAvailable: hasSlides,
+    run: (from) => presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
+  },
+  {
+    id: 'export-presentation-pdf',
+    title: 'Export Presentation as PDF',
+    description: 'Render the current note as slides and save as PDF',
+    icon: FileDown,
+    category: 'file',
+    isAvailable: hasSlides,
+    run: exportPresentation,
+  },
+  {
+    id: 'export-pdf',
+    title: 'Export as PDF',
+    description: 'Export current note as PDF',
+    icon: FileDown,
+    category: 'file',
+    run: () => exportCurrentNote('pdf'),
+  },
+  {
+    id: 'export-html',
+    title: 'Export as HTML',
+    description: 'Export current note as HTML',
+    icon: FileCode,
+    category: 'file',
+    run: () => exportCurrentNote('html'),
+  },
+  {
+    id: 'export-markdown',
+    title: 'Export as Markdown',
+    description: 'Export current note as Markdown',
+    icon: FileText,
+    category: 'file',
+    run: () => exportCurrentNote('markdown'),
+  },
+  {
+    id: 'print-note',
+    title: 'Print Note',
+    description: 'Print the current note',
+    icon: Printer,
+    category: 'file',
+    run: () => exportCurrentNote('print'),
+  },
+]

@@ -1,0 +1,97 @@
+import {
+  AlignCenterVertical,
+  ArrowLeftRight,
+  ArrowRightLeft,
+  Columns2,
+  PanelLeft,
+  PanelRight,
+  Rows2,
+  Square,
+  SquareX,
+} from 'lucide-react'
+import type { Command, CommandSource } from '#core/registry/commands.ts'
+import { splitPanesController as panes, type SplitSource } from '../router/split-panes-controller.ts'
+
+const sourceOf = (from: CommandSource): SplitSource => (from === 'shortcut' ? 'shortcut' : 'command_palette')
+
+export const PANE_COMMANDS: readonly Command[] = [
+  {
+    id: 'split-right',
+    title: 'Split Editor Right',
+    description: 'Open a second editor pane to the right',
+    icon: Columns2,
+    category: 'view',
+    shortcut: 'shortcuts.splitRight',
+    run: (from) => panes.split('horizontal', sourceOf(from)),
+  },
+  {
+    id: 'split-down',
+    title: 'Split Editor Down',
+    description: 'Open a second editor pane below',
+    icon: Rows2,
+    category: 'view',
+    shortcut: 'shortcuts.splitDown',
+    run: (from) => panes.split('vertical', sourceOf(from)),
+  },
+  {
+    id: 'close-split',
+    title: 'Close Split',
+    description: 'Merge both panes back into one',
+    icon: Square,
+    category: 'view',
+    run: (from) => panes.closeSplit(sourceOf(from)),
+  },
+  {
+    id: 'close-pane',
+    title: 'Close Focused Pane',
+    description: 'Close the pane you are in and keep the other',
+    icon: SquareX,
+    category: 'view',
+    shortcut: 'shortcuts.closePane',
+    run: (from) => panes.closePane(panes.focusedPane(), sourceOf(from)),
+  },
+  {
+    id: 'swap-panes',
+    title: 'Swap Panes',
+    description: 'Exchange what the two panes are showing',
+    icon: ArrowLeftRight,
+    category: 'view',
+    shortcut: 'shortcuts.swapPanes',
+    run: (from) => panes.swap(sourceOf(from)),
+  },
+  {
+    id: 'move-tab-to-other-pane',
+    title: 'Move Tab to Other Pane',
+    description: 'Send the active tab to the opposite pane',
+    icon: ArrowRightLeft,
+    category: 'view',
+    shortcut: 'shortcuts.moveTabToOtherPane',
+    run: (from) => panes.moveActiveTabToOtherPane(sourceOf(from)),
+  },
+  {
+    id: 'reset-split-divider',
+    title: 'Reset Split Sizes',
+    description: 'Return the divider to an even 50/50',
+    icon: AlignCenterVertical,
+    category: 'view',
+    run: (from) => panes.resetDivider(sourceOf(from)),
+  },
+  {
+    id: 'focus-left-pane',
+    title: 'Focus Left/Top Pane',
+    description: 'Focus the primary editor pane',
+    icon: PanelLeft,
+    category: 'view',
+    shortcut: 'shortcuts.focusPrimary',
+    run: () => panes.focus('primary'),
+  },
+  {
+    id: 'focus-right-pane',
+    title: 'Focus Right/Bottom Pane',
+    description: 'Focus the secondary editor pane',
+    icon: PanelRight,
+    category: 'view',
+    shortcut: 'shortcuts.focusSecondary',
+    run: () => panes.focus('secondary'),
+  },
+]
