@@ -44,8 +44,8 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
 })
 
 test("a click on the first pane's note shows it, from another view and in the second pane", async () => {
-  await press('Control+l')
-  await yorv.page.getByRole('button', { name: 'Back to the notes' }).waitFor()
+  await press('Control+j')
+  await yorv.page.locator('.start-keys').waitFor()
   await row('Beta').click()
   await writesIn('second')
 
