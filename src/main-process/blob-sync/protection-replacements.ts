@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { DAY_MS, forwardSlashPath } from '#shared/paths/index.ts'
 import type { SyncReplacement } from '#shared/channels/protected-files.ts'
 import type { Scope } from '../database/types.ts'
 import { changeStoredList } from './stored-list.ts'
@@ -11,7 +11,7 @@ export interface ProtectionReplacementIntent extends SyncReplacement {
   createdAt: number
 }
 
-const LIFETIME = 7 * 86_400_000
+const LIFETIME = 7 * DAY_MS
 
 const keyOf = (remoteVaultId: string) => `sync.protectionReplacementIntents.${remoteVaultId}`
 

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { DAY_MS } from '#shared/paths/index.ts'
 
 /**
  * What the handlers accept from a page. A field that is not listed is dropped, except where a record is strict
@@ -110,7 +111,7 @@ export const meetingNoteEventSchema = z.looseObject({
 })
 
 export const isoDateSchema = text.regex(/^\d{4}-\d{2}-\d{2}$/)
-const longestRange = 42 * 86_400_000
+const longestRange = 42 * DAY_MS
 export const calendarRangeSchema = z
   .object({ start: isoDateSchema, end: isoDateSchema, source: z.enum(['cache', 'live']) })
   .refine(({ start, end }) => start <= end && Date.parse(end) - Date.parse(start) <= longestRange, 'invalid range')

@@ -1,6 +1,6 @@
 import type { LifecycleBucket, NoteInput } from '#shared/database/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 
-const DAY_MS = 86_400_000
 /** A capture saved again within this time was not edited. */
 const UNEDITED_MS = 2000
 

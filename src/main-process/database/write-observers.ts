@@ -1,7 +1,7 @@
 import type { SqlValue } from '#shared/channels/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import type { CallbackDb, Scope, Statement, WriteEvent, WriteObserver } from './types.ts'
 
-const DAY_MS = 86_400_000
 const AUDIT_DAYS = 30
 const AUDIT_ROWS = 10_000
 const SHORTEST_PRUNE_INTERVAL_MS = 60_000

@@ -4,11 +4,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { SqlRow, SqlValue } from '#shared/channels'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { createDigestService } from './digest-service.ts'
 import { generateVaultInsight } from './vault-insight.ts'
 import { generateWeeklyDigest } from './weekly-digest.ts'
-import { DAY, digestWeekKey } from './weeks.ts'
+import { digestWeekKey } from './weeks.ts'
 
 let folder: string
 let index: IndexDatabase
@@ -44,10 +45,10 @@ function note(name: string, created: number, modified = created, tags: string[] 
 test('a week counts from Monday morning, and tells what moved in it', async () => {
   writeFileSync(note('first.md', at(12), at(13), ['garden', 'plan']), 'three little\nwords')
   note('sunday.md', at(11, 23, 0) + 3_599_999, at(11, 23), ['garden', 'plan'])
-  note('old.md', at(1) - 20 * DAY, at(12, 5), ['garden'])
-  note('capture.md', at(14) - 8 * DAY, at(14) - 8 * DAY + 1500, [], 1)
-  note('expanded.md', at(14) - 8 * DAY, at(14) - 8 * DAY + 3000, [], 1)
-  note('month.md', at(12) - 27 * DAY, at(12) - 27 * DAY)
+  note('old.md', at(1) - 20 * DAY_MS, at(12, 5), ['garden'])
+  note('capture.md', at(14) - 8 * DAY_MS, at(14) - 8 * DAY_MS + 1500, [], 1)
+  note('expanded.md', at(14) - 8 * DAY_MS, at(14) - 8 * DAY_MS + 3000, [], 1)
+  note('month.md', at(12) - 27 * DAY_MS, at(12) - 27 * DAY_MS)
   const report = await generateWeeklyDigest(query, now)
   expect(report).toMatchObject({
     weekStart: at(12),

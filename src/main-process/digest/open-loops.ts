@@ -1,9 +1,10 @@
 import type { DigestLoopItem } from '#shared/channels/digest.ts'
 import type { ListedActionItem } from '#shared/tasks'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { LIST_OPEN_TASKS } from '../database/repositories/action-items.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
 import { noteTitle } from './note-title.ts'
-import { DAY, WEEK } from './weeks.ts'
+import { WEEK } from './weeks.ts'
 
 const MOST = 10
 const TASKS = 50
@@ -23,7 +24,7 @@ export async function findOpenLoops(query: IndexQuery, now: number): Promise<Dig
       notePath: path,
       noteTitle: noteTitle(path),
       detail: 'Quick capture - never expanded',
-      daysOld: Math.floor((now - modified) / DAY),
+      daysOld: Math.floor((now - modified) / DAY_MS),
     })),
     ...tasks
       .filter(({ days_open }) => days_open >= 3)

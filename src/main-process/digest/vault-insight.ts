@@ -1,13 +1,14 @@
 import type { BuriedGem, SignatureStat, VaultInsightReport, VaultOverview } from '#shared/channels/digest.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { countOrphans, findConnections } from './connections.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
 import { noteTitle } from './note-title.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
-import { DAY, WEEK, weekOf } from './weeks.ts'
+import { WEEK, weekOf } from './weeks.ts'
 import { vaultSize } from './weekly-digest.ts'
 
-const BURIED_AFTER = 180 * DAY
+const BURIED_AFTER = 180 * DAY_MS
 const MOST = 10
 
 async function describeVault(query: IndexQuery): Promise<VaultOverview> {
@@ -36,7 +37,7 @@ async function findBuriedGems(query: IndexQuery, now: number): Promise<BuriedGem
   return rows.map(({ path, modified }) => ({
     notePath: path,
     noteTitle: noteTitle(path),
-    daysSinceModified: Math.floor((now - modified) / DAY),
+    daysSinceModified: Math.floor((now - modified) / DAY_MS),
   }))
 }
 

@@ -6,17 +6,17 @@ import type {
   TopicMomentumItem,
   WeeklyDigestReport,
 } from '#shared/channels/digest.ts'
-import { isLockedFilePath } from '#shared/paths/index.ts'
+import { DAY_MS, isLockedFilePath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { findConnections } from './connections.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
 import { noteTitle } from './note-title.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
-import { DAY, weekOf, type Week } from './weeks.ts'
+import { weekOf, type Week } from './weeks.ts'
 
 const TOPICS = 5
-const REVIVED_AFTER = 14 * DAY
+const REVIVED_AFTER = 14 * DAY_MS
 
 async function countWords(paths: string[]): Promise<number> {
   let words = 0
@@ -38,7 +38,7 @@ const ACTIVITY = `
     count(*) FILTER (WHERE created BETWEEN startBefore AND endBefore) AS createdBefore,
     count(*) FILTER (WHERE modified BETWEEN start AND end) AS edited,
     count(*) FILTER (WHERE modified BETWEEN startBefore AND endBefore) AS editedBefore,
-    count(DISTINCT iif(modified BETWEEN start AND end, CAST((modified - start) / ${DAY} AS INTEGER), NULL)) AS days
+    count(DISTINCT iif(modified BETWEEN start AND end, CAST((modified - start) / ${DAY_MS} AS INTEGER), NULL)) AS days
   FROM notes, weeks`
 
 async function measureActivity(query: IndexQuery, week: Week, before: Week): Promise<DigestActivity> {

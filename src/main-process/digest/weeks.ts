@@ -1,5 +1,6 @@
-export const DAY = 86_400_000
-export const WEEK = 7 * DAY
+import { DAY_MS } from '#shared/paths/index.ts'
+
+export const WEEK = 7 * DAY_MS
 
 export interface Week {
   start: number
@@ -18,7 +19,7 @@ export function weekOf(now: Date, weeksAgo = 0): Week {
 export function digestWeekKey(now = new Date()): string {
   const year = now.getFullYear()
   const fourth = new Date(year, 0, 4)
-  const days = Math.floor((now.getTime() - fourth.getTime()) / DAY)
+  const days = Math.floor((now.getTime() - fourth.getTime()) / DAY_MS)
   const week = Math.ceil((days + fourth.getDay() + 1) / 7)
   return `${year}-W${String(week).padStart(2, '0')}`
 }

@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
-
-const DAY_MS = 86_400_000
 
 /** Of notes that wait to be indexed, the tasks will be read then. */
 const INDEXED_SINCE = 'SELECT path, modified FROM notes WHERE indexed_modified IS NOT NULL AND modified >= ?'

@@ -1,11 +1,10 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { cleanOrphanedTasks, createTaskBroadcasts, prepareScan } from '../indexing/index.ts'
 import { LINK_SCHEME } from '../shell/deep-links.ts'
 import { registerMarkdownFileAssociations } from '../shell/file-associations.ts'
 import type { Services } from './program.ts'
-
-const DAY = 24 * 60 * 60 * 1000
 
 /** What happens once there is a desktop, in this order. A step that fails is logged, and the next one runs. */
 export const readySteps: [name: string, run: (services: Services) => unknown][] = [
@@ -50,7 +49,7 @@ export const readySteps: [name: string, run: (services: Services) => unknown][] 
     'orphaned tasks',
     ({ index }) => {
       void cleanOrphanedTasks(index, ' on startup')
-      setInterval(() => void cleanOrphanedTasks(index), DAY).unref()
+      setInterval(() => void cleanOrphanedTasks(index), DAY_MS).unref()
     },
   ],
   [

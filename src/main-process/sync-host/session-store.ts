@@ -1,4 +1,5 @@
 import type { Keystore } from '#desktop'
+import { DAY_MS } from '#shared/paths/index.ts'
 
 export interface SyncSession {
   email: string
@@ -22,7 +23,7 @@ export interface SessionStorageAdapter {
 }
 
 export const SYNC_SESSION_PREFERENCE = 'sync.session.encrypted'
-const LIFETIME = 30 * 86_400_000
+const LIFETIME = 30 * DAY_MS
 
 const toBase64 = (bytes: Uint8Array | null | undefined) => (bytes ? Buffer.from(bytes).toString('base64') : null)
 const fromBase64 = (text: unknown) =>

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { DAY_MS } from '#shared/paths/index.ts'
 import type { GetSetting } from '../settings/index.ts'
 
 const TIMEOUT = 10_000
@@ -80,7 +81,6 @@ export const createUsagePing =
     return 'failed'
   }
 
-const DAILY = 24 * 60 * 60 * 1000
 const RETRIES = [60_000, 300_000, 900_000]
 const SHORTEST_GAP = 60_000
 
@@ -126,7 +126,7 @@ export function createUsagePingScheduler(ping: () => Promise<PingResult>) {
       if (running) return
       running = true
       void attempt(false)
-      dailyTimer = setInterval(() => void attempt(true), DAILY).unref()
+      dailyTimer = setInterval(() => void attempt(true), DAY_MS).unref()
     },
     onActivity: () => void attempt(false),
     stop() {

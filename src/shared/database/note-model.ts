@@ -1,3 +1,4 @@
+import { DAY_MS } from '../paths/date-keys.ts'
 import type { SqlValue } from '../channels/results.ts'
 import type { Scope } from './types.ts'
 
@@ -33,7 +34,7 @@ export interface NoteInput {
 
 type Database = Pick<Scope, 'query' | 'run'>
 
-const ACTIVE_FOR_MS = 5 * 86_400_000
+const ACTIVE_FOR_MS = 5 * DAY_MS
 
 export function lifecycleBucketOf(row: {
   modified: number | null

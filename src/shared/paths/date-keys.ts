@@ -2,6 +2,9 @@
 
 export const WEEKDAY_NAMES = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'] as const
 
+/** A day of 24 hours, which not every calendar day has. */
+export const DAY_MS = 86_400_000
+
 const two = (value: number) => String(value).padStart(2, '0')
 
 export function localDateKey(date: Date): string {
@@ -27,7 +30,7 @@ export function addDaysToDate(key: string, days: number): string {
 
 /** Negative when the second date is the earlier one. */
 export function daysBetween(from: string, to: string): number {
-  return Math.round((+parseLocalDate(to) - +parseLocalDate(from)) / 86_400_000)
+  return Math.round((+parseLocalDate(to) - +parseLocalDate(from)) / DAY_MS)
 }
 
 export function dateFromToday(days: number): string {

@@ -1,3 +1,4 @@
+import { matchExpression } from '#shared/search/index.ts'
 import type { Connection } from '../types.ts'
 
 // These take a connection, so that a worker can answer on one of its own while the index is written to.
@@ -25,16 +26,6 @@ const SEARCH = `
   SELECT found.path, found.title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, found.rank, notes.modified
   FROM notes_fts AS found LEFT JOIN notes ON notes.path = found.path
   WHERE notes_fts MATCH ? ORDER BY found.rank LIMIT ?`
-
-/** Every word as the beginning of one, any of them; empty when the query holds no word. */
-export function matchExpression(query: string): string {
-  return query
-    .replace(/["*-]/g, ' ')
-    .split(/\s+/)
-    .filter(Boolean)
-    .map((word) => `"${word}"*`)
-    .join(' OR ')
-}
 
 /** The notes that match best; a failed search is logged and finds nothing. */
 export function searchNotes(connection: Connection, query: string, limit = 50, folder?: string | null): SearchHit[] {

@@ -3,10 +3,11 @@ import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { allocateBackupName, releaseBackupName, removeStalePartials, type BackupName } from './backup-names.ts'
 import { sharedVaultOperationRunner, type VaultOperationRunner } from './vault-operation-runner.ts'
 
-const INTERVAL = 7 * 86_400_000
+const INTERVAL = 7 * DAY_MS
 const KEPT = 2
 const LONGEST_RUN = 5 * 60_000
 const BACKUP_FOLDER = '.yorv/backups'

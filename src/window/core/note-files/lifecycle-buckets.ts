@@ -1,8 +1,8 @@
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { LifecycleOverride, NoteRecord } from './note-records.ts'
 
-const DAY_MS = 86_400_000
 /** So soon after its creation, a capture counts as not touched since. */
 const CAPTURE_MS = 2000
 

@@ -1,4 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
+import { matchExpression } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface ContentSearchHit {
@@ -12,12 +13,6 @@ export interface ContentSearchHit {
 export interface TitleSearchHit {
   path: string
   title: string
-}
-
-/** Any word may match, also one that is only begun. Quoted, so that no sign is read as an operator. */
-function matchExpression(text: string): string {
-  const words = text.replace(/["*-]/g, ' ').split(/\s+/).filter(Boolean)
-  return words.map((word) => `"${word}"*`).join(' OR ')
 }
 
 const CONTENT_SEARCH = `

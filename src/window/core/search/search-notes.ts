@@ -1,3 +1,4 @@
+import { matchExpression } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '#core/runtime/index.ts'
 
 export interface SearchHit {
@@ -9,16 +10,8 @@ export interface SearchHit {
 
 const mark = '\u0001'
 
-/** Every word must be there; the last ones may be half typed. Quoted, so that no sign is read as an operator. */
-export const matchExpression = (words: string) =>
-  words
-    .split(/[\s"]+/)
-    .filter((word) => /[\p{L}\p{N}]/u.test(word))
-    .map((word) => `"${word}"*`)
-    .join(' ')
-
 export async function searchNotes(db: RuntimeDatabase, words: string, limit = 100): Promise<SearchHit[]> {
-  const expression = matchExpression(words)
+  const expression = matchExpression(words, 'all')
   if (!expression) return []
   const rows = await db.query(
     `SELECT path, title, snippet(notes_fts, 2, ?, ?, '…', 18) AS snippet FROM notes_fts

@@ -1,8 +1,6 @@
 import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index.ts'
-import { daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
+import { DAY_MS, daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
 import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewContext } from './task-views.ts'
-
-const DAY_MS = 86_400_000
 
 export interface TaskNoteGroup {
   notePath: string

@@ -1,3 +1,4 @@
+import { DAY_MS } from '#shared/paths/index.ts'
 import { version } from '../../../../package.json'
 import { setEventTracker, type EventProperties, type TrackEvent } from './track-event.ts'
 import { localTextStorage, type TextStorage } from '../platform/text-storage.ts'
@@ -28,7 +29,7 @@ const ACTIVATED = 'yorv_activation_completed_v1'
 const INTERNAL = 'yorv_internal_analytics'
 
 const CONTRACT_VERSION = '1.0.0'
-const ACTIVATION_WINDOW_MS = 7 * 24 * 60 * 60 * 1000
+const ACTIVATION_WINDOW_MS = 7 * DAY_MS
 
 export function meaningfulActionOf(event: string, properties: EventProperties = {}): string | null {
   switch (event) {

@@ -1,3 +1,4 @@
+import { DAY_MS } from '#shared/paths/index.ts'
 import type { EventProperties, TrackEvent } from './track-event.ts'
 import { localTextStorage, type TextStorage } from '../platform/text-storage.ts'
 
@@ -28,7 +29,6 @@ export interface OnboardingExperimentOptions {
 
 const STORAGE_KEY = 'yorv.onboarding.experiment'
 const EXPERIMENT_ID = 'first_run_v1'
-const DAY_MS = 86_400_000
 
 const COUNTED_SOURCES = new Set([
   'sidebar',

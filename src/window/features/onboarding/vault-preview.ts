@@ -2,7 +2,7 @@ import { notesController } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { noteRecords, type NoteRecord } from '#core/note-files/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { DAY_MS, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {
   totalNotes: number
@@ -16,7 +16,6 @@ export interface VaultPreviewStats {
   newestNote: { name: string; modified: Date } | null
 }
 
-const DAY = 86_400_000
 /** A large vault is not read whole before its user may enter. */
 const MOST_RECENT = 100
 const MOST_OLDER = 200
@@ -51,8 +50,8 @@ export async function scanVaultPreview(
 ): Promise<VaultPreviewStats> {
   const files = entries.filter(({ isDirectory }) => !isDirectory)
   const ageOf = ({ modified }: NoteRecord) => now - modified.getTime()
-  const recent = files.filter((file) => ageOf(file) <= 7 * DAY)
-  const older = files.filter((file) => ageOf(file) > 7 * DAY)
+  const recent = files.filter((file) => ageOf(file) <= 7 * DAY_MS)
+  const older = files.filter((file) => ageOf(file) > 7 * DAY_MS)
   const tags = new Set<string>()
   let wikilinkCount = 0
   let actionItems7d = 0
@@ -85,7 +84,7 @@ export async function scanVaultPreview(
     totalFolders: entries.length - files.length,
     wikilinkCount,
     tagCount: tags.size,
-    staleCount: files.filter((file) => ageOf(file) > 30 * DAY).length,
+    staleCount: files.filter((file) => ageOf(file) > 30 * DAY_MS).length,
     activeNotes7d: recent.length,
     actionItems7d,
     oldestNote: oldest ? { name: withoutNoteSuffix(oldest.name), created: oldest.created } : null,

@@ -1,5 +1,6 @@
+import { DAY_MS } from '#shared/paths/index.ts'
 import { take } from '../links-and-menus/pointer.ts'
-import { datesOf, DAY, pullBar, rangeLabel, type Bar, type DateRange } from './timeline-dates.ts'
+import { datesOf, pullBar, rangeLabel, type Bar, type DateRange } from './timeline-dates.ts'
 
 function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: Date }, event: MouseEvent): void } {
   const element = document.createElement('div')
@@ -13,7 +14,7 @@ function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: 
     element,
     show({ start, end }, { clientX, clientY }) {
       dates.textContent = rangeLabel(start, end)
-      const days = Math.round((+end - +start) / DAY) + 1
+      const days = Math.round((+end - +start) / DAY_MS) + 1
       duration.textContent = days === 1 ? '1 day' : `${days} days`
       element.style.left = `${clientX}px`
       element.style.top = `${clientY - 50}px`

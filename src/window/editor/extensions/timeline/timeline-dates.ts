@@ -1,7 +1,7 @@
+import { DAY_MS } from '#shared/paths/index.ts'
 import type { TimelineItem } from './timeline-blocks.ts'
 
-export const DAY = 86_400_000
-const HOUR = DAY / 24
+const HOUR = DAY_MS / 24
 const FEWEST_DAYS = 3
 
 export interface DateRange {
@@ -22,7 +22,7 @@ export function timelineDateRange(items: readonly TimelineItem[]): DateRange {
   const min = addDays(new Date(Math.min(...items.map(({ start }) => +start))), -1)
   const max = addDays(new Date(Math.max(...items.map(({ end }) => +end))), 1)
   // The hour more that a range in autumn has is no other day.
-  const days = Math.ceil((+max - +min - HOUR) / DAY) + 1
+  const days = Math.ceil((+max - +min - HOUR) / DAY_MS) + 1
   return { min, max, days: Math.max(FEWEST_DAYS, days) }
 }
 
@@ -39,8 +39,8 @@ export interface Bar {
 }
 
 export function barOf({ start, end }: TimelineItem, { min, days }: DateRange): Bar {
-  const left = ((+start - +min) / DAY / days) * 100
-  const length = Math.max(1, (+end - +start) / DAY + 1)
+  const left = ((+start - +min) / DAY_MS / days) * 100
+  const length = Math.max(1, (+end - +start) / DAY_MS + 1)
   return { left: Math.max(0, left), width: Math.min(100 - left, (length / days) * 100) }
 }
 

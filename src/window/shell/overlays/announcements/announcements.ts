@@ -1,4 +1,5 @@
 import { APP_VERSION } from '#core/app-version.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 
 export interface Announcement {
   id: string
@@ -18,7 +19,7 @@ export interface Announcement {
 
 /** Given when the program is built; without it nothing is asked. */
 const FEED = import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined
-const LIFETIME = 24 * 60 * 60 * 1000
+const LIFETIME = DAY_MS
 
 /** Reads the maker's feed, and remembers what it last said. */
 export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args) => fetch(...args), now = Date.now) {
