@@ -1,12 +1,12 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
 import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { dragBar } from './drag-bar.ts'
 import { exportTimeline } from './export-timeline.ts'
 import { findTimelineBlocks, timelineFields, type TimelineBlock, type TimelineItem } from './timeline-blocks.ts'
 import {
   addDays,
   barOf,
-  DAY,
   formatTimelineDateLabel,
   rangeLabel,
   timelineDateRange,
@@ -80,7 +80,7 @@ function drawContent(items: readonly TimelineItem[], range: DateRange, zoomLevel
   }
   content.append(header, grid)
 
-  const today = (+parseLocalDate(todayDateString()) - +min) / DAY
+  const today = (+parseLocalDate(todayDateString()) - +min) / DAY_MS
   if (today >= 0 && today <= days) {
     const marker = element('cm-timeline-today')
     marker.append(element('cm-timeline-today-label', 'Today'))
