@@ -12,5 +12,4 @@ export const aliases = {
   '#shell': at('window/shell'),
   '#editor': at('window/editor'),
   '#features': at('window/features'),
-  '#sync': at('window/sync'),
 }

@@ -1,0 +1,89 @@
+// A plugin of the linter: which folder may import what.
+import { dirname, join, relative } from 'node:path'
+import { aliases } from './aliases.js'
+
+const root = dirname(import.meta.dirname)
+
+/** Packages that not every folder may use. All others are free. */
+const packages = {
+  native: /^(better-sqlite3|sqlite-vec|koffi|ws|x11|pngjs|hunspell-asm|onnxruntime-node|@napi-rs\/.*|@jellybrick\/.*)$/,
+  react: /^(react|react-dom|react-i18next|lucide-react|zustand)(\/|$)/,
+  codemirror: /^@(codemirror|lezer|replit)\//,
+}
+
+/** What each folder may import besides itself. A new folder needs a line here first. */
+const allowed = {
+  'src/shared': [],
+  'src/bridge': ['src/shared'],
+  'src/desktop': ['src/shared', 'native'],
+  'src/main-process': ['src/shared', 'src/desktop', 'native'],
+  'src/window/core': ['src/shared', 'react'],
+  'src/window/settings': ['src/shared', 'src/window/core', 'react'],
+  'src/window/shell': ['src/shared', 'src/window/core', 'src/window/settings', 'react'],
+  'src/window/editor': ['src/shared', 'src/window/core', 'src/window/settings', 'react', 'codemirror'],
+  'src/window/features': [
+    'src/shared',
+    'src/window/core',
+    'src/window/settings',
+    'src/window/editor',
+    'src/window/features',
+    'react',
+  ],
+  'src/window/gallery': ['src/shared', 'src/window/core', 'src/window/settings', 'src/window/shell', 'react'],
+  'src/window/public': [],
+  'src/window/main.tsx': ['src/window/core', 'src/window/shell', 'src/window/gallery'],
+}
+
+const folderOf = (path) => Object.keys(allowed).find((folder) => path === folder || path.startsWith(`${folder}/`))
+const featureOf = (path) => /^src\/window\/features\/[^/]+\//.exec(path)?.[0]
+
+/** The path from the root of the project, or null for a package. */
+function pathOf(specifier, file) {
+  if (specifier.startsWith('.')) return join(dirname(file), specifier)
+  const [alias] = specifier.split('/', 1)
+  return aliases[alias] ? relative(root, aliases[alias]) + specifier.slice(alias.length) : null
+}
+
+/** What is wrong with the import, if anything. */
+function fault(file, specifier) {
+  const from = folderOf(file)
+  const path = pathOf(specifier, file)
+  if (!path) {
+    const kind = Object.keys(packages).find((name) => packages[name].test(specifier))
+    return kind && !allowed[from].includes(kind) && `${from} may not import ${kind} packages`
+  }
+  if (path === 'package.json') return
+  const isMain = file === 'src/window/main.tsx'
+  if (path.endsWith('/entry.ts')) return !isMain && 'Only main.tsx imports an entry.ts'
+  const to = folderOf(path)
+  if (to !== from && !allowed[from].includes(to)) return `${from} may not import ${to ?? path}`
+  const isOtherFeature = featureOf(path) !== featureOf(file)
+  if (specifier.startsWith('.') && !isMain && (to !== from || isOtherFeature))
+    return 'Another folder is imported by its alias, as in #core/…, not by a relative path'
+  if (to === 'src/window/features' && isOtherFeature && path !== `${featureOf(path)}index.ts`)
+    return 'Another feature is imported through its index.ts'
+}
+
+const imports = {
+  create(context) {
+    const file = relative(root, context.filename)
+    if (!folderOf(file))
+      return {
+        Program: (node) =>
+          context.report({ node, message: `No rule lists the folder of ${file}: add it to scripts/import-rules.js` }),
+      }
+    const check = ({ source }) => {
+      const message = typeof source?.value === 'string' && fault(file, source.value)
+      if (message) context.report({ node: source, message })
+    }
+    return {
+      ImportDeclaration: check,
+      ImportExpression: check,
+      TSImportType: check,
+      ExportNamedDeclaration: check,
+      ExportAllDeclaration: check,
+    }
+  },
+}
+
+export default { meta: { name: 'yorv' }, rules: { imports } }
