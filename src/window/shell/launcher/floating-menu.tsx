@@ -6,7 +6,7 @@ import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { CLOSED_COLUMN } from '../frame/title-bar.tsx'
 import { Toolbox } from '../toolbox/toolbox.tsx'
-import { FLOATING_MENU, menuCommands, PRIMARY_ENTRIES, useMenuCommand, type MenuCommand } from './menu-entries.ts'
+import { menuCommands, PRIMARY_ENTRIES, SECONDARY_ENTRIES, useMenuCommand, type MenuCommand } from './menu-entries.ts'
 import './floating-menu.css'
 
 interface EntryProps {
@@ -90,10 +90,16 @@ export function FloatingMenu() {
     uiController.floatingMenuToggled(!isOpen)
   }
   const isShown = !isToolboxOpen && (isOpen || isHovered)
-  const entries = isShown ? menuCommands(FLOATING_MENU) : []
-  const draw = (command: MenuCommand, place: number) => (
-    <Entry key={command.id} command={command} place={place} isMenuOpen={isOpen} onPress={() => setOpen(false)} />
-  )
+  const draw = (ids: readonly string[]) =>
+    menuCommands(ids).map((command, index, all) => (
+      <Entry
+        key={command.id}
+        command={command}
+        place={all.length - 1 - index}
+        isMenuOpen={isOpen}
+        onPress={() => setOpen(false)}
+      />
+    ))
   return (
     <div
       className={`floating-menu ${isOpen ? 'open' : ''}`}
@@ -105,11 +111,11 @@ export function FloatingMenu() {
         {isShown && (
           <div role="menu" aria-label="Quick actions" ref={menu} onKeyDown={(event) => moveAlong(event)}>
             <div className="primary" role="presentation">
-              {entries.slice(0, PRIMARY_ENTRIES).map((command, index, all) => draw(command, all.length - 1 - index))}
+              {draw(PRIMARY_ENTRIES)}
             </div>
             {isOpen && (
               <div className="secondary" role="presentation">
-                {entries.slice(PRIMARY_ENTRIES).map((command, index, all) => draw(command, all.length - 1 - index))}
+                {draw(SECONDARY_ENTRIES)}
               </div>
             )}
           </div>

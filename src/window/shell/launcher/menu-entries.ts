@@ -6,11 +6,10 @@ export interface MenuCommand extends Command {
   menu: CommandMenuEntry
 }
 
-/** From the round button outwards. The first three are shown as soon as the pointer comes near. */
-export const FLOATING_MENU = [
-  'view-dashboard',
-  'view-tasks',
-  'view-chat',
+/** Shown as soon as the pointer comes near; the last one stands next to the round button. */
+export const PRIMARY_ENTRIES = ['view-dashboard', 'view-tasks', 'view-chat']
+/** Shown once the menu is open. */
+export const SECONDARY_ENTRIES = [
   'open-toolbox',
   'record-voice',
   'view-reflection',
@@ -20,7 +19,6 @@ export const FLOATING_MENU = [
   'open-daily-note',
   'view-diary',
 ]
-export const PRIMARY_ENTRIES = 3
 
 /** The phone's own, smaller choice. */
 export const QUICK_ACTIONS = ['view-reflection', 'view-tasks', 'view-diary', 'open-daily-note', 'new-diagram']
