@@ -1,2 +1,2 @@
 export { createActionContext, type ActionContext } from './action-context.ts'
-export { createScheduler, registerCronIpc } from './scheduler.ts'
+export { createAutomationsSubject } from './subject.ts'

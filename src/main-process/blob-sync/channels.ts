@@ -33,13 +33,14 @@ const EMPTY_HEALTH = {
   skippedFiles: [],
 }
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'getPreference' | 'setPreference'>
+type Given = Pick<Context, 'channels' | 'desktop' | 'index'>
 
 /**
  * The sync service as far as it stands: the signed-in account and the settings of sync are kept; runs, connections and
  * deletions answer that sync is switched off.
  */
-export function registerSyncService({ channels, desktop, getPreference, setPreference }: Given): void {
+export function registerSyncService({ channels, desktop, index }: Given): void {
+  const { getPreference, storePreference: setPreference } = index
   const preferences = { getPreference, setPreference }
   const storage = () => sessionStorage(desktop.keystore, preferences)
 

@@ -133,3 +133,4 @@ export {
   notifyStateSyncQueued,
   resolveStateSyncRowId,
 } from './write-observers.ts'
+export { wireDatabase } from './wire-database.ts'

@@ -1,3 +1,3 @@
-export { registerDigestHandlers } from './channels.ts'
+export { createDigestSubject } from './subject.ts'
 export { createDigestService, type DigestService } from './digest-service.ts'
 export { digestWeekKey } from './weeks.ts'

@@ -19,7 +19,12 @@ const COUNT_MARKDOWN = `
   WHERE (path LIKE '%.md' OR path LIKE '%.markdown') AND path NOT LIKE '%.excalidraw.md'`
 
 /** What windows ask of the index itself. */
-export function registerIndexingHandlers({ channels, index, indexing, assertInsideVault }: Context): void {
+export function registerIndexingHandlers({
+  channels,
+  index,
+  indexing,
+  assertInsideVault,
+}: Pick<Context, 'channels' | 'index' | 'indexing' | 'assertInsideVault'>): void {
   const countMarkdown = index.getDb().prepare<[], number>(COUNT_MARKDOWN).pluck()
 
   channels.handle('remove-embeddings', async (_page, path) => {
@@ -93,7 +98,11 @@ export function registerIndexingHandlers({ channels, index, indexing, assertInsi
   })
 }
 
-export function registerPurgeTasksHandler({ channels, pages, index }: Context): void {
+export function registerPurgeTasksHandler({
+  channels,
+  pages,
+  index,
+}: Pick<Context, 'channels' | 'pages' | 'index'>): void {
   channels.handle('purge-tasks-for-excluded-folders', async () => {
     const result = await getTransactionScope(index.getDb()).step(() => index.purgeTasksForExcludedFolders())
     for (const notePath of result.purgedNotePaths) pages.broadcast('action-items-changed', { notePath })

@@ -1,6 +1,7 @@
 import { LONG_READ } from '#shared/database/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
+import type { VaultServices } from '../vault/index.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
@@ -8,7 +9,7 @@ import { renameInVault } from './rename.ts'
 import { registerTaskMutationHandler } from './task-mutation.ts'
 
 /** The window's own data layer: it writes its SQL and file operations itself, and these channels carry them out. */
-export function registerRuntimeBridge(context: Context) {
+export function registerRuntimeBridge(context: Context & VaultServices) {
   registerTaskMutationHandler(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
@@ -71,7 +72,7 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
   )
 }
 
-function registerFileChannels(context: Context) {
+function registerFileChannels(context: Context & VaultServices) {
   const { channels, assertInsideVault, protection } = context
   const plain = createLockedFileApi()
   const files = withProtectedTexts(plain, protection)

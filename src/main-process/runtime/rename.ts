@@ -3,10 +3,11 @@ import { forwardSlashPath } from '#shared/paths/index.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
 import type { Context } from '../start/context.ts'
 import type { FileApi } from '../vault/files/index.ts'
+import type { VaultServices } from '../vault/index.ts'
 
 const REPORTED_LATE = 1000
 
-type Given = Pick<Context, 'pendingRenames' | 'index' | 'protection' | 'getDb' | 'getVaultPath'>
+type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath'> & VaultServices
 
 /**
  * Renames a file or folder with all that the index knows of it. The watcher hears of the old path a little later

@@ -2,7 +2,6 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
 import { registerTaskMutationHandler, type TaskMutation } from './task-mutation.ts'
@@ -16,7 +15,7 @@ function mutate(request: Partial<TaskMutation>): Promise<unknown> {
   let handler: ((page: object, request: object) => Promise<unknown>) | undefined
   const channels = { handle: (_name: string, handle: typeof handler) => (handler = handle) }
   const protection = createProtectionSessions(createLockedFileApi(), () => vault)
-  registerTaskMutationHandler({ channels, getVaultPath: () => vault, protection } as unknown as Context)
+  registerTaskMutationHandler({ channels, getVaultPath: () => vault, protection } as never)
   const page = { alive: true, onGone: () => () => {} }
   return handler!(page, { kind: 'replace', ...request }).catch((error: Error) => error.message)
 }

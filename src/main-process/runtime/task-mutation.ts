@@ -2,6 +2,7 @@ import { forwardSlashPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { Page } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi, type FileApi, runOwnedFileWork } from '../vault/files/index.ts'
+import type { VaultServices } from '../vault/index.ts'
 import { withProtectedFileHooks } from '../vault/protection/index.ts'
 
 const LARGEST_NOTE = 10 * 1024 * 1024
@@ -54,7 +55,7 @@ export function registerTaskMutationHandler({
   channels,
   getVaultPath,
   protection,
-}: Pick<Context, 'channels' | 'getVaultPath' | 'protection'>) {
+}: Pick<Context, 'channels' | 'getVaultPath'> & Pick<VaultServices, 'protection'>) {
   channels.handle('runtime:tasks:mutate', async (page: Page, given) => {
     const request = structuredClone(given)
     const vault = getVaultPath()

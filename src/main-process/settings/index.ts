@@ -6,3 +6,4 @@ export {
 } from './settings-store.ts'
 export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
 export { createMainTranslator, type MainTranslator } from './main-translator.ts'
+export { createSettingsSubject } from './subject.ts'

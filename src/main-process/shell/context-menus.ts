@@ -7,7 +7,10 @@ import { menu, type MenuItem, separator } from './menu-template.ts'
 
 export type Protection = 'none' | 'unlocked' | 'locked'
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'translate' | 'getVaultPath' | 'popupMenu'>
+interface Given extends Pick<Context, 'channels' | 'desktop' | 'translate' | 'getVaultPath'> {
+  /** Shows a menu where the pointer last was in the page. */
+  popupMenu(page: Page, items: MenuItem[]): void
+}
 
 const toSlashes = (path: string) => path.replaceAll('\\', '/')
 

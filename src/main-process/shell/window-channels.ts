@@ -28,6 +28,11 @@ export function registerWindowHandlers({
   channels.handle('quick-capture-hide', hide('quickCapture'))
   channels.handle('task-quick-capture-hide', hide('taskCapture'))
   channels.handle('scratchpad-jot-hide', hide('jot'))
+  channels.handle('clipboard-read-text', () => desktop.clipboard.readText().catch(() => ''))
+  channels.handle('clipboard-write-text', async (_page, text) => {
+    await desktop.clipboard.writeText(String(text))
+    return true as const
+  })
   channels.handle('open-note-in-main-window', (_page, path) => {
     windows.showMainWindow()
     windows.sendToMain('open-note-request', path)

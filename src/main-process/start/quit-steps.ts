@@ -1,21 +1,17 @@
 import { savePages } from '../shell/save-pages.ts'
-import type { Services } from './program.ts'
+import type { Program } from './program.ts'
+import type { Steps } from './subject.ts'
 
 /** How the program ends, in this order. */
-export const quitSteps: [name: string, run: (services: Services) => unknown][] = [
+export const quitSteps = ({ context, shell, subjects, spelling, server }: Program): Steps[] => [
   // First, while everything still runs that a saved note needs.
-  ['unsaved texts', ({ pages }) => savePages(pages)],
-  ['task notifications', ({ notices }) => notices.stopTaskNotifications()],
-  ['automations', ({ scheduler }) => scheduler.stopCronScheduler()],
-  ['usage ping', ({ usagePing }) => usagePing.stop()],
-  ['tray', ({ tray }) => tray.destroyTray()],
-  ['quick capture', ({ windows }) => windows.destroyQuickCaptureWindow()],
-  ['shortcuts', ({ desktop }) => desktop.unregisterShortcuts()],
-  ['file watcher', ({ watcher }) => watcher.stopWatching()],
-  ['embeddings', ({ indexing }) => indexing.stopEmbeddingProcess('Application closing')],
-  ['index readers', ({ indexing }) => indexing.closeReaders()],
-  ['spelling', ({ spelling }) => spelling.stop()],
-  ['windows', ({ desktop }) => desktop.close()],
-  ['page server', ({ server }) => server.close()],
-  ['index database', ({ index }) => index.getDb().close()],
+  { 'unsaved texts': () => savePages(context.pages) },
+  shell.stop,
+  ...subjects.toReversed().map((subject) => subject?.stop ?? {}),
+  {
+    spelling: () => spelling.stop(),
+    windows: () => context.desktop.close(),
+    'page server': () => server.close(),
+    'index database': () => context.index.getDb().close(),
+  },
 ]

@@ -20,6 +20,7 @@ import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
 import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
+import type { VaultServices } from '../subject.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
@@ -29,7 +30,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 const INVALID = { success: false, error: 'invalid input' } as const
 
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
-export function registerVaultFileHandlers(context: Context) {
+export function registerVaultFileHandlers(context: Context & VaultServices) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
   // The words of a note that is now locked go.
   const files = withGivingWay(createLockedFileApi(), ({ from, to }) =>

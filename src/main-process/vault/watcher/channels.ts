@@ -1,7 +1,11 @@
 import { PassThrough } from 'node:stream'
 import type { Context } from '../../start/context.ts'
+import type { VaultWatcher } from './vault-watcher.ts'
 
-export function registerFileWatcherHandlers({ channels, watcher }: Context): void {
+export function registerFileWatcherHandlers({
+  channels,
+  watcher,
+}: Pick<Context, 'channels'> & { watcher: VaultWatcher }): void {
   channels.handle('scan-vault', (_page, vault) => {
     const pieces = new PassThrough({ objectMode: true })
     watcher

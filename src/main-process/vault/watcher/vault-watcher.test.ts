@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
-import { createIndexing } from '../../indexing/index.ts'
+import { createIndexing } from '../../indexing/indexing.ts'
 import type { Context } from '../../start/context.ts'
-import { createSyncWriteMarks } from '../../start/sync-write-marks.ts'
+import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
 
 let parent: string

@@ -6,8 +6,10 @@ import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName }
 import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
 import { keepTurnShort, withLockedFileAccess } from '../files/index.ts'
+import type { VaultServices } from '../subject.ts'
 import { createIgnoreRules, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
 import type { Observation } from './observation-queue.ts'
+import type { SyncWriteMarks } from './sync-write-marks.ts'
 import { TreeWatcher } from './tree-watcher.ts'
 import { createRootCheck, createVaultObservationQueue } from './vault-observation.ts'
 
@@ -23,10 +25,9 @@ const PATHS_AT_ONCE = 1000
 
 export type VaultWatcher = ReturnType<typeof createVaultWatcher>
 
-type Given = Pick<
-  Context,
-  'index' | 'indexing' | 'getSetting' | 'pages' | 'pendingRenames' | 'checkAndClearSyncWrite' | 'hasSyncWriteMark'
->
+type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages'> &
+  Pick<VaultServices, 'pendingRenames'> &
+  Pick<SyncWriteMarks, 'checkAndClearSyncWrite' | 'hasSyncWriteMark'>
 
 /** Tells the main window what others do to the open vault, and keeps the index free of files that are gone. */
 export function createVaultWatcher({

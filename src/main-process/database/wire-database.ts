@@ -1,24 +1,18 @@
-import type { Pages } from '../channels/index.ts'
-import {
-  type CallbackDb,
-  type Connection,
-  createAuditObserver,
-  createCallbackDb,
-  createStateSyncObserver,
-  getTransactionScope,
-  notifyStateSyncQueued,
-} from '../database/index.ts'
+import { createCallbackDb } from './callback-db.ts'
+import { getTransactionScope } from './index-scope.ts'
+import type { CallbackDb, Connection } from './types.ts'
+import { createAuditObserver, createStateSyncObserver, notifyStateSyncQueued } from './write-observers.ts'
 
 /** The index database as services get it, with everybody who wants to hear of its writes. */
 export function wireDatabase(
   connection: Connection,
-  pages: Pages,
+  announceQueued: () => void,
   getRemoteVaultId: () => string | null,
 ): CallbackDb | null {
   try {
     const scope = getTransactionScope(connection)
     const db = createCallbackDb(scope)
-    db.onWrite(notifyStateSyncQueued(() => pages.broadcast('state-sync-queued')))
+    db.onWrite(notifyStateSyncQueued(announceQueued))
     db.onWrite(createStateSyncObserver(db, getRemoteVaultId))
     db.onAnyWrite(createAuditObserver(scope))
     return db

@@ -1,5 +1,7 @@
 const LIFETIME = 30_000
 
+export type SyncWriteMarks = ReturnType<typeof createSyncWriteMarks>
+
 /** Files that sync has just written itself, so that the watcher does not take them for changes of the user. */
 export function createSyncWriteMarks() {
   const marks = new Map<string, { hash: string; ts: number }>()
@@ -20,6 +22,7 @@ export function createSyncWriteMarks() {
       marks.delete(keyOf(path))
       return false
     },
+    /** Whether sync wrote this file lately; without a mark nobody needs its hash. */
     hasSyncWriteMark: (path: string) => marks.has(keyOf(path)),
   }
 }

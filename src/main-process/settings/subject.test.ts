@@ -4,18 +4,25 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createKeystore } from '#desktop/system/keystore.ts'
-import { createSettingsStore } from '../settings/index.ts'
-import type { Services } from './program.ts'
-import { readySteps } from './ready-steps.ts'
+import { createChannels } from '../channels/index.ts'
+import { openIndexDatabase } from '../database/index.ts'
+import { createSettingsStore, createSettingsSubject } from './index.ts'
 
 test('an API key in the clear is sealed although the keyring answers after the start', async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
   const folder = await mkdtemp(join(tmpdir(), 'yorv-ready-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const index = openIndexDatabase(join(folder, 'yorv.db'))
+  onTestFinished(() => {
+    index.getDb().close()
+    return rm(folder, { recursive: true })
+  })
   const keystore = createKeystore({ fetchKey: () => delay(20, new Uint8Array(32)), log() {} })
   const settings = createSettingsStore({ folder, keystore })
   await writeFile(settings.path, JSON.stringify({ 'ai.openai.apiKey': 'sk-open' }))
 
-  await new Map(readySteps).get('plaintext secrets')!({ desktop: { keystore }, settings } as Services)
+  const { registry: channels, pages } = createChannels()
+  const given = { channels, pages, index, desktop: { keystore }, settings, getRemoteVaultId: () => null }
+  createSettingsSubject(given).start['plaintext secrets']()
   await vi.waitFor(async () => expect(await readFile(settings.path, 'utf8')).not.toContain('sk-open'))
   expect(settings.getSetting('ai.openai.apiKey')).toBe('sk-open')
 })

@@ -1,0 +1,35 @@
+import type { Desktop } from '#desktop'
+import { getTransactionScope } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
+import type { SettingsStore } from './settings-store.ts'
+import { createSettingsSync } from './settings-sync.ts'
+
+interface Given extends Pick<Context, 'channels' | 'pages' | 'index'> {
+  desktop: Pick<Desktop, 'keystore'>
+  settings: SettingsStore
+  getRemoteVaultId(): string | null
+}
+
+export function createSettingsSubject({ channels, pages, index, desktop, settings, getRemoteVaultId }: Given) {
+  const connection = index.getDb()
+  const sync = createSettingsSync({
+    settings,
+    connection,
+    scope: getTransactionScope(connection),
+    getPreference: index.getPreference,
+    setPreference: index.setPreference,
+    getRemoteVaultId,
+    // There is no tool server yet whose settings could have changed.
+    configureToolServer() {},
+    announceQueued: () => pages.broadcast('state-sync-queued'),
+  })
+  settings.registerSettingsIpc(channels, sync.settingsSaved)
+  sync.seed()
+
+  return {
+    start: {
+      // Not awaited: the keyring may first ask the user.
+      'plaintext secrets': () => void desktop.keystore.ready.then(settings.migratePlaintextSecrets),
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Context } from '../start/context.ts'
+import type { Telemetry } from '../telemetry/index.ts'
+import { createMainTranslator } from '../settings/index.ts'
+import { registerContextMenuHandlers } from './context-menus.ts'
+import { LINK_SCHEME } from './deep-links.ts'
+import { registerMarkdownFileAssociations } from './file-associations.ts'
+import { registerGlobalShortcuts } from './global-shortcuts.ts'
+import { createLaunchHandler } from './launch-arguments.ts'
+import { createMenuBar } from './menu-bar.ts'
+import type { createMenuHost } from './menu-host.ts'
+import { createProgramTray } from './tray.ts'
+import { registerUpdateHandlers } from './updates.ts'
+import { registerWindowHandlers } from './window-channels.ts'
+import { createWindows } from './windows.ts'
+
+interface Given extends Pick<
+  Context,
+  'channels' | 'pages' | 'desktop' | 'getSetting' | 'getVaultPath' | 'platformDataFolder'
+> {
+  menus: ReturnType<typeof createMenuHost>
+  telemetry: Telemetry
+  programFolder: string
+  packaged: boolean
+  isQuitting(): boolean
+  quit(): void
+}
+
+/** The program's face on the desktop: windows, menus, tray, links and shortcuts. */
+export function createShellSubject(given: Given) {
+  const { channels, pages, desktop, menus, telemetry, getSetting, programFolder, packaged, isQuitting, quit } = given
+  const { translate, setLanguage } = createMainTranslator()
+  const showMenuBar = createMenuBar({ menus, desktop, translate })
+  const { logLaunchEvent, attachLaunchEventLog } = telemetry.launchLog
+
+  const windows = createWindows({
+    desktop,
+    pages,
+    isQuitting,
+    mainWindowClosed() {
+      if (tray.getTray()) return 'hide'
+      quit()
+      return 'quit'
+    },
+    reports: telemetry.crashReports,
+    onFocus: telemetry.usagePing.onActivity,
+    logLaunch: logLaunchEvent,
+    attachLaunchLog(window, label) {
+      const path = join(programFolder, packaged ? 'dist/page/index.html' : 'index.html')
+      attachLaunchEventLog(window, label)
+      logLaunchEvent(`${label}:load-file`, { path, exists: existsSync(path) })
+    },
+  })
+  const tray = createProgramTray({
+    desktop,
+    windows,
+    translate,
+    icon: join(programFolder, 'assets/icons/tray.png'),
+    quit,
+  })
+  const launches = createLaunchHandler({ channels, pages, windows, redeemHandoff: telemetry.attribution.redeemHandoff })
+
+  function changeLanguage(code: string) {
+    setLanguage(code)
+    showMenuBar(pages.all())
+  }
+  channels.listen('language-changed', (_page, code) => {
+    changeLanguage(code)
+    tray.rebuildTrayMenu()
+  })
+  registerWindowHandlers({ channels, windows, desktop })
+  registerContextMenuHandlers({ ...given, translate, popupMenu: menus.popupMenu })
+  registerUpdateHandlers(given)
+
+  return {
+    windows,
+    translate,
+    showMenuBar,
+    openArguments: launches.openArguments,
+    open: {
+      language() {
+        const language = getSetting('appearance.language', 'auto')
+        if (language !== 'auto') changeLanguage(language)
+      },
+      'main window': windows.createMainWindow,
+    },
+    start: {
+      tray: tray.createTray,
+      links() {
+        // Tests must not become the user's program for links.
+        if (process.env.YORV_TEST_USER_DATA_PATH || process.env.YORV_TEST_VAULT_PATH) return
+        void desktop.registerLinkScheme(LINK_SCHEME, [join(programFolder, 'yorv')])
+      },
+      'file associations'() {
+        if (process.platform !== 'win32' || !packaged) return
+        registerMarkdownFileAssociations().catch((error) =>
+          console.error('[Main] Failed to register Markdown file associations:', error),
+        )
+      },
+      'global shortcuts': () => registerGlobalShortcuts(desktop, windows),
+    },
+    stop: {
+      tray: tray.destroyTray,
+      'quick capture': windows.destroyQuickCaptureWindow,
+      shortcuts: () => desktop.unregisterShortcuts(),
+    },
+  }
+}

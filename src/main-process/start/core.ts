@@ -1,0 +1,84 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createSpelling } from '#desktop/spelling/index.ts'
+import { connectedVaultId, VAULT_CONNECTIONS_KEY } from '../blob-sync/index.ts'
+import { createChannels } from '../channels/index.ts'
+import { createTaskReader, openIndexDatabase, wireDatabase } from '../database/index.ts'
+import { createIndexingSubject } from '../indexing/index.ts'
+import { createBridgeServices } from '../shell/bridge-services.ts'
+import { createMenuHost } from '../shell/menu-host.ts'
+import { createShellSubject } from '../shell/subject.ts'
+import { createTelemetrySubject } from '../telemetry/index.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
+import type { Context } from './context.ts'
+import type { FirstWindow } from './first-window.ts'
+import { platformDataFolder } from './folders.ts'
+
+type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop'> & {
+  isQuitting(): boolean
+  quit(): void
+}
+
+export type Core = ReturnType<typeof createCore>
+
+/** What all other subjects build on. */
+export function createCore({ root, folder, packaged, settings, desktop, isQuitting, quit }: Given) {
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
+  const { getSetting } = settings
+
+  const menus = createMenuHost()
+  const spelling = createSpelling({ wordsFile: join(folder, 'dictionary.txt') })
+  const {
+    registry: channels,
+    pages,
+    connect,
+  } = createChannels(
+    createBridgeServices({ spelling, menus, windows: () => shell.windows, translate: () => shell.translate }),
+  )
+
+  const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
+  const { getPreference, setPreference } = index
+  const getVaultPath = () => getPreference('vaultPath') || null
+  const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
+  const db = wireDatabase(index.getDb(), () => pages.broadcast('state-sync-queued'), getRemoteVaultId)
+  if (!/^[\w-]{8,80}$/.test(getPreference('sync.client_instance_id') ?? '')) {
+    setPreference('sync.client_instance_id', randomUUID())
+  }
+
+  const common = {
+    channels,
+    pages,
+    getMainPage: () => pages.main(),
+    desktop,
+    getSetting,
+    platformDataFolder: platformDataFolder(),
+    getVaultPath,
+    assertInsideVault(path: string, vault = getVaultPath()) {
+      if (!isPathInside(path, vault)) throw new Error('Access denied: path is outside the vault')
+    },
+    index,
+    getDb() {
+      if (!db) throw new Error('CallbackDb not initialized')
+      return db
+    },
+  }
+  const telemetry = createTelemetrySubject({
+    ...common,
+    dataFolder: folder,
+    version,
+    packaged,
+    isDark: async () =>
+      (await shell.windows.getMainWindow()?.evaluate("matchMedia('(prefers-color-scheme: dark)').matches")) === true,
+  })
+  const shell = createShellSubject({ ...common, menus, telemetry, programFolder: root, packaged, isQuitting, quit })
+  const indexing = createIndexingSubject(common)
+  const context: Context = {
+    ...common,
+    windows: shell.windows,
+    translate: shell.translate,
+    indexing: indexing.indexing,
+  }
+
+  return { context, connect, settings, spelling, getRemoteVaultId, telemetry, shell, indexing }
+}

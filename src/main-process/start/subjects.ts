@@ -1,0 +1,46 @@
+import { registerAiIpc } from '../assistant/index.ts'
+import { registerAttachmentHandlers } from '../attachments/index.ts'
+import { createAutomationsSubject } from '../automations/index.ts'
+import { registerSyncService } from '../blob-sync/index.ts'
+import { registerConnectorIpc } from '../connectors/index.ts'
+import { createDigestSubject } from '../digest/index.ts'
+import { registerLocalModelHandlers } from '../local-models/index.ts'
+import { createNoticesSubject } from '../notices/index.ts'
+import { registerRuntimeBridge } from '../runtime/index.ts'
+import { createSettingsSubject } from '../settings/index.ts'
+import { registerFoundationHost } from '../sync-host/channels.ts'
+import { registerUrlMetadataHandler } from '../url-metadata/index.ts'
+import { createVaultSubject } from '../vault/index.ts'
+import type { Core } from './core.ts'
+import type { Subject } from './subject.ts'
+
+/**
+ * Everything the main process does beside its core, built before a page may ask. A new subject is a line of the list:
+ * they start in its order, and stop in reverse. One whose services others need gets a name above it.
+ */
+export function createSubjects({ context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
+  const vault = createVaultSubject(context)
+  const digest = createDigestSubject(context)
+  const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
+
+  return [
+    createSettingsSubject({ ...context, settings, getRemoteVaultId }),
+    telemetry,
+    indexing,
+    vault,
+    registerRuntimeBridge({ ...context, ...vault }),
+    registerAttachmentHandlers(context),
+    registerUrlMetadataHandler(context),
+    registerFoundationHost(context),
+    registerSyncService(context),
+    registerAiIpc(context),
+    registerLocalModelHandlers(context),
+    registerConnectorIpc(context),
+    notices,
+    createAutomationsSubject({
+      ...context,
+      generateWeeklyDigest: digest.generateWeeklyDigest,
+      sendNotification: notices.sendDesktopNotification,
+    }),
+  ]
+}

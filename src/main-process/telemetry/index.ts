@@ -1,0 +1,1 @@
+export { createTelemetrySubject, type Telemetry } from './subject.ts'

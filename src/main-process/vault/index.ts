@@ -1,0 +1,1 @@
+export { createVaultSubject, type VaultServices } from './subject.ts'

@@ -1,0 +1,31 @@
+import type { Context } from '../start/context.ts'
+import { registerVaultFileHandlers } from './channels/index.ts'
+import { createLockedFileApi } from './files/index.ts'
+import { registerFindInFilesHandlers } from './find/index.ts'
+import { registerObsidianImportHandlers } from './notes/index.ts'
+import { createProtectionSessions, type ProtectionSessions } from './protection/index.ts'
+import { createVaultWatcher, registerFileWatcherHandlers } from './watcher/index.ts'
+import { createSyncWriteMarks } from './watcher/sync-write-marks.ts'
+
+/** What others need who change the vault's files themselves. */
+export interface VaultServices {
+  protection: ProtectionSessions
+  /** Old paths of renames under way, with forward slashes: the watcher stays silent about them. */
+  pendingRenames: Set<string>
+}
+
+export function createVaultSubject(context: Context) {
+  const { channels, getVaultPath } = context
+  const services: VaultServices = {
+    protection: createProtectionSessions(createLockedFileApi(), getVaultPath),
+    pendingRenames: new Set(),
+  }
+  const marks = createSyncWriteMarks()
+  const watcher = createVaultWatcher({ ...context, ...services, ...marks })
+
+  registerVaultFileHandlers({ ...context, ...services })
+  registerFindInFilesHandlers(context)
+  registerObsidianImportHandlers(context)
+  registerFileWatcherHandlers({ channels, watcher })
+  return { ...services, stop: { 'file watcher': watcher.stopWatching } }
+}
