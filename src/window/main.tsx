@@ -1,8 +1,14 @@
 import '#core/ui/theme/index.css'
 import '#editor/entry.ts'
+import '#features/ask-brain/entry.ts'
+import '#features/capture/entry.ts'
+import '#features/drawings/entry.ts'
 import '#features/inbox/entry.ts'
+import '#features/moods/entry.ts'
 import '#features/onboarding/entry.ts'
 import '#features/scratchpad/entry.ts'
+import '#features/slides/entry.ts'
+import '#features/voice/entry.ts'
 import { startWindow } from '#shell/index.ts'
 
 const root = document.getElementById('root')!

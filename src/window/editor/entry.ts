@@ -1,5 +1,5 @@
 import { registerCommands } from '#core/registry/commands.ts'
-import { registerFileView } from '#core/registry/views.ts'
+import { fileViews } from '#core/registry/views.ts'
 import {
   isBoardPath,
   isDrawingPath,
@@ -12,7 +12,7 @@ import { isImagePath, isPdfPath } from './screen/file-kinds.ts'
 
 const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
 
-registerFileView({
+fileViews.add({
   id: 'note',
   hasHead: true,
   opens: (path) =>

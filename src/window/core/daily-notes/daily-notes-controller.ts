@@ -5,7 +5,6 @@ import {
   localDateKey,
   parseLocalDate,
 } from '#shared/paths/index.ts'
-import type { MoodRecord } from '../registry/screens.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
@@ -26,7 +25,7 @@ import {
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
 import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts'
-import { moodService } from './moods.ts'
+import { moodService, type MoodRecord } from './moods.ts'
 import { reflectionService } from './reflections.ts'
 
 export interface DailyNotesControllerOptions extends Partial<Omit<DailyNotesPort, 'emitNoteContentUpdated'>> {

@@ -7,5 +7,5 @@ export {
 } from './daily-notes-controller.ts'
 export { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
 export type { DailyNoteEntry, DailyNoteList } from './list-daily-notes.ts'
-export { MOOD_COLORS, MOOD_LABELS } from './moods.ts'
+export { MOOD_COLORS, MOOD_LABELS, type MoodRecord } from './moods.ts'
 export { REFLECTIONS_HEADING, type Reflection } from './reflections.ts'

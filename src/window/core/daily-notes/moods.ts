@@ -12,6 +12,16 @@ export const MOOD_COLORS: Readonly<Record<number, string>> = {
   5: '#34d399',
 }
 
+export interface MoodRecord {
+  /** From 1 to 5. */
+  mood: number
+  mood_label: string
+  mood_tags: string[]
+  mood_note: string
+  /** ISO time. */
+  mood_logged: string
+}
+
 export interface NoteMood {
   mood?: number
   moodLabel?: string

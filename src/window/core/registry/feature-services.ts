@@ -1,20 +1,8 @@
-export interface SlideDeck {
-  html: string
-  css: string
-  slideCount: number
-}
-
-/** What features do for the window without a screen of their own. */
-export interface FeatureServices {
-  'new-items': {
-    newDiagram(): unknown
-    openMindMap(source: string): unknown
-  }
-  slides: {
-    renderSlideDeck(markdown: string, options: { showEndCard: boolean }): SlideDeck
-    buildPresentationPdfHtml(deck: SlideDeck, title: string): string
-  }
-}
+/**
+ * What a feature does for the rest of the window without a screen of its own. It adds its service in its folder:
+ * `declare module '#core/registry/feature-services.ts' { interface FeatureServices { guide: { open(): void } } }`
+ */
+export interface FeatureServices {}
 
 const services: Partial<FeatureServices> = {}
 

@@ -1,6 +1,8 @@
-import type { ComponentType } from 'react'
-import type { PaneId } from '../workspace/tab-list.ts'
-import { fetched } from './fetched.ts'
+import type { DashboardLens, ViewId } from '../workspace/workspace-state.ts'
+import type { PaneId, WorkspaceTab } from '../workspace/tab-list.ts'
+import type { IconShape } from '../ui/parts/icon.tsx'
+import type { LoadComponent } from './lazy-component.ts'
+import { createSlot } from './slot.ts'
 
 /** The pane that a file is shown in. */
 export interface FileViewProps {
@@ -11,23 +13,64 @@ export interface FileViewProps {
   showPanels: boolean
 }
 
-type View = ComponentType<FileViewProps>
-
-/** What can fill the main area for a file of the vault. */
-export interface FileView {
+interface FileView {
   id: string
   /** The first view that takes the path shows it. */
   opens(path: string): boolean
   /** It draws the line above the text itself. */
   hasHead?: boolean
-  /** Fetched when first needed. */
-  load(): Promise<{ default: View }>
+  load: LoadComponent<FileViewProps>
 }
 
-const views: (FileView & { View: View })[] = []
+/** What a pane shows for each kind of file. */
+export const fileViews = createSlot<FileView>()
+export const fileViewFor = (path: string) => fileViews.entries.find((view) => view.opens(path))
 
-export function registerFileView(view: FileView): void {
-  const { Screen, load } = fetched(view.load)
-  views.push({ ...view, load, View: Screen })
+type TabKind = NonNullable<WorkspaceTab['kind']>
+
+/** What a pane shows for a tab without a file. */
+export const tabPages = createSlot<{ id: TabKind; load: LoadComponent<{ kind: TabKind }> }>()
+
+interface MainView {
+  /** The dashboard is shown while no note is open, all others when they are the workspace's `currentView`. */
+  id: ViewId | 'dashboard'
+  /** Named when the view fails. */
+  title: string
+  /** Views of the same place follow each other without a change of the page. */
+  place?: string
+  load: LoadComponent
 }
-export const fileViewFor = (path: string) => views.find((view) => view.opens(path))
+
+/** What fills the main area in place of the notes. */
+export const mainViews = createSlot<MainView>()
+
+/** The dashboard's own views, in the order of its switch. */
+export const dashboardLenses = createSlot<{ id: DashboardLens; title: string; icon: IconShape; load: LoadComponent }>([
+  'today',
+  'inbox',
+  'brainstorm',
+  'collections',
+  'reflect',
+])
+
+interface SidebarPanelProps {
+  /** Shows the files again. */
+  onClose(): void
+}
+
+/** What the sidebar can show in place of the files; each has a button at its top. */
+export const sidebarPanels = createSlot<{ id: 'search' | 'bookmarks'; load: LoadComponent<SidebarPanelProps> }>()
+
+interface RightBarPanelProps {
+  /** Of the pane that has the focus. */
+  path: string | null
+}
+
+/** Tabs of the right bar that belong to features. */
+export const rightBarPanels = createSlot<{ id: 'today' | 'ask'; load: LoadComponent<RightBarPanelProps> }>()
+
+/** What fills a whole window: the first run, and the small windows of the global shortcuts. */
+export const windowPages = createSlot<{
+  id: 'onboarding' | 'quick-capture' | 'task-quick-capture' | 'scratchpad-jot'
+  load: LoadComponent
+}>()

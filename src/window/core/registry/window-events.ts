@@ -1,12 +1,9 @@
 type Nothing = undefined
 
-export interface TextCaptureRequest {
-  kind: 'note' | 'task'
-  source: 'selection_toolbar' | 'android_process_text' | 'android_share' | 'ios_share'
-  text: string
-}
-
-/** What the parts of one window tell each other without knowing each other, and what each event brings. */
+/**
+ * What the parts of one window tell each other without knowing each other, and what each event brings. A feature adds
+ * its own in its folder, by `declare module '#core/registry/window-events.ts' { interface WindowEvents { ... } }`.
+ */
 export interface WindowEvents {
   // The workspace opens a screen.
   'yorv:open-search': Nothing
@@ -19,14 +16,8 @@ export interface WindowEvents {
   'open-ai-settings': Nothing
   'open-inbox-settings': Nothing
   'open-integrations-settings': Nothing
-  'excalidraw-modal-open': { filePath: string }
-  'presentation-open': { content: string; source?: string }
   'open-insert-template': Nothing
   'yorv:open-task-quick-capture': Nothing
-  // Text on its way into a note or task: who asks, and who is there to take it.
-  'yorv:text-capture-request': TextCaptureRequest
-  'yorv:text-capture-handler-probe': Nothing
-  'yorv:text-capture-handler-ready': Nothing
   // For the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing
@@ -34,7 +25,6 @@ export interface WindowEvents {
   'yorv:start-pomodoro': { label?: string }
   'yorv:extract-selection-to-new-note': { source: 'shortcut' | 'palette' | 'selection_toolbar' }
   'yorv:scroll-to-line': { line: number }
-  'excalidraw-modal-closed': Nothing
   // Something was written.
   'note-content-updated': { path: string }
   'kanban-board-updated': Nothing

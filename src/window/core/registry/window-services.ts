@@ -1,17 +1,21 @@
 type Stop = () => void
+type Started = Stop | void
 
-const services: (() => Stop | void)[] = []
+const services: (() => Started | Promise<Started>)[] = []
 const vaultSteps: ((vaultPath: string) => unknown)[] = []
 
-/** Work without a screen of its own. It starts once the main window has read what is stored. */
-export const registerWindowService = (start: () => Stop | void) => void services.push(start)
+/**
+ * Work without a screen of its own. It starts once the main window has read what is stored. A feature loads it then:
+ * `registerWindowService(async () => (await import('./reminders.ts')).followReminders())`
+ */
+export const registerWindowService = (start: () => Started | Promise<Started>) => void services.push(start)
 /** Runs shortly after the workspace shows a vault, and again after each switch. */
 export const registerVaultStep = (run: (vaultPath: string) => unknown) => void vaultSteps.push(run)
 
 /** One that fails keeps no other from its work. */
-function attempt<Result>(run: () => Result): Result | undefined {
+async function attempt<Result>(run: () => Result | Promise<Result>): Promise<Result | undefined> {
   try {
-    return run()
+    return await run()
   } catch (error) {
     console.error('[App] A service failed:', error)
     return undefined
@@ -19,8 +23,8 @@ function attempt<Result>(run: () => Result): Result | undefined {
 }
 
 export function startWindowServices(): Stop {
-  const stops = services.map(attempt)
-  return () => stops.forEach((stop) => stop && attempt(stop))
+  const started = services.map(attempt)
+  return () => started.forEach((service) => void attempt(async () => (await service)?.()))
 }
 
-export const runVaultSteps = (vaultPath: string) => vaultSteps.forEach((run) => attempt(() => run(vaultPath)))
+export const runVaultSteps = (vaultPath: string) => vaultSteps.forEach((run) => void attempt(() => run(vaultPath)))

@@ -11,7 +11,7 @@ import {
 import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
 import { bindPort } from '../platform/bind-port.ts'
 import { loadPreference, persistPreference } from '../runtime/preferences.ts'
-import { taskLists } from '../tasks/task-lists.ts'
+import { featureService } from '../registry/feature-services.ts'
 import { applyAppThemeColors, applySettingsToDocument } from './appearance.ts'
 import { rememberLook } from './first-look.ts'
 import {
@@ -136,7 +136,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     await saved
     try {
       const purged = await settingsStorageOperations.purgeTasksForExcludedFolders(getStorage())
-      if (purged && purged.orphanedCount > 0) await taskLists.loadAll()
+      if (purged && purged.orphanedCount > 0) await featureService('task-lists')?.loadAll()
     } catch (error) {
       console.error('[Settings] purgeTasksForExcludedFolders failed:', error)
     }

@@ -52,4 +52,3 @@ export {
 export { getTasksPort, type TasksPort } from './tasks-port.ts'
 export { tasksStore, type TasksState } from './tasks-store.ts'
 export { openTaskSource, useTaskGroups, useTaskInfos, type TaskGroups, type Tasks } from './use-tasks.ts'
-export { registerTaskLists, type TaskLists } from './task-lists.ts'

@@ -10,7 +10,7 @@ import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { notesController } from '../notes/notes-controller.ts'
-import { registerTaskLists } from './task-lists.ts'
+import { registerFeatureService } from '../registry/feature-services.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { errorText } from '../lib/error-text.ts'
@@ -386,4 +386,15 @@ export const tasksController = createTasksController({
   trackEvent,
 })
 
-registerTaskLists({ loadAll: tasksController.keepUp, reset: tasksController.reset })
+declare module '../registry/feature-services.ts' {
+  interface FeatureServices {
+    /** The window's lists of tasks, as far as files, settings and vaults make them change. */
+    'task-lists': {
+      loadAll(): Promise<unknown>
+      /** Empties them for another vault. */
+      reset(): void
+    }
+  }
+}
+
+registerFeatureService('task-lists', { loadAll: tasksController.keepUp, reset: tasksController.reset })

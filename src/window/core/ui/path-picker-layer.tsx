@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import { PATH_EVENT, type PathRequest } from '#shared/channels/protocol.ts'
-import { fetched } from '../registry/fetched.ts'
+import { lazyComponent } from '../registry/lazy-component.ts'
 
 // Most desktops have dialogs of their own and never need it.
-const { Screen: PathPicker } = fetched(() => import('./parts/path-picker.tsx'))
+const { View: PathPicker } = lazyComponent(() => import('./parts/path-picker.tsx'))
 
 /** Draws the main process's question for a path. One that comes while another is open counts as cancelled. */
 export function PathPickerLayer() {

@@ -5,7 +5,7 @@ import { startFileWatchReaction, type FileWatchDependencies } from './file-watch
 import { noteMoveEvents } from '../notes/note-move-events.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { tagsController } from '../tags/tags-controller.ts'
-import { taskLists } from '../tasks/task-lists.ts'
+import { featureService } from '../registry/feature-services.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { vaultFileEvents } from './vault-file-events.ts'
 
@@ -16,7 +16,10 @@ const dependencies: FileWatchDependencies = {
   isAutoActivating: () => settingsStore.getState().getSetting('files.inboxAutoActivate'),
   refreshBus,
   noteMoveEvents,
-  reloadTasks: () => void taskLists.loadAll().catch((error) => console.error('[fileWatcher] tasks failed:', error)),
+  reloadTasks: () =>
+    void featureService('task-lists')
+      ?.loadAll()
+      .catch((error) => console.error('[fileWatcher] tasks failed:', error)),
   refreshTags: tagsController.refreshSoon,
   showError: (message) => uiController.showToast(message, 'error'),
 }

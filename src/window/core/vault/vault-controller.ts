@@ -14,7 +14,7 @@ import { DEFAULT_SPLIT_VIEW } from '../workspace/workspace-state.ts'
 import { bindPort } from '../platform/bind-port.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { switchVault, type SwitchVaultResult, type SwitchVaultSteps } from './switch-vault.ts'
-import { taskLists } from '../tasks/task-lists.ts'
+import { featureService } from '../registry/feature-services.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
@@ -145,7 +145,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
             splitView: { ...DEFAULT_SPLIT_VIEW },
           }),
         resetEditorPanels: () => editorPanelsStore.getState().reset(),
-        resetTasks: taskLists.reset,
+        resetTasks: () => featureService('task-lists')?.reset(),
         setVaultPath: (vault) => controller.setVaultPath(vault),
         markOnboardingComplete: () => state().completeOnboarding(),
         scan: operations.scan,

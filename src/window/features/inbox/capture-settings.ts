@@ -1,7 +1,11 @@
-import type { AmbientCaptureSettings as Switches } from '#core/registry/inbox-captures.ts'
 import type { SettingsMap } from '#shared/settings/index.ts'
 
-export interface AmbientCaptureSettings extends Switches {
+export interface AmbientCaptureSettings {
+  url: boolean
+  pdf: boolean
+  image: boolean
+  code: boolean
+  text: boolean
   /** Of a text without its surrounding blanks. */
   minTextChars: number
   maxTextChars: number

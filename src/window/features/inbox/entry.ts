@@ -1,7 +1,3 @@
-import { registerInboxCaptures } from '#core/registry/inbox-captures.ts'
-import { readAmbientCaptureSettings } from './capture-settings.ts'
-import { classifyCapture } from './classify-capture.ts'
-import { storeInboxCapture } from './inbox-capture-store.ts'
-import { captureUrl, detectUrl } from './url-capture.ts'
+import { registerWindowService } from '#core/registry/window-services.ts'
 
-registerInboxCaptures({ readAmbientCaptureSettings, detectUrl, captureUrl, classifyCapture, storeInboxCapture })
+registerWindowService(async () => (await import('./ambient-capture.ts')).followClipboard())

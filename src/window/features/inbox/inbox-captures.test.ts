@@ -3,6 +3,7 @@ import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { createRuntimeDatabase } from '#core/runtime/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import type { UrlMetadata } from '#shared/channels/assistant.ts'
+import { createAmbientCapture, type Inbox } from './ambient-capture.ts'
 import { AMBIENT_CAPTURE_DEFAULTS, readAmbientCaptureSettings } from './capture-settings.ts'
 import { classifyCapture } from './classify-capture.ts'
 import { INBOX_CAPTURE_CHANGED_EVENT, storeInboxCapture } from './inbox-capture-store.ts'
@@ -122,4 +123,36 @@ test('settings hold over what is stored, and damaged values over nothing', () =>
   const stored = '{"url":true,"code":false,"text":"no","minTextChars":5,"maxTextChars":-1}'
   expect(read(stored)).toEqual({ ...expected, code: false, minTextChars: 5 })
   for (const damaged of ['', '{', 'null', '[]']) expect(read(damaged)).toEqual(expected)
+})
+
+test('what is copied is filed once, until something else was copied', async () => {
+  const all = AMBIENT_CAPTURE_DEFAULTS
+  let settings = all
+  const stored: string[] = []
+  const capture = (text: string) => ({ canonicalId: text.toLowerCase(), sourceUrl: text })
+  const inbox: Inbox = {
+    readAmbientCaptureSettings: () => settings,
+    detectUrl: (text) => (text.startsWith('http') ? capture(text) : null),
+    captureUrl: async (url) => capture(url),
+    classifyCapture: (text, _source, wanted) => (wanted.text ? capture(text) : null),
+    storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
+  }
+  let copied = ''
+  const pass = createAmbientCapture({
+    read: async () => copied,
+    inbox,
+    getSettings: () => ({}) as never,
+  })
+  const copy = async (text: string, isWanted = true) => {
+    copied = text
+    await pass(() => isWanted)
+  }
+  for (const text of ['http://a', 'HTTP://a'.toLowerCase(), ' ', 'words', 'http://a']) await copy(text)
+  expect(stored).toEqual(['http://a', 'words', 'http://a'])
+  settings = { ...all, url: false }
+  await copy('http://b')
+  await copy('late', false)
+  expect(stored).toHaveLength(3)
+  await copy('late')
+  expect(stored.at(-1)).toBe('late')
 })

@@ -1,16 +1,16 @@
 import { CircleQuestionMark } from 'lucide-react'
-import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { registerCommand } from '#core/registry/commands.ts'
-import { fetchScreen, registerScreen } from '#core/registry/screens.ts'
-import { fileViewFor } from '#core/registry/views.ts'
+import { fileViewFor, tabPages, windowPages } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { getStartedGuide } from './guide/get-started-guide.ts'
-import './guide-tab.ts'
 
-registerScreen('onboarding', () => import('./onboarding-gate.tsx'))
-registerScreen('guide', () => import('./guide/get-started-guide-view.tsx'))
+const loadGuide = () => import('./guide/get-started-guide-view.tsx')
+
+windowPages.add({ id: 'onboarding', load: () => import('./onboarding-gate.tsx') })
+tabPages.add({ id: 'get-started', load: loadGuide })
+tabPages.add({ id: 'markdown-showcase', load: loadGuide })
 
 registerCommand({
   id: 'get-started',
@@ -19,12 +19,13 @@ registerCommand({
   icon: CircleQuestionMark,
   category: 'navigation',
   isAvailable: () => !isNativeMobile() && onboardingExperiment.read() !== null,
-  run: () => getStartedGuide.open(),
+  run: async () => (await import('./guide/get-started-guide.ts')).getStartedGuide.open(),
 })
 
-// While somebody new reads the terms, all that the first note needs is fetched.
+registerWindowService(async () => (await import('./guide-tab.ts')).followGuideTab())
+// While somebody new reads the terms, all that the first note needs is loaded.
 registerWindowService(() => {
   if (appStore.getState().onboardingComplete) return
-  fetchScreen('onboarding')
+  void windowPages.find('onboarding')?.load()
   void fileViewFor('Untitled.md')?.load()
 })

@@ -1,13 +1,16 @@
 import { NotebookPen } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { registerScreen } from '#core/registry/screens.ts'
-import { registerWindowService } from '#core/registry/window-services.ts'
-import { scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
-import { scratchpadStore } from '#core/services/scratchpad/scratchpad-store.ts'
+import { openOverlays, overlays } from '#core/registry/overlays.ts'
+import { windowPages } from '#core/registry/views.ts'
 
-const RELOAD_PAUSE = 100
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    scratchpad: object
+  }
+}
 
-registerScreen('scratchpad', async () => ({ default: (await import('./scratchpad.tsx')).Scratchpad }))
+overlays.add({ id: 'scratchpad', isInWorkspace: true, load: () => import('./scratchpad.tsx') })
+windowPages.add({ id: 'scratchpad-jot', load: () => import('./scratchpad-jot.tsx') })
 
 registerCommand({
   id: 'toggle-scratchpad',
@@ -18,20 +21,7 @@ registerCommand({
     label: 'Jot',
     action: 'jot',
     pulse: 'scratchpad',
-    useIsActive: () => scratchpadStore((state) => state.scratchpad.isOpen),
+    useIsActive: () => openOverlays((state) => state.scratchpad !== undefined),
   },
-  run: () => scratchpadController.toggle(),
-})
-
-// Other windows write entries, too.
-registerWindowService(() => {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const remove = scratchpadController.onChanged(() => {
-    clearTimeout(timer)
-    timer = setTimeout(() => void scratchpadController.load(), RELOAD_PAUSE)
-  })
-  return () => {
-    clearTimeout(timer)
-    remove()
-  }
+  run: async () => (await import('./scratchpad-controller.ts')).scratchpadController.toggle(),
 })

@@ -1,6 +1,6 @@
 import { FileOutput, Trash2 } from 'lucide-react'
 import { formatRelativeTime } from '#core/lib/index.ts'
-import { type ScratchpadEntry } from '#core/services/scratchpad/scratchpad-repository.ts'
+import { type ScratchpadEntry } from './scratchpad-repository.ts'
 import { IconButton } from '#core/ui/index.ts'
 
 export interface ScratchpadEntryRowProps {

@@ -1,19 +1,16 @@
 import { Maximize2, Minimize2, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react'
-import { SCRATCHPAD_PAGE, scratchpadController } from '#core/services/scratchpad/scratchpad-controller.ts'
-import { scratchpadStore } from '#core/services/scratchpad/scratchpad-store.ts'
+import { notesController } from '#core/notes/index.ts'
 import { IconButton } from '#core/ui/index.ts'
+import { SCRATCHPAD_PAGE, scratchpadController } from './scratchpad-controller.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
+import { scratchpadStore } from './scratchpad-store.ts'
 import './scratchpad.css'
-
-export interface ScratchpadProps {
-  /** Shows the note that an entry has become. */
-  openNote(path: string): void
-}
 
 const LONGEST_FIELD = 120
 /** The next page comes before the end of the list is in sight. */
 const LOAD_AHEAD = 100
+const CHANGES_PAUSE = 100
 
 function JotField() {
   const [text, setText] = useState('')
@@ -54,10 +51,25 @@ function JotField() {
   )
 }
 
-function Panel({ openNote }: ScratchpadProps) {
+/** Entries of the jot window and of other windows; many at once are loaded together. */
+function followOtherWindows() {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const remove = scratchpadController.onChanged(() => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void scratchpadController.load(), CHANGES_PAUSE)
+  })
+  return () => {
+    clearTimeout(timer)
+    remove()
+  }
+}
+
+/** Short texts for later, in a corner of the window. */
+export default function Scratchpad() {
   const { mode, entries, isLoading, totalCount } = scratchpadStore((state) => state.scratchpad)
   const expanded = mode === 'expanded'
 
+  useEffect(followOtherWindows, [])
   useEffect(() => {
     const leave = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape') return
@@ -77,7 +89,7 @@ function Panel({ openNote }: ScratchpadProps) {
 
   async function promote(id: number) {
     const path = await scratchpadController.promote(id)
-    if (path) openNote(path)
+    if (path) notesController.open(path)
   }
 
   return (
@@ -113,10 +125,4 @@ function Panel({ openNote }: ScratchpadProps) {
       </ul>
     </section>
   )
-}
-
-/** Short texts for later, in a corner of the window. */
-export function Scratchpad(props: ScratchpadProps) {
-  const isOpen = scratchpadStore((state) => state.scratchpad.isOpen)
-  return isOpen && <Panel {...props} />
 }

@@ -1,7 +1,7 @@
 import { ArrowLeft, ChevronRight, X } from 'lucide-react'
-import { Suspense, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { hapticLight } from '#core/platform/index.ts'
-import { settingsPageFor } from '#core/registry/settings-pages.ts'
+import { settingsPages } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { Icon, IconButton, useBackHandler } from '#core/ui/index.ts'
 import {
@@ -86,13 +86,8 @@ export function MobileSettingsScreen({ onClose, initialCategory }: SettingsModal
 
 function CategoryPage({ category, onGoToAccount }: { category: SettingCategoryId; onGoToAccount(): void }) {
   const isOff = (category === 'sync' && !SYNC_ENABLED) || (category === 'integrations' && !calendarIntegrationEnabled)
-  const own = isOff ? undefined : settingsPageFor(category)
-  if (own)
-    return (
-      <Suspense>
-        <own.Page onGoToAccount={onGoToAccount} />
-      </Suspense>
-    )
+  const own = isOff ? undefined : settingsPages.find(category)
+  if (own) return <own.View onGoToAccount={onGoToAccount} />
   if (category === 'docs') return <DocumentationCard text="Everything Yorv offers - features, workflows, and more." />
   return <CategoryRows category={category} />
 }

@@ -1,8 +1,8 @@
 import { Check, Search } from 'lucide-react'
-import { Suspense, useDeferredValue, useMemo, useState } from 'react'
-import { uiController } from '#core/workspace/ui-controller.ts'
+import { useDeferredValue, useMemo, useState } from 'react'
+import { uiController } from '#core/workspace/index.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { settingsPageFor, signInStore } from '#core/registry/settings-pages.ts'
+import { settingsPages, signInStore } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { ask, Button, EmptyState, Segments } from '#core/ui/index.ts'
 import {
@@ -69,13 +69,8 @@ function CategoryContent({
   const [appTheme] = useSetting('appearance.appTheme')
   const [editorStyles, setEditorStyles] = useSetting('appearance.editorStyles')
   const isOff = (category === 'sync' && !SYNC_ENABLED) || (category === 'integrations' && !calendarIntegrationEnabled)
-  const own = isOff ? undefined : settingsPageFor(category)
-  if (own)
-    return (
-      <Suspense>
-        <own.Page onGoToAccount={onGoToAccount} />
-      </Suspense>
-    )
+  const own = isOff ? undefined : settingsPages.find(category)
+  if (own) return <own.View onGoToAccount={onGoToAccount} />
   switch (category) {
     case 'docs':
       return <DocumentationCard />

@@ -2,9 +2,8 @@ import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { uiController, appStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
-import { hasScreen } from '#core/registry/screens.ts'
+import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { openScreen } from '../overlays/open-screens.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 
 /** An empty note in a tab of its own. */
@@ -44,7 +43,7 @@ export function startSearch() {
 }
 
 /** The quick search, or the sidebar's while there is none. */
-export const openSearch = () => (hasScreen('search') ? openScreen('search') : startSearch())
+export const openSearch = () => (hasOverlay('search') ? openOverlay('search') : startSearch())
 
 export const saveAll = () =>
   openEditorRegistry.flush().then(

@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react'
-import { FeatureScreen } from '#core/registry/screens.ts'
+import { openOverlay } from '#core/registry/overlays.ts'
+import { windowPages } from '#core/registry/views.ts'
 import { runVaultSteps, startWindowServices } from '#core/registry/window-services.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
 import { appStore, uiStore } from '#core/workspace/index.ts'
@@ -9,39 +10,28 @@ import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
 import { Workspace } from '../frame/workspace.tsx'
 import { useChromeAutoHide } from '../overlays/chrome-auto-hide.ts'
 import { IndexingToast } from '../overlays/indexing-toast.tsx'
-import { Layers, prepareLayers } from '../overlays/layers.tsx'
-import { closeScreen, openScreen } from '../overlays/open-screens.ts'
+import { OverlayLayers } from '../overlays/overlay-layers.tsx'
+import { prepareOverlays } from '../overlays/own-overlays.tsx'
 import { ToastHost } from '../overlays/toast-host.tsx'
 import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
 import { openDailyNote } from './commands.ts'
 import { LoadingSplash } from './gates/loading-splash.tsx'
 import { VaultSetupScreen } from './gates/vault-setup-screen.tsx'
-import { useAmbientCapture } from './services/ambient-capture.ts'
 import { useExternalMarkdownQueue } from './services/external-markdown.ts'
 import { recentHistoryCleaner } from './services/history-cleaner.ts'
 import { noticeSoftwareDrawing } from './services/software-drawing.ts'
-import { useTextCaptureRequests } from './services/text-capture-requests.ts'
 import { startUp, TERMS_VERSION } from './start-up.ts'
 
 const TermsScreen = lazy(() => import('./gates/terms-screen.tsx'))
 
-function captureNote(text: string, source: string) {
-  closeScreen('task-capture')
-  openScreen('quick-capture', { initialContent: text, captureSource: source })
-}
-function captureTask(text: string, source: string) {
-  closeScreen('quick-capture')
-  openScreen('task-capture', { initialText: text, captureSource: source })
-}
-
-const openAccountSettings = () => openScreen('settings', { category: 'account' })
+const openAccountSettings = () => openOverlay('settings', { category: 'account' })
 
 /** Any screen may ask for the settings at a category. */
 function takeSettingsRequest() {
   const { settingsRequest, clearSettingsRequest } = uiStore.getState()
   if (!settingsRequest) return
   clearSettingsRequest()
-  openScreen('settings', { category: settingsRequest.category })
+  openOverlay('settings', { category: settingsRequest.category })
 }
 
 /** What follows once the workspace shows a vault, and again after each switch. */
@@ -62,18 +52,15 @@ function useVaultSteps(isReady: boolean) {
 
 function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
   const isReady = isWorkspace && !isHydrating
-  const hasVault = appStore((state) => state.vaultPath !== null)
-  useTextCaptureRequests(captureNote, captureTask, isReady && hasVault)
   useExternalMarkdownQueue(isHydrating)
   useDeepLinks(openAccountSettings)
   useGlobalShortcuts(isWorkspace)
   useAppWindowEvents()
-  useAmbientCapture()
   useChromeAutoHide()
   useVaultSteps(isReady)
   useEffect(() => {
     if (!isReady) return
-    const waiting = [prepareLayers, noticeSoftwareDrawing].map((work) => requestIdleCallback(work, { timeout: 5000 }))
+    const waiting = [prepareOverlays, noticeSoftwareDrawing].map((work) => requestIdleCallback(work, { timeout: 5000 }))
     return () => waiting.forEach((idle) => cancelIdleCallback(idle))
   }, [isReady])
   useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])
@@ -83,8 +70,13 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
     return uiStore.subscribe(takeSettingsRequest)
   }, [])
   useEffect(() => {
-    if (isReady && isWhatsNewDue(settingsService.get('advanced.lastSeenWhatsNew'))) openScreen('whats-new')
+    if (isReady && isWhatsNewDue(settingsService.get('advanced.lastSeenWhatsNew'))) openOverlay('whats-new')
   }, [isReady])
+}
+
+function Onboarding() {
+  const page = windowPages.find('onboarding')
+  return page && <page.View />
 }
 
 function Gates() {
@@ -98,12 +90,12 @@ function Gates() {
   if (isHydrating && !onboardingComplete) return <LoadingSplash />
   if (showTerms || (!onboardingComplete && !hasAccepted))
     return <TermsScreen onAccept={() => startUp.setState({ showTerms: false })} />
-  if (!onboardingComplete) return <FeatureScreen name="onboarding" given={{}} />
+  if (!onboardingComplete) return <Onboarding />
   if (isSettingUp) return <VaultSetupScreen />
   return (
     <>
       <Workspace />
-      <Layers />
+      <OverlayLayers />
     </>
   )
 }

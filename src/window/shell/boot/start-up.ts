@@ -6,7 +6,7 @@ import { vaultController } from '#core/vault/index.ts'
 import { setUiLanguage } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
-import { openScreen } from '../overlays/open-screens.ts'
+import { openOverlay } from '#core/registry/overlays.ts'
 import { useShell } from '../shell-store.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'
 
@@ -35,7 +35,7 @@ function openSyncAfterOnboarding(): void {
   } catch {
     return
   }
-  setTimeout(() => openScreen('settings', isNativeMobile() ? {} : { category: 'sync' }), 800)
+  setTimeout(() => openOverlay('settings', isNativeMobile() ? {} : { category: 'sync' }), 800)
 }
 
 /** Reads what the main process keeps. The window may show its workspace already, as it was left. */

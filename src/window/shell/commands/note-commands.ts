@@ -11,10 +11,9 @@ import {
 } from 'lucide-react'
 import type { Command } from '#core/registry/commands.ts'
 import { featureService } from '#core/registry/feature-services.ts'
-import { hasScreen } from '#core/registry/screens.ts'
+import { hasOverlay, toggleOverlay } from '#core/registry/overlays.ts'
 import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from '../boot/commands.ts'
 import { writeIn } from '../focus-text.ts'
-import { toggleScreen } from '../overlays/open-screens.ts'
 import { exportCurrentNote, exportPresentation, presentCurrentNote } from './current-note.ts'
 
 async function writeDailyNote() {
@@ -66,7 +65,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     category: 'file',
     shortcut: 'shortcuts.search',
     event: 'yorv:open-search',
-    run: (from) => (from === 'shortcut' && hasScreen('search') ? toggleScreen('search') : openSearch()),
+    run: (from) => (from === 'shortcut' && hasOverlay('search') ? toggleOverlay('search') : openSearch()),
   },
   {
     id: 'find-in-files',

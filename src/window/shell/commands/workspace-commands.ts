@@ -3,7 +3,7 @@ import { dashboardController, navigationController, uiController, appStore, uiSt
 import type { Command } from '#core/registry/commands.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { openDailyNote } from '../boot/commands.ts'
-import { openScreen, toggleScreen } from '../overlays/open-screens.ts'
+import { openOverlay, toggleOverlay } from '#core/registry/overlays.ts'
 
 const workspace = () => appStore.getState()
 
@@ -74,7 +74,7 @@ export const WORKSPACE_COMMANDS: readonly Command[] = [
     icon: Settings,
     category: 'navigation',
     shortcut: 'shortcuts.settings',
-    run: () => openScreen('settings'),
+    run: () => openOverlay('settings'),
   },
   settingsCommand('sync', 'Sync Settings'),
   settingsCommand('account', 'Account Settings'),
@@ -106,7 +106,7 @@ export const WORKSPACE_COMMANDS: readonly Command[] = [
     id: 'command-palette',
     title: 'Command Palette',
     shortcut: 'shortcuts.commandPalette',
-    run: () => toggleScreen('command-palette'),
+    run: () => toggleOverlay('command-palette'),
   },
   {
     id: 'yorv-menu',

@@ -1,6 +1,19 @@
 import { useEffect } from 'react'
-import { accountSession, type AccountSession } from '#core/registry/account-session.ts'
+import { featureService } from '#core/registry/feature-services.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
+
+/** What a link of the program may do to the account; registered by whoever holds the session. */
+interface AccountSession {
+  completeConfirmation(sessionToken: string): unknown
+  setPasswordResetToken(token: string): unknown
+  fetchAccount(): unknown
+}
+
+declare module '#core/registry/feature-services.ts' {
+  interface FeatureServices {
+    'account-session': AccountSession
+  }
+}
 
 interface DeepLinkPayload {
   type?: string
@@ -36,7 +49,11 @@ export function useDeepLinks(openAccountSettings: () => void): void {
   useEffect(
     () =>
       findAppBridge()?.onDeepLink?.((data) =>
-        deepLinkHandler.handle({ data: (data ?? {}) as DeepLinkPayload, openAccountSettings, ...accountSession() }),
+        deepLinkHandler.handle({
+          data: (data ?? {}) as DeepLinkPayload,
+          openAccountSettings,
+          ...featureService('account-session'),
+        }),
       ),
     [openAccountSettings],
   )

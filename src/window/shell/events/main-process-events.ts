@@ -7,7 +7,7 @@ import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
 import { newNote, openDailyNote } from '../boot/commands.ts'
 import { openNote } from '../note-actions.ts'
-import { openScreen } from '../overlays/open-screens.ts'
+import { openOverlay } from '#core/registry/overlays.ts'
 
 type Subscription = () => (() => void) | undefined
 
@@ -52,7 +52,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
     ),
   // The window is back already: only the mode that goes with it has to end.
   () => shellController.onFullScreenChanged((isFull) => !isFull && uiStore.getState().setZenMode(false)),
-  () => shellController.onOpenSettings(() => openScreen('settings')),
+  () => shellController.onOpenSettings(() => openOverlay('settings')),
   () => shellController.onContextMenuCommand((command, path) => command === 'new-note' && !path && newNote()),
   () => shellController.onTriggerCloseActiveTab(closeActiveTab),
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),

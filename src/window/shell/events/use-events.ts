@@ -1,16 +1,13 @@
 import { useEffect } from 'react'
 import { allCommands, commandForShortcut, runCommand } from '#core/registry/commands.ts'
-import { onWindowEvent, type WindowEventName, type WindowEvents } from '#core/registry/window-events.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
 import { pressKeys } from './press-keys.ts'
-import { WINDOW_EVENTS } from './window-event-table.ts'
 
 function followWindowEvents(): () => void {
-  const removers = (Object.keys(WINDOW_EVENTS) as WindowEventName[]).map((name) =>
-    onWindowEvent(name, WINDOW_EVENTS[name] as (detail: WindowEvents[typeof name]) => void),
+  const removers = allCommands().flatMap(({ id, event }) =>
+    event ? [onWindowEvent(event, () => void runCommand(id, 'event'))] : [],
   )
-  for (const { id, event } of allCommands())
-    if (event) removers.push(onWindowEvent(event, () => void runCommand(id, 'event')))
   return () => removers.forEach((remove) => remove())
 }
 

@@ -9,17 +9,8 @@ export interface SidebarProps {
   onOpenFeedback(): void
 }
 
-export interface MainContentProps {
-  onNewNote(): void
-  onOpenSearch(): void
-  onQuickCapture(): void
-  onOpenDailyNote(): void
-  onNewTask(): void
-}
-
 export interface RightBarProps {
   isMobileOverlay?: boolean
-  onOpenTemplates(): void
 }
 
 export interface CommandPaletteProps {

@@ -1,15 +1,12 @@
 import { lazy, Suspense, type CSSProperties, type ReactNode } from 'react'
-import { uiController, uiStore } from '#core/workspace/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { FeatureScreen } from '#core/registry/screens.ts'
-import { scratchpadStore } from '#core/services/scratchpad/scratchpad-store.ts'
+import { uiStore } from '#core/workspace/index.ts'
 import { useBreakpoint } from '#core/ui/index.ts'
-import { newNote, openDailyNote, openSearch } from '../boot/commands.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
-import { useTextAfter } from '../focus-text.ts'
 import { FloatingMenu } from '../launcher/floating-menu.tsx'
-import { openNote } from '../note-actions.ts'
-import { openScreen } from '../overlays/open-screens.ts'
+import { openOverlay } from '#core/registry/overlays.ts'
+import { OverlayLayers } from '../overlays/overlay-layers.tsx'
 import { RightBar } from '../right-bar/right-bar.tsx'
 import { MainContent } from '../router/main-content.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
@@ -19,12 +16,9 @@ import './window-frame.css'
 // Never fetched by a desktop window.
 const PhoneShell = lazy(async () => ({ default: (await import('../phone/phone-shell.tsx')).PhoneShell }))
 
-const openSettings = () => openScreen('settings')
-const openFeedback = () => openScreen('feedback')
-const openTemplates = () => openScreen('templates')
-const captureNote = () => openScreen('quick-capture', { initialContent: '' })
-const captureTask = () => openScreen('task-capture', { initialText: '' })
-const openToday = () => void openDailyNote()
+const openSettings = () => openOverlay('settings')
+const openFeedback = () => openOverlay('feedback')
+const captureNote = () => openOverlay('quick-capture', { initialContent: '' })
 
 /** A panel that fails takes no other one along. */
 const Panel = ({ name, children }: { name: string; children: ReactNode }) => (
@@ -63,7 +57,7 @@ function drawPhoneSidebar(close: () => void) {
 
 const RightPanel = ({ overlay }: { overlay?: boolean }) => (
   <Panel name="Right panel">
-    <RightBar isMobileOverlay={overlay} onOpenTemplates={openTemplates} />
+    <RightBar isMobileOverlay={overlay} />
   </Panel>
 )
 
@@ -84,12 +78,6 @@ const ZenExitHint = () => (
   </button>
 )
 
-function ScratchpadPanel() {
-  const isOpen = scratchpadStore((state) => state.scratchpad.isOpen)
-  useTextAfter(isOpen)
-  return isOpen && <FeatureScreen name="scratchpad" given={{ openNote }} />
-}
-
 /** The columns of the main window and what floats inside them. */
 export function Workspace() {
   const { isMobile, isDesktop } = useBreakpoint()
@@ -107,13 +95,7 @@ export function Workspace() {
       )}
       <div className="main">
         <Panel name="Editor">
-          <MainContent
-            onNewNote={newNote}
-            onOpenSearch={openSearch}
-            onQuickCapture={captureNote}
-            onOpenDailyNote={openToday}
-            onNewTask={captureTask}
-          />
+          <MainContent />
         </Panel>
       </div>
       {isDesktop && !isZen && (
@@ -138,8 +120,7 @@ export function Workspace() {
       ) : (
         !isZen && <FloatingMenu />
       )}
-      <FeatureScreen name="voice-recorder" given={{}} />
-      <ScratchpadPanel />
+      <OverlayLayers inWorkspace />
       {isZen && <ZenExitHint />}
     </div>
   )

@@ -53,7 +53,7 @@ function folderOf(path: string): string {
 type Item = PaletteCommand | NoteHit
 
 /** Every command of the program by its name, and the notes by theirs. */
-export function CommandPalette({ onClose }: CommandPaletteProps) {
+export default function CommandPalette({ onClose }: CommandPaletteProps) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
   const commands = useMemo(() => paletteCommands(), [])

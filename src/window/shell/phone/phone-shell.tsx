@@ -8,7 +8,7 @@ import { isDrawingPath } from '#shared/paths/index.ts'
 import { activePath } from '../active-note.ts'
 import { newNote, openDailyNote, openSearch } from '../boot/commands.ts'
 import { chromeAutoHideStore } from '../overlays/chrome-auto-hide.ts'
-import { openScreen } from '../overlays/open-screens.ts'
+import { openOverlay } from '#core/registry/overlays.ts'
 import { MobileBottomBar } from './bottom-bar.tsx'
 import { MobileEditorTopBar } from './editor-top-bar.tsx'
 import { usePullDownGesture, useSwipeLeftGesture, useSwipeRightGesture } from './gestures.ts'
@@ -17,7 +17,7 @@ import { MobileQuickActionsButton } from './quick-actions-button.tsx'
 import { PhoneTaskReminders } from './task-reminders.tsx'
 import './phone.css'
 
-const newTask = () => openScreen('task-capture', { initialText: '' })
+const newTask = () => openOverlay('task-capture', { initialText: '' })
 
 const CREATE_ACTIONS = [
   { id: 'note', label: 'New note', icon: FilePlus, onPress: newNote },
@@ -71,7 +71,7 @@ export function PhoneShell({ drawSidebar }: PhoneShellProps) {
           hidden={isReading || isDrawing || isChat}
           editorVisible={editorVisible}
           onOpenDrawer={openDrawer}
-          onOpenOverflow={() => openScreen('command-palette')}
+          onOpenOverflow={() => openOverlay('command-palette')}
         />
       )}
       {!isZen && !isKeyboardOpen && (

@@ -8,7 +8,7 @@ import { displayName } from '#core/note-files/note-titles.ts'
 import { recordingStatusStore } from '#core/workspace/index.ts'
 import { Chip, Icon, Spinner } from '#core/ui/index.ts'
 import { useNoteAt } from './active-note.ts'
-import { RightBarSectionLabel } from './parts.tsx'
+import { RightBarSectionLabel } from '#core/ui/parts/right-bar-parts.tsx'
 import { formatSavedAgo } from './saved-ago.ts'
 
 const MOST_SIMILAR = 8

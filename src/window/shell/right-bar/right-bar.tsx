@@ -1,9 +1,12 @@
 import { CalendarDays, FileText, ListTodo, MessageCircle, PanelRightClose, PanelRightOpen, Video } from 'lucide-react'
-import { lazy, Suspense, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
-import { navigationController, uiController, uiStore } from '#core/workspace/index.ts'
-import { isMacPlatform, shellController } from '#core/platform/index.ts'
-import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
+import { Suspense, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { shellController } from '#core/platform/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { isMacPlatform } from '#core/platform/index.ts'
+import { rightBarPanels } from '#core/registry/views.ts'
+import { uiStore } from '#core/workspace/index.ts'
 import { IconButton } from '#core/ui/index.ts'
+import { RightBarIconButton } from '#core/ui/parts/right-bar-parts.tsx'
 import { formatShortcut } from '#shared/settings/index.ts'
 import { focusText } from '../focus-text.ts'
 import type { RightBarProps } from '../frame/areas.ts'
@@ -11,13 +14,10 @@ import { useFocusedPath } from './active-note.ts'
 import { DayGlance } from './day-glance.tsx'
 import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
 import { ThisNotePanel } from './note-panel.tsx'
-import { RightBarIconButton } from './parts.tsx'
 import { rightBarSlotViewStore, type RightBarSlotView } from './stored-views.ts'
 import { RightBarTabHeader, type RightBarTab } from './tab-header.tsx'
 import { RightBarTasks } from './tasks-panel.tsx'
 import './right-bar.css'
-
-const RightBarAsk = lazy(async () => ({ default: (await import('./ask/ask-panel.tsx')).RightBarAsk }))
 
 const toggle = () => uiStore.getState().toggleRightBar()
 const toggleKeys = () => formatShortcut('mod+r', isMacPlatform())
@@ -38,7 +38,9 @@ function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(ta
       ) : (
         <RightBarIconButton icon={FileText} title="Open Note" onClick={() => onOpen('note')} />
       )}
-      <RightBarIconButton icon={MessageCircle} title="Open Ask" onClick={() => onOpen('ask')} />
+      {rightBarPanels.find('ask') && (
+        <RightBarIconButton icon={MessageCircle} title="Open Ask" onClick={() => onOpen('ask')} />
+      )}
     </aside>
   )
 }
@@ -89,19 +91,22 @@ function Grip({ onPull }: { onPull(isPulled: boolean): void }) {
 }
 
 function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
+  const panel = rightBarPanels.find(tab)
+  if (panel)
+    return (
+      <Suspense>
+        <panel.View path={path} />
+      </Suspense>
+    )
   switch (tab) {
     case 'today':
-      return hasScreen('planner') ? <FeatureScreen name="planner" given={{ surface: 'right_bar' }} /> : <DayGlance />
+      return <DayGlance />
     case 'tasks':
       return <RightBarTasks path={path} />
     case 'note':
       return <ThisNotePanel path={path} />
     case 'ask':
-      return (
-        <Suspense>
-          <RightBarAsk path={path} onOpen={() => navigationController.setCurrentView('chat')} />
-        </Suspense>
-      )
+      return null
   }
 }
 

@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { rightBarPanels } from '#core/registry/views.ts'
 import { Icon, moveAlong } from '#core/ui/index.ts'
 import { RIGHT_BAR_SLOT_OPTIONS, type RightBarSlotView } from './stored-views.ts'
 
@@ -103,7 +104,7 @@ export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBar
           />
         )}
       </span>
-      {segment('ask', 'Ask')}
+      {rightBarPanels.find('ask') && segment('ask', 'Ask')}
     </div>
   )
 }

@@ -1,15 +1,14 @@
 import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
-import { FeatureScreen, hasScreen } from '#core/registry/screens.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { appStore, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
-import type { MainContentProps } from '../frame/areas.ts'
+import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { Mark } from '../frame/mark.tsx'
 import { openToWrite } from '../focus-text.ts'
 import { useShell } from '../shell-store.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
-import { fullPageView, isFullPage, viewPlace } from './main-views.tsx'
 import { Panes } from './panes.tsx'
 import { StartKeys } from './start-keys.tsx'
 import './main-content.css'
@@ -74,7 +73,7 @@ const LEAVE_MS = 80
 
 type Page = ViewId | 'notes' | 'dashboard'
 
-const placeOf = (page: Page) => (page === 'notes' || page === 'dashboard' ? page : viewPlace(page))
+const placeOf = (page: Page) => mainViews.find(page)?.place ?? page
 
 /** The page that leaves stays for a moment; notes come at once, since somebody is about to read or write. */
 function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
@@ -92,16 +91,21 @@ function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
 
 function usePage(): Page {
   return appStore(({ currentView, activeTabId, splitView, dashboardOverlay }) => {
-    if (isFullPage(currentView)) return currentView
+    if (mainViews.find(currentView)) return currentView
     const hasTab = activeTabId !== null || splitView.enabled
     return hasTab && !dashboardOverlay ? 'notes' : 'dashboard'
   })
 }
 
-function PageContent({ page, actions }: { page: Page; actions: MainContentProps }) {
+function PageContent({ page }: { page: Page }) {
   if (page === 'notes') return <Panes />
-  if (page !== 'dashboard') return fullPageView(page)
-  if (hasScreen('dashboard')) return <FeatureScreen name="dashboard" given={actions} />
+  const view = mainViews.find(page)
+  if (view)
+    return (
+      <ErrorBoundary fallback={<PanelErrorFallback name={view.title} />}>
+        <view.View />
+      </ErrorBoundary>
+    )
   return (
     <div className="middle">
       <StartKeys />
@@ -110,7 +114,7 @@ function PageContent({ page, actions }: { page: Page; actions: MainContentProps 
 }
 
 /** What stands between the sidebar and the right bar. */
-export function MainContent(actions: MainContentProps) {
+export function MainContent() {
   const vault = useShell((state) => state.vault)
   const hasVault = appStore((state) => state.vaultPath !== null)
   const { shown, isLeaving } = useShownPage(usePage())
@@ -131,7 +135,7 @@ export function MainContent(actions: MainContentProps) {
   else if (hasVault)
     content = (
       <div key={placeOf(shown)} className={`place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
-        <PageContent page={shown} actions={actions} />
+        <PageContent page={shown} />
       </div>
     )
   return (

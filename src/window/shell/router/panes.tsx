@@ -1,8 +1,7 @@
 import { FileQuestion } from 'lucide-react'
 import { memo, Suspense, useMemo, type CSSProperties, type FocusEvent } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { FeatureScreen } from '#core/registry/screens.ts'
-import { fileViewFor } from '#core/registry/views.ts'
+import { fileViewFor, tabPages } from '#core/registry/views.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import {
   activeTabIdOf,
@@ -42,7 +41,8 @@ interface PaneContentProps {
 }
 
 function PaneContent({ paneId, kind, path, isFocused }: PaneContentProps) {
-  if (kind) return <FeatureScreen name="guide" given={{ kind }} />
+  const page = kind && tabPages.find(kind)
+  if (page) return <page.View kind={kind} />
   if (!path)
     return (
       <div className="middle">

@@ -1,8 +1,10 @@
 import { useDeferredValue, useMemo } from 'react'
-import { appStore, dashboardController, navigationController } from '#core/workspace/index.ts'
+import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { hapticLight } from '#core/platform/index.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { Dot } from '#core/ui/index.ts'
 
 const BUCKETS = [
@@ -40,6 +42,7 @@ export function LifecycleBucketSwitcher({ onAfterSelect, dense = false }: Lifecy
     navigationController.setCurrentView(view === `lifecycle:${id}` ? 'files' : `lifecycle:${id}`)
     onAfterSelect?.()
   }
+  if (!mainViews.find('lifecycle:inbox')) return null
   return (
     <div className={`buckets ${dense ? '' : 'full'}`} data-tour-target="lifecycle-buckets">
       {BUCKETS.map(({ id, label, tint }) => (

@@ -15,7 +15,7 @@ import { appStore, dashboardController, navigationController, uiController, uiSt
 import { tagsController } from '#core/tags/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { hasScreen } from '#core/registry/screens.ts'
+import { hasOverlay } from '#core/registry/overlays.ts'
 import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { prepareSettings } from '#settings/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
@@ -114,7 +114,7 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
       </button>
       <IconButton icon={PanelLeftOpen} turns label={t('expandSidebar')} keys={toggleKeys} onClick={expand} />
       <IconButton icon={FilePlus} label={t('newNote')} keys={noteKeys} onClick={() => void createNote()} />
-      {hasScreen('quick-capture') && (
+      {hasOverlay('quick-capture') && (
         <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />
       )}
       <IconButton icon={Bookmark} label={t('bookmarks')} onClick={() => showInSidebar('bookmarks')} />

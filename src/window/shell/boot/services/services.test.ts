@@ -1,45 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { InboxCaptures } from '#core/registry/inbox-captures.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { createAmbientCapture } from './ambient-capture.ts'
 import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'
-import { readTextCaptureRequest } from './text-capture-requests.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
-
-test('what is copied is filed once, until something else was copied', async () => {
-  const all = { url: true, pdf: true, image: true, code: true, text: true }
-  let settings = all
-  const stored: string[] = []
-  const capture = (text: string) => ({ canonicalId: text.toLowerCase(), sourceUrl: text })
-  const inbox: InboxCaptures = {
-    readAmbientCaptureSettings: () => settings,
-    detectUrl: (text) => (text.startsWith('http') ? capture(text) : null),
-    captureUrl: async (url) => capture(url),
-    classifyCapture: (text, _source, wanted) => (wanted.text ? capture(text) : null),
-    storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
-  }
-  let copied = ''
-  const pass = createAmbientCapture({
-    read: async () => copied,
-    getInbox: () => inbox,
-    getSettings: () => ({}) as never,
-  })
-  const copy = async (text: string, isWanted = true) => {
-    copied = text
-    await pass(() => isWanted)
-  }
-  for (const text of ['http://a', 'HTTP://a'.toLowerCase(), ' ', 'words', 'http://a']) await copy(text)
-  expect(stored).toEqual(['http://a', 'words', 'http://a'])
-  settings = { ...all, url: false }
-  await copy('http://b')
-  await copy('late', false)
-  expect(stored).toHaveLength(3)
-  await copy('late')
-  expect(stored.at(-1)).toBe('late')
-})
 
 test.each([
   ['inside', 'linux', '/notes/a.md', '/notes/', ['open /notes/a.md', 'current']],
@@ -87,19 +52,6 @@ test('files wait for the window, and those that come meanwhile go together', asy
   queue.setBlocked(false)
   await vi.runAllTimersAsync()
   expect(batches).toEqual([['a', 'b'], ['c']])
-})
-
-test('text for a capture is taken only in its known form, and not without end', () => {
-  const request = { kind: 'note', source: 'selection_toolbar', text: 'x'.repeat(100_001) }
-  expect(readTextCaptureRequest(request)?.text).toHaveLength(100_000)
-  for (const wrong of [
-    undefined,
-    { ...request, kind: 'page' },
-    { ...request, source: 'web' },
-    { ...request, text: ' \n' },
-    { ...request, text: 7 },
-  ])
-    expect(readTextCaptureRequest(wrong)).toBe(null)
 })
 
 test('a burst of changed tabs is written once, and a stopped save not at all', async () => {

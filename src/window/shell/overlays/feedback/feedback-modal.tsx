@@ -8,7 +8,7 @@ const STARS = [1, 2, 3, 4, 5]
 
 type Status = { name: 'idle' | 'sending' | 'success' } | { name: 'error'; text: string }
 
-export function FeedbackModal({ onClose }: { onClose(): void }) {
+export default function FeedbackModal({ onClose }: { onClose(): void }) {
   const [rating, setRating] = useState(0)
   const [hovered, setHovered] = useState(0)
   const [message, setMessage] = useState('')

@@ -1,9 +1,10 @@
 import { BadgeCheck, MessagesSquare, Sparkles, TrendingUp, Users, Wrench, X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { RELEASE_NOTES, type ReleaseNoteType } from '#core/release-notes.ts'
 import { Button, Icon, IconButton, Modal, Segments, type IconShape } from '#core/ui/index.ts'
 import { PRODUCT_LINKS } from '#settings/index.ts'
+import { markWhatsNewSeen } from './whats-new.ts'
 import '../message-card.css'
 
 const KINDS: readonly { type: ReleaseNoteType; label: string; icon: IconShape }[] = [
@@ -12,7 +13,8 @@ const KINDS: readonly { type: ReleaseNoteType; label: string; icon: IconShape }[
   { type: 'fixed', label: 'Fixed', icon: Wrench },
 ]
 
-export function WhatsNewModal({ onClose }: { onClose(): void }) {
+export default function WhatsNewModal({ onClose }: { onClose(): void }) {
+  useEffect(() => markWhatsNewSeen, [])
   const newest = RELEASE_NOTES.at(0)
   const count = (type: ReleaseNoteType) => newest?.items.filter((item) => item.type === type).length ?? 0
   const kinds = KINDS.filter(({ type }) => count(type))

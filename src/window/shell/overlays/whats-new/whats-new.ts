@@ -1,13 +1,9 @@
 import { APP_VERSION } from '#core/app-version.ts'
 import { RELEASE_NOTES } from '#core/release-notes.ts'
 import { settingsService } from '#core/settings/index.ts'
-import { closeScreen } from '../open-screens.ts'
 
 /** Shown once for each version that has something to tell. */
 export const isWhatsNewDue = (lastSeen: string): boolean =>
   lastSeen !== APP_VERSION && RELEASE_NOTES.some(({ version }) => version === APP_VERSION)
 
-export function closeWhatsNew(): void {
-  closeScreen('whats-new')
-  settingsService.setSetting('advanced.lastSeenWhatsNew', APP_VERSION)
-}
+export const markWhatsNewSeen = (): void => settingsService.setSetting('advanced.lastSeenWhatsNew', APP_VERSION)

@@ -1,0 +1,175 @@
+import { ArrowUp, MessageCircle } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
+import { navigationController } from '#core/workspace/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { mainViews } from '#core/registry/views.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore, findNote } from '#core/workspace/index.ts'
+import { Button, EmptyState, Icon, Spinner, TextField } from '#core/ui/index.ts'
+import { RightBarSectionLabel } from '#core/ui/parts/right-bar-parts.tsx'
+import { folderDisplayName, parentFolderOf, resolveWikiLinkPaths, type AskScopeChoice } from './ask-scope.ts'
+import { createConversation, type AskedScope } from './conversation.ts'
+import { AskMessageBubble } from './message-bubble.tsx'
+import { ScopeControl } from './scope-control.tsx'
+import './ask.css'
+
+const newConversation = () =>
+  createConversation({
+    brain: askBrainController,
+    getChatId: () => appStore.getState().askBrainCurrentChatId,
+    setChatId: (id) => appStore.getState().setAskBrainCurrentChatId(id),
+  })
+
+/** The note and what it links to. */
+async function notesAround(path: string): Promise<AskBrainScope> {
+  const { notes } = appStore.getState()
+  const text = findNote(notes, path)?.content || (await notesController.read(path)) || ''
+  return { mode: 'notes', notePaths: [path, ...resolveWikiLinkPaths(text, notes).filter((linked) => linked !== path)] }
+}
+
+async function scopeOf(choice: AskScopeChoice, path: string | null, folder: string | null): Promise<AskedScope> {
+  if (choice === 'note' && path) return { scope: await notesAround(path), folder: null }
+  if (choice === 'folder' && folder) return { scope: { mode: 'folder', folderPath: folder }, folder }
+  return { scope: { mode: 'global' }, folder: null }
+}
+
+/** Whether a question has somebody to go to, as far as the settings tell. */
+const useHasAssistant = () =>
+  settingsStore((state) => {
+    const provider = state.getSetting('ai.provider')
+    if (state.getSetting('ai.useManagedAI')) return true
+    return Boolean(
+      provider === 'ollama'
+        ? state.getSetting('ai.ollama.model')
+        : state.settings[`ai.${provider}.apiKey` as 'ai.openai.apiKey'],
+    )
+  })
+
+function NothingSaid() {
+  const isReady = useHasAssistant()
+  return (
+    <EmptyState icon={MessageCircle} title="Ask your notes">
+      {isReady
+        ? 'The answer comes with the notes that it was made from.'
+        : 'Answers come from an AI provider of your choice. Until you set one up, nothing leaves this computer.'}
+      {!isReady && <Button onClick={() => sendWindowEvent('open-ai-settings')}>Set up AI</Button>}
+    </EmptyState>
+  )
+}
+
+const firstChoice = (path: string | null, folderScope: string | null): AskScopeChoice =>
+  path ? 'note' : folderScope ? 'folder' : 'global'
+
+/** Shows the whole conversation in the main area. */
+const openChat = () => navigationController.setCurrentView('chat')
+
+export default function RightBarAsk({ path }: { path: string | null }) {
+  const note = appStore((state) => (path ? findNote(state.notes, path) : undefined))
+  const notePath = note?.path ?? null
+  const vaultPath = appStore((state) => state.vaultPath)
+  const folderScope = appStore((state) => state.askBrainFolderScope)
+  const [conversation] = useState(newConversation)
+  const { messages, isLoading, error } = useStore(conversation.store)
+  const [choice, setChoice] = useState(() => firstChoice(notePath, folderScope))
+  const [text, setText] = useState('')
+  const list = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+
+  const folder = notePath ? parentFolderOf(notePath) : folderScope
+  const folderName = folderDisplayName(folder, vaultPath)
+  if (choice === 'note' && !notePath) setChoice(firstChoice(null, folderScope))
+
+  useEffect(() => {
+    void conversation.load()
+    return conversation.followStream()
+  }, [conversation])
+  useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [messages, isLoading])
+  const wasLoading = useRef(false)
+  useEffect(() => {
+    // A field that can't be used for a moment loses the focus.
+    if (wasLoading.current && !isLoading && document.activeElement === document.body) field.current?.focus()
+    wasLoading.current = isLoading
+  }, [isLoading])
+
+  function choose(next: AskScopeChoice) {
+    if ((next === 'note' && !notePath) || (next === 'folder' && !folder)) return
+    setChoice(next)
+    conversation.clearError()
+    if (next === 'global') askBrainController.scopeCleared()
+    else askBrainController.scopeSet(next === 'note' ? 'This note' : (folderName ?? 'Folder'))
+  }
+  function ask() {
+    if (!text.trim() || isLoading) return
+    setText('')
+    void conversation.ask(text, choice !== 'global', () => scopeOf(choice, notePath, folder))
+  }
+  return (
+    <div className="ask">
+      <RightBarSectionLabel>Chatting With</RightBarSectionLabel>
+      <div className="with">
+        <ScopeControl
+          choice={choice}
+          noteName={note ? displayName(note.path) : null}
+          folderName={folderName}
+          onChoose={choose}
+        />
+        <Button
+          kind="plain"
+          aria-label="Start a new Ask Brain chat"
+          data-tip="Start a new chat"
+          onClick={() => {
+            conversation.startNew()
+            setText('')
+            field.current?.focus()
+          }}
+        >
+          New
+        </Button>
+        {mainViews.find('chat') && (
+          <Button kind="plain" onClick={openChat}>
+            Open
+          </Button>
+        )}
+      </div>
+      <div className="messages-of-chat" ref={list} role="log" aria-label="Conversation" tabIndex={0}>
+        {messages.length === 0 && <NothingSaid />}
+        {messages.map((message, index) => (
+          <AskMessageBubble key={index} message={message} />
+        ))}
+      </div>
+      {error && (
+        <p className="hint wrong" role="alert">
+          {error}
+        </p>
+      )}
+      <form
+        onSubmit={(event) => {
+          event.preventDefault()
+          ask()
+        }}
+      >
+        <TextField
+          ref={field}
+          label="Question"
+          placeholder="Ask a follow-up..."
+          value={text}
+          dir="auto"
+          disabled={isLoading}
+          onChange={setText}
+        />
+        <button
+          type="submit"
+          className="icon-button send"
+          aria-label="Send Ask Brain message"
+          disabled={isLoading || !text.trim()}
+        >
+          {isLoading ? <Spinner /> : <Icon of={ArrowUp} />}
+        </button>
+      </form>
+    </div>
+  )
+}

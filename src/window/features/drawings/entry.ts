@@ -1,0 +1,32 @@
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
+import { fileViewFor } from '#core/registry/views.ts'
+import { registerWindowService } from '#core/registry/window-services.ts'
+
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    drawing: { filePath: string }
+  }
+}
+declare module '#core/registry/feature-services.ts' {
+  interface FeatureServices {
+    'new-items': {
+      newDiagram(): unknown
+      openMindMap(source: string): unknown
+    }
+  }
+}
+declare module '#core/registry/window-events.ts' {
+  interface WindowEvents {
+    'excalidraw-modal-open': { filePath: string }
+    /** Its last strokes are written. */
+    'excalidraw-modal-closed': undefined
+  }
+}
+
+overlays.add({ id: 'drawing', load: () => import('./drawing-modal.tsx') })
+registerWindowService(() =>
+  onWindowEvent('excalidraw-modal-open', (detail) => {
+    if (detail?.filePath && fileViewFor(detail.filePath)) openOverlay('drawing', { filePath: detail.filePath })
+  }),
+)

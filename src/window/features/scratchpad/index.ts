@@ -1,1 +1,0 @@
-export { Scratchpad, type ScratchpadProps } from './scratchpad.tsx'

@@ -1,0 +1,40 @@
+import type { RuntimeDatabase } from '#core/runtime/database.ts'
+import type { FsDriver } from '#core/runtime/files.ts'
+import { errorText } from '#core/lib/index.ts'
+import type { FileOperationResult } from '#core/note-files/index.ts'
+import { captureFolder, createInTurn, findFreeName } from '#core/note-files/free-path.ts'
+import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
+
+function noteNameOf({ content, created_at }: ScratchpadEntry): string {
+  const start = content
+    .slice(0, 40)
+    // Half a character at the cut would be another name on the disk.
+    .replace(/[\uD800-\uDBFF]$/, '')
+    .replace(/[/\\?%*:|"<>\n]/g, '-')
+    .trim()
+  return `${new Date(created_at).toISOString().slice(0, 10)} ${start || 'Scratchpad'}`
+}
+
+/** Writes an entry as a note; the vault's file events then bring it into the window. */
+export async function promoteScratchpadEntry(
+  db: RuntimeDatabase,
+  fs: FsDriver,
+  id: number,
+  vaultPath: string,
+  location = 'root',
+): Promise<FileOperationResult> {
+  try {
+    const entry = await scratchpadRepository.find(db, id)
+    if (!entry) return { success: false, error: 'Entry not found' }
+    const folder = location === 'root' || location === 'inbox' ? await captureFolder(fs, vaultPath) : vaultPath
+    const path = await createInTurn(async () => {
+      const name = await findFreeName(fs, folder, noteNameOf(entry), '.md')
+      await fs.writeFile(`${folder}/${name}.md`, entry.content)
+      return `${folder}/${name}.md`
+    })
+    await scratchpadRepository.markPromoted(db, id, path)
+    return { success: true, path }
+  } catch (error) {
+    return { success: false, error: errorText(error) }
+  }
+}

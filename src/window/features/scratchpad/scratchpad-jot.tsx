@@ -1,0 +1,63 @@
+import { NotebookPen } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { captureShown } from '#core/registry/capture-shown.ts'
+import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
+import { scratchpadController } from './scratchpad-controller.ts'
+
+function Jot() {
+  const [text, setText] = useState('')
+  const isSaving = useRef(false)
+  const field = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    const timer = setTimeout(() => field.current?.focus(), 50)
+    return () => clearTimeout(timer)
+  }, [])
+
+  async function save() {
+    const jotted = text.trim()
+    if (!jotted || isSaving.current) return
+    isSaving.current = true
+    try {
+      // What could not be saved stays, to be tried again.
+      if (!(await scratchpadController.create(jotted))) return
+      setText('')
+      await scratchpadController.hideJot()
+    } catch (error) {
+      console.error('[ScratchpadJot] Failed to save:', error)
+    } finally {
+      isSaving.current = false
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      void scratchpadController.hideJot()
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault()
+      void save()
+    }
+  }
+
+  return (
+    <CaptureFrame icon={NotebookPen} title="Jot" hint="Enter to save - Esc to dismiss">
+      <textarea
+        ref={field}
+        dir="auto"
+        aria-label="Jot"
+        placeholder="Jot something down..."
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+    </CaptureFrame>
+  )
+}
+
+/** The page of the small window into which one thought is typed. Each time it is shown it starts empty. */
+export default function ScratchpadJot() {
+  const { times } = captureShown()
+  return times > 0 && <Jot key={times} />
+}

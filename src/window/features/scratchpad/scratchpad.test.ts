@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { createFakeBridge } from '#core/testing/fake-bridge.ts'
+import { createScratchpadController } from './scratchpad-controller.ts'
+import { createScratchpadStore } from './scratchpad-store.ts'
+
+let index: IndexDatabase
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+})
+afterEach(() => {
+  index.getDb().close()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+function openScratchpad(notes: Record<string, string> = {}, vaultPath: string | null = '/v') {
+  const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  vi.stubGlobal('window', { appBridge: bridge })
+  const store = createScratchpadStore()
+  const told: string[] = []
+  const controller = createScratchpadController({
+    getStore: () => store,
+    getVaultPath: () => vaultPath,
+    broadcastChanged: () => told.push('changed'),
+    track: (name) => (told.push(name), true),
+  })
+  return { controller, files, told, scratchpad: () => store.getState().scratchpad }
+}
+
+test('entries are kept, paged and deleted', async () => {
+  const { controller, scratchpad, told } = openScratchpad()
+  expect(await controller.create('  ')).toBeNull()
+  expect(told).toEqual([])
+  const entry = await controller.create(' milk\n')
+  for (let at = 1; at < 150; at++) await controller.create(`entry ${at}`)
+  await controller.open()
+  await controller.load(100, 100)
+  expect([entry?.content, scratchpad().entries.length, scratchpad().totalCount]).toEqual(['milk', 150, 150])
+  expect([await controller.delete(entry!.id), await controller.delete(entry!.id), scratchpad().totalCount]).toEqual([
+    true,
+    false,
+    149,
+  ])
+})
+
+test('an entry becomes a note under a free name, with its text unchanged', async () => {
+  const { controller, files, scratchpad } = openScratchpad({ 'Inbox/x.md': '' })
+  vi.useFakeTimers({ now: Date.UTC(2026, 4, 20, 23, 59), toFake: ['Date'] })
+  const promoted = []
+  for (const text of ['a/b: c?', 'a-b- c-\nsecond line that is rather long indeed', 'a/b: c?']) {
+    const entry = await controller.create(text)
+    promoted.push(await controller.promote(entry!.id))
+  }
+  vi.useRealTimers()
+  expect(promoted).toEqual([
+    '/v/Inbox/2026-05-20 a-b- c-.md',
+    '/v/Inbox/2026-05-20 a-b- c--second line that is rather long.md',
+    '/v/Inbox/2026-05-20 a-b- c- (1).md',
+  ])
+  expect([files.get(promoted[0]!), scratchpad().entries[0]?.promoted_to]).toEqual(['a/b: c?', promoted[2]])
+  expect(await openScratchpad({}, null).controller.promote(1)).toBeNull()
+})

@@ -1,0 +1,161 @@
+import DOMPurify from 'dompurify'
+import { ChevronLeft, ChevronRight, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { uiController } from '#core/workspace/index.ts'
+import { featureService } from '#core/registry/feature-services.ts'
+import { exportController } from '#core/export/index.ts'
+import { useSetting } from '#core/settings/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import { ModalLayer } from '#core/ui/parts/modal-layer.tsx'
+import type { SlideDeck } from './slide-deck.ts'
+import './slide-show.css'
+
+/** A slide is a picture with text inside. Whatever the note's own HTML brings must not run or reach the program. */
+const sanitizeSlides = (html: string): string =>
+  DOMPurify.sanitize(html, {
+    USE_PROFILES: { html: true, svg: true, svgFilters: true },
+    ADD_TAGS: ['foreignObject'],
+    HTML_INTEGRATION_POINTS: { foreignobject: true },
+    FORBID_TAGS: ['style', 'form', 'button', 'textarea', 'select', 'iframe'],
+  })
+
+function renderDeck(content: string, showEndCard: boolean): SlideDeck | null {
+  try {
+    const deck = featureService('slides')?.renderSlideDeck(content, { showEndCard })
+    return deck ? { ...deck, html: sanitizeSlides(deck.html) } : null
+  } catch (error) {
+    console.error('[presentation] slides could not be made', error)
+    return null
+  }
+}
+
+const STEPS: Record<string, number> = {
+  ArrowRight: 1,
+  ArrowDown: 1,
+  PageDown: 1,
+  ' ': 1,
+  ArrowLeft: -1,
+  ArrowUp: -1,
+  PageUp: -1,
+  Home: -Infinity,
+  End: Infinity,
+}
+
+const leaveFullScreen = () => document.fullscreenElement && document.exitFullscreen().catch(() => {})
+
+interface ShowProps {
+  deck: SlideDeck
+  source: string
+  onClose(): void
+}
+
+function Show({ deck, source, onClose }: ShowProps) {
+  const { html, css, slideCount } = deck
+  const [slide, setSlide] = useState(0)
+  const stage = useRef<HTMLDivElement>(null)
+  const show = useRef({ startedAt: 0, highest: 0 })
+
+  function step(by: number) {
+    if (!slideCount) return
+    const next = Math.max(0, Math.min(slideCount - 1, slide + by))
+    setSlide(next)
+    show.current.highest = Math.max(show.current.highest, next)
+  }
+  function end() {
+    const { startedAt, highest } = show.current
+    if (!startedAt) return
+    show.current.startedAt = 0
+    exportController.presentationEnded({
+      durationMs: Date.now() - startedAt,
+      slideCount,
+      slidesViewed: highest + 1,
+      source,
+    })
+    onClose()
+  }
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const by = STEPS[event.key]
+    if (by === undefined && event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (by === undefined) end()
+    else step(by)
+  })
+  const followFullScreen = useEffectEvent(() => !document.fullscreenElement && end())
+  const begin = useEffectEvent(() => {
+    show.current = { startedAt: Date.now(), highest: 0 }
+    exportController.presentationStarted(slideCount, source)
+  })
+  useEffect(() => {
+    begin()
+    // A refusal leaves the show in the window.
+    if (!document.fullscreenElement) document.documentElement.requestFullscreen().catch(() => {})
+    const onKeyDown = (event: KeyboardEvent) => press(event)
+    const onChange = () => followFullScreen()
+    addEventListener('keydown', onKeyDown, true)
+    document.addEventListener('fullscreenchange', onChange)
+    return () => {
+      removeEventListener('keydown', onKeyDown, true)
+      document.removeEventListener('fullscreenchange', onChange)
+      void leaveFullScreen()
+    }
+  }, [])
+  useLayoutEffect(() => {
+    const slides = [...(stage.current?.querySelectorAll('svg') ?? [])].filter(
+      (svg) => !svg.parentElement?.closest('svg'),
+    )
+    for (const [index, svg] of slides.entries()) svg.style.display = index === slide ? 'block' : 'none'
+  }, [slide, html])
+
+  return (
+    <ModalLayer className="presentation" onPress={() => {}} onKeyDown={(event) => event.stopPropagation()}>
+      <style>{css}</style>
+      <div
+        className="stage"
+        ref={stage}
+        role="document"
+        tabIndex={-1}
+        onClick={(event) => {
+          // A link would lead the program away from itself.
+          event.preventDefault()
+          step(1)
+        }}
+        dangerouslySetInnerHTML={{ __html: html }}
+      />
+      <span className="name">Yorv</span>
+      <div className="controls">
+        <button type="button" aria-label="Previous slide" disabled={slide === 0} onClick={() => step(-1)}>
+          <Icon of={ChevronLeft} />
+        </button>
+        <span className="number" aria-live="polite">
+          {slide + 1} / {slideCount}
+        </span>
+        <button type="button" aria-label="Next slide" disabled={slide >= slideCount - 1} onClick={() => step(1)}>
+          <Icon of={ChevronRight} />
+        </button>
+      </div>
+      <button type="button" className="close" aria-label="Close presentation" title="Close (Esc)" onClick={end}>
+        <Icon of={X} />
+      </button>
+    </ModalLayer>
+  )
+}
+
+interface SlideShowProps {
+  /** The text of the note. */
+  content: string
+  source: string
+  onClose(): void
+}
+
+export default function SlideShow({ content, source, onClose }: SlideShowProps) {
+  const [showEndCard] = useSetting('presentation.showEndCard')
+  const deck = useMemo(() => renderDeck(content, showEndCard), [content, showEndCard])
+  const giveUp = useEffectEvent(onClose)
+  useEffect(() => {
+    if (deck) return
+    uiController.showToast("This note can't be presented yet", 'warning')
+    giveUp()
+  }, [deck])
+  return deck && <Show deck={deck} source={source} onClose={onClose} />
+}

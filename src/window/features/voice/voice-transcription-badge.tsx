@@ -1,0 +1,65 @@
+import { Settings, TriangleAlert, X } from 'lucide-react'
+import { useState } from 'react'
+import { localTextStorage } from '#core/platform/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
+import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
+import {
+  badgeGroupOf,
+  badgeText,
+  badgeTip,
+  keysOf,
+  parseDismissals,
+  withDismissed,
+  type BadgeGroup,
+} from './voice-badge.ts'
+import './voice-badge.css'
+
+const KEY = 'yorv.voiceBadge.dismissed'
+
+const BadgeIcon = ({ state }: Pick<BadgeGroup, 'state'>) => {
+  if (state === 'failed') return <Icon of={TriangleAlert} />
+  return state === 'setup' ? <Icon of={Settings} /> : <Spinner />
+}
+
+/** How the voice notes are doing that are being written down in the background. */
+export default function VoiceTranscriptionBadge() {
+  const statuses = recordingStatusStore((state) => state.statusByRecordingId)
+  const [dismissed, setDismissed] = useState(() => parseDismissals(localTextStorage.get(KEY)))
+  const group = badgeGroupOf(statuses)
+  if (!group || keysOf(group).every((key) => dismissed.has(key))) return null
+
+  const { state, recordings } = group
+  const notePath = recordings.at(-1)!.notePath
+  const isLasting = state === 'setup' || state === 'failed'
+  function dismiss() {
+    const next = withDismissed(dismissed, keysOf(group!))
+    setDismissed(next)
+    localTextStorage.set(KEY, JSON.stringify([...next]))
+    trackEvent('voice_transcription_badge_dismissed', { state, count: recordings.length })
+  }
+  return (
+    <div
+      className={`pill voice-badge ${state}`}
+      role="status"
+      aria-live="polite"
+      data-testid="voice-transcription-status-badge"
+      data-tip={badgeTip(group)}
+    >
+      <BadgeIcon state={state} />
+      {badgeText(group)}
+      {state === 'setup' && (
+        <Button kind="plain" onClick={() => uiController.requestSettings('ai')}>
+          Set up
+        </Button>
+      )}
+      {state === 'failed' && notePath && (
+        <Button kind="plain" onClick={() => notesController.open(notePath, true, 'voice')}>
+          Open note
+        </Button>
+      )}
+      {isLasting && <IconButton small icon={X} label="Dismiss" onClick={dismiss} />}
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { Suspense, type ComponentType } from 'react'
+import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/registry/overlays.ts'
+import { useBackHandler } from '#core/ui/index.ts'
+import { useTextAfter } from '../focus-text.ts'
+
+/** Before the overlay itself, so that whatever opens inside it closes first. */
+function CloseOnBack({ onClose }: { onClose(): void }) {
+  useBackHandler(true, onClose)
+  return null
+}
+
+type AnyOverlay = (typeof overlays.entries)[number]
+
+function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
+  const given = openOverlays((state): object | undefined => state[overlay.id as OverlayId])
+  const isOpen = given !== undefined
+  useTextAfter(isOpen || !overlay.isInWorkspace)
+  if (!isOpen && !overlay.isAlwaysOpen) return null
+  const close = () => closeOverlay(overlay.id)
+  // Each has properties of its own, which `openOverlay` has checked.
+  const View = overlay.View as ComponentType<{ onClose(): void }>
+  return (
+    // Each is loaded on its own, so that none hides while another one loads.
+    <Suspense>
+      {isOpen && <CloseOnBack onClose={close} />}
+      <View {...given} onClose={close} />
+    </Suspense>
+  )
+}
+
+/** What has opened over the workspace, or floats inside it. */
+export const OverlayLayers = ({ inWorkspace = false }: { inWorkspace?: boolean }) =>
+  overlays.entries
+    .filter((overlay) => Boolean(overlay.isInWorkspace) === inWorkspace)
+    .map((overlay) => <OverlayLayer key={overlay.id} overlay={overlay} />)

@@ -1,0 +1,40 @@
+import { isNativeMobile } from '#core/platform/index.ts'
+import { overlays } from '#core/registry/overlays.ts'
+import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
+import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
+import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
+import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
+
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    search: object
+    settings: { category?: string }
+    'whats-new': object
+    feedback: object
+    'command-palette': object
+    'link-hints': object
+    announcements: object
+    'protected-items': object
+  }
+}
+
+interface SettingsProps {
+  category?: string
+  onClose(): void
+}
+
+function Settings({ category, onClose }: SettingsProps) {
+  const Screen = isNativeMobile() ? MobileSettingsScreen : SettingsModal
+  return <Screen initialCategory={category} onClose={onClose} />
+}
+
+overlays.add({ id: 'settings', load: async () => ({ default: Settings }) })
+overlays.add({ id: 'whats-new', load: () => import('./whats-new/whats-new-modal.tsx') })
+overlays.add({ id: 'feedback', load: () => import('./feedback/feedback-modal.tsx') })
+overlays.add({ id: 'command-palette', load: () => import('../palette/command-palette.tsx') })
+overlays.add({ id: 'link-hints', isAlwaysOpen: true, load: async () => ({ default: LinkHintsOverlay }) })
+overlays.add({ id: 'announcements', isAlwaysOpen: true, load: async () => ({ default: AnnouncementLayer }) })
+overlays.add({ id: 'protected-items', isAlwaysOpen: true, load: async () => ({ default: ProtectedItemLayer }) })
+
+/** Called once the window has nothing else to do, so that the palette opens at its keys' first press. */
+export const prepareOverlays = (): void => void overlays.find('command-palette')?.load()
