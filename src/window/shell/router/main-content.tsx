@@ -1,8 +1,8 @@
-import { Compass, FolderX } from 'lucide-react'
+import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
 import { mainViews } from '#core/registry/views.ts'
-import { appStore, navigationController, type ViewId } from '#core/workspace/index.ts'
+import { appStore, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { Mark } from '../frame/mark.tsx'
@@ -91,18 +91,11 @@ function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
 
 function usePage(): Page {
   return appStore(({ currentView, activeTabId, splitView, dashboardOverlay }) => {
-    if (currentView !== 'files') return currentView
+    if (mainViews.find(currentView)) return currentView
     const hasTab = activeTabId !== null || splitView.enabled
     return hasTab && !dashboardOverlay ? 'notes' : 'dashboard'
   })
 }
-
-/** For a way into a view that its feature has not closed. */
-const MissingView = () => (
-  <EmptyState icon={Compass} title="This view isn't part of Yorv yet">
-    <Button onClick={() => navigationController.setCurrentView('files')}>Back to the notes</Button>
-  </EmptyState>
-)
 
 function PageContent({ page }: { page: Page }) {
   if (page === 'notes') return <Panes />
@@ -113,7 +106,11 @@ function PageContent({ page }: { page: Page }) {
         <view.View />
       </ErrorBoundary>
     )
-  return <div className="middle">{page === 'dashboard' ? <StartKeys /> : <MissingView />}</div>
+  return (
+    <div className="middle">
+      <StartKeys />
+    </div>
+  )
 }
 
 /** What stands between the sidebar and the right bar. */
