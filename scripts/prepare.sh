@@ -19,8 +19,11 @@ step() {
   return $status
 }
 
-command -v node >/dev/null && node -e 'process.exit(process.versions.node.split(".")[0] >= 20 ? 0 : 1)' ||
-  fail "Yorv needs Node.js 20 or later: install it and start again."
+# The versions that package.json names.
+command -v node >/dev/null && node -e '
+  const [major, minor] = process.versions.node.split(".").map(Number)
+  process.exit((major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22 ? 0 : 1)' ||
+  fail "Yorv needs Node.js 20.19 or 22.12, or later: install it and start again."
 
 if ! node scripts/packages-current.js; then
   # npm empties the folder first; a linked one belongs to another copy of the project.

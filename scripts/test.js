@@ -61,6 +61,7 @@ await Promise.all([
   check('types', 'npx', 'tsc', '-b'),
   check('lint', 'npx', 'oxlint'),
   check('format', 'npx', 'oxfmt', '--check'),
+  check('unused files and packages', 'npx', 'knip'),
   tests('unit'),
 ])
 if (!quick) {
