@@ -153,7 +153,11 @@ test('the texts of a large folder follow in turns, wherever it has moved meanwhi
   await database.moveNotePaths('/v/One', '/v/Two')
   connection.exec("DELETE FROM notes_fts WHERE path = '/v/One/note 89.md'")
   await database.moveNotePaths('/v/Two', '/v/Three')
-  await vi.waitFor(() => expect(connection.prepare('SELECT count(*) FROM preferences').pluck().get()).toBe(0))
+  await vi.waitFor(() =>
+    expect(connection.prepare("SELECT count(*) FROM preferences WHERE key LIKE 'fullTextMove:%'").pluck().get()).toBe(
+      0,
+    ),
+  )
   await getTransactionScope(connection).step(() => {})
 
   const found = connection.prepare('SELECT path FROM notes_fts').pluck().all() as string[]

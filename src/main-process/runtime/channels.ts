@@ -7,9 +7,14 @@ import { logForeignKeyFailure } from './foreign-keys.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
 import { registerTaskMutationHandler } from './task-mutation.ts'
+import { finishRenames } from './unfinished-renames.ts'
 
 /** The window's own data layer: it writes its SQL and file operations itself, and these channels carry them out. */
 export function registerRuntimeBridge(context: Context & VaultServices) {
+  // Before any window asks for the rows.
+  finishRenames(context.index).catch((error) =>
+    console.error('[files] an interrupted rename could not be finished:', error),
+  )
   registerTaskMutationHandler(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
@@ -73,6 +78,10 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
 }
 
 function registerFileChannels(context: Context & VaultServices) {
+  // Before any window asks for the rows.
+  finishRenames(context.index).catch((error) =>
+    console.error('[files] an interrupted rename could not be finished:', error),
+  )
   const { channels, assertInsideVault, protection } = context
   const plain = createLockedFileApi()
   const files = withProtectedTexts(plain, protection)

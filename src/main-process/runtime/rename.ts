@@ -1,45 +1,55 @@
 import { dirname } from 'node:path'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
 import type { Context } from '../start/context.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import type { VaultServices } from '../vault/index.ts'
+import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/watcher/ignored-paths.ts'
+import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000
 
-type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath'> & VaultServices
+type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath' | 'getSetting'> & VaultServices
 
 /**
  * Renames a file or folder with all that the index knows of it. The watcher hears of the old path a little later
  * and must not take it for a deletion.
  */
 export async function renameInVault(
-  { pendingRenames, index, protection, getDb, getVaultPath }: Given,
+  { pendingRenames, index, protection, getDb, getVaultPath, getSetting }: Given,
   files: FileApi,
   oldPath: string,
   newPath: string,
 ): Promise<{ oldPath: string; newPath: string }> {
   const from = forwardSlashPath(oldPath)
   const to = forwardSlashPath(newPath)
+  const name = pathBaseName(to)
+  const excluded = excludedFolderNames(getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS))
+  if (name !== pathBaseName(from) && isHiddenName(name, excluded)) throw new Error(HIDDEN_NAME)
   pendingRenames.add(from)
   try {
     const exists = await files.exists(to)
     if (exists && !(await files.isSameFile?.(from, to))) throw new Error('Rename target already exists.')
     const isFolder = async () => (await files.stat(from)).isDirectory
-    await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, async () => {
-      // Only the letter case changes, and the target is the source.
-      if (exists) return files.rename(from, to)
-      await files.mkdir(dirname(to))
-      await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
-        throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
-      })
-    })
+    const endRename = await beginRename(index, from, to)
     try {
-      await index.moveNotePaths(from, to)
-    } catch (error) {
-      // A failure must find everything as it was.
-      await files.rename(to, from)
-      throw error
+      await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, async () => {
+        // Only the letter case changes, and the target is the source.
+        if (exists) return files.rename(from, to)
+        await files.mkdir(dirname(to))
+        await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
+          throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
+        })
+      })
+      try {
+        await index.moveNotePaths(from, to)
+      } catch (error) {
+        // A failure must find everything as it was.
+        await files.rename(to, from)
+        throw error
+      }
+    } finally {
+      await endRename()
     }
     protection.moveProtectedKeys(from, to)
     return { oldPath: from, newPath: to }

@@ -76,6 +76,9 @@ export function noteFileSuffix(path: string): string {
   return suffix ? path.slice(-suffix.length) : ''
 }
 
+/** Why nothing may get a name that takes it out of the vault. */
+export const HIDDEN_NAME = 'This name would hide it. Choose another one.'
+
 export type AttachmentKind = 'image' | 'document' | 'text' | 'archive' | 'audio' | 'video' | 'file'
 
 const KIND_EXTENSIONS: [AttachmentKind, string][] = [

@@ -11,10 +11,14 @@ export const excludedFolderNames = (setting: string): string[] =>
     .map((name) => name.trim())
     .filter(Boolean)
 
+/** Files and folders of such a name are no part of the vault. */
+export const isHiddenName = (name: string, excludedNames: readonly string[]): boolean =>
+  name.startsWith('.') || excludedNames.includes(name)
+
 /** Which entries of a vault nobody hears of; sync's own temporary files are hidden, too. */
 export function createIgnoreRules(vault: string, excludedNames: readonly string[]) {
   const excluded = new Set(excludedNames)
-  const isIgnoredName = (name: string) => name.startsWith('.') || excluded.has(name)
+  const isIgnoredName = (name: string) => isHiddenName(name, excludedNames)
   // The user may have opened a vault inside of an excluded folder.
   const isVaultExcluded = vault.split(sep).some((name) => excluded.has(name))
 

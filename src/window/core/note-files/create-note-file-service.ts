@@ -1,5 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { forwardSlashPath, HIDDEN_NAME, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { isAtOrBelow, isInsideProtectedFolder, sanitizeNoteTitle } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -23,6 +23,8 @@ const refuse = (error: string): FileOperationResult => ({ success: false, error 
 async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequest): Promise<FileOperationResult> {
   const { content = '', isQuickCapture = true, targetDirectory } = request
   const vault = forwardSlashPath(request.vaultPath)
+  const wanted = sanitizeNoteTitle(request.title)
+  if (wanted.startsWith('.')) return refuse(HIDDEN_NAME)
   let folder: string
   if (targetDirectory) {
     folder = forwardSlashPath(targetDirectory)
@@ -36,7 +38,7 @@ async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequ
   const isProtected = await isInsideProtectedFolder(fs, vault, folder)
   const suffix = isProtected ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
   const title = await createInTurn(async () => {
-    const free = await findFreeName(fs, folder, sanitizeNoteTitle(request.title), suffix)
+    const free = await findFreeName(fs, folder, wanted, suffix)
     await fs.writeFile(`${folder}/${free}${suffix}`, content)
     return free
   })

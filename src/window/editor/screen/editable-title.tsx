@@ -94,7 +94,7 @@ export function EditableTitle(props: EditableTitleProps) {
       if (!next || next === name) return stop(true)
       const answer = await notesController.rename(path, next + (noteFileSuffix(path) || '.md'))
       if (answer.success) return stop(true)
-      setError('A note with this name already exists')
+      setError(answer.error ?? 'The note could not be renamed')
       field.current?.focus()
       field.current?.select()
     } catch (failure) {
