@@ -1,12 +1,30 @@
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { aliases } from './scripts/aliases.js'
+
+/** However many features there are, a window starts with nothing of theirs but what registers them. */
+const featuresLoadLater: Plugin = {
+  name: 'features-load-later',
+  generateBundle(_options, bundle) {
+    const atStart = new Set<string>()
+    const add = (name: string) => {
+      const file = bundle[name]
+      if (file?.type !== 'chunk' || atStart.has(name)) return
+      atStart.add(name)
+      for (const id of file.moduleIds)
+        if (/\/src\/window\/features\/[^/]+\/(?!entry\.ts$)/.test(id))
+          this.error(`${id} is loaded with the window: its feature's entry.ts has to import it with import()`)
+      file.imports.forEach(add)
+    }
+    for (const file of Object.values(bundle)) if (file.type === 'chunk' && file.isEntry) add(file.fileName)
+  },
+}
 
 /** The page of every window. Names carry a hash, so that Chromium keeps them and their compiled code for good. */
 export default defineConfig({
   root: import.meta.dirname,
   publicDir: 'src/window/public',
-  plugins: [react()],
+  plugins: [react(), featuresLoadLater],
   resolve: { alias: aliases },
   build: {
     target: 'chrome120',
