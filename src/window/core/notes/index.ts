@@ -1,4 +1,5 @@
 export { deletionQuestion } from './deletion-question.ts'
+export { focusText, openToWrite, useTextAfter, writeIn } from './focus-text.ts'
 export {
   collectFolderPaths,
   createFileImportController,

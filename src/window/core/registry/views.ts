@@ -53,13 +53,15 @@ export const dashboardLenses = createSlot<{ id: DashboardLens; title: string; ic
   'reflect',
 ])
 
-interface SidebarPanelProps {
+export interface SidebarPanelProps {
+  /** Grows when the user asks for the panel again. */
+  asked: number
   /** Shows the files again. */
   onClose(): void
 }
 
-/** What the sidebar can show in place of the files; each has a button at its top. */
-export const sidebarPanels = createSlot<{ id: 'search' | 'bookmarks'; load: LoadComponent<SidebarPanelProps> }>()
+/** What the sidebar can show in place of the files. */
+export const sidebarPanels = createSlot<{ id: 'search'; load: LoadComponent<SidebarPanelProps> }>()
 
 interface RightBarPanelProps {
   /** Of the pane that has the focus. */

@@ -2,13 +2,12 @@ import { ArrowUp, MessageCircle } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
-import { navigationController } from '#core/workspace/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore, findNote } from '#core/workspace/index.ts'
+import { appStore, findNote, navigationController, useNoteAt } from '#core/workspace/index.ts'
 import { Button, EmptyState, Icon, Spinner, TextField } from '#core/ui/index.ts'
 import { RightBarSectionLabel } from '#core/ui/parts/right-bar-parts.tsx'
 import { folderDisplayName, parentFolderOf, resolveWikiLinkPaths, type AskScopeChoice } from './ask-scope.ts'
@@ -68,7 +67,7 @@ const firstChoice = (path: string | null, folderScope: string | null): AskScopeC
 const openChat = () => navigationController.setCurrentView('chat')
 
 export default function RightBarAsk({ path }: { path: string | null }) {
-  const note = appStore((state) => (path ? findNote(state.notes, path) : undefined))
+  const note = useNoteAt(path)
   const notePath = note?.path ?? null
   const vaultPath = appStore((state) => state.vaultPath)
   const folderScope = appStore((state) => state.askBrainFolderScope)

@@ -13,7 +13,8 @@ import type { Command } from '#core/registry/commands.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, toggleOverlay } from '#core/registry/overlays.ts'
 import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from '../boot/commands.ts'
-import { writeIn } from '../focus-text.ts'
+import { sidebarPanels } from '#core/registry/views.ts'
+import { writeIn } from '#core/notes/index.ts'
 import { exportCurrentNote, exportPresentation, presentCurrentNote } from './current-note.ts'
 
 async function writeDailyNote() {
@@ -21,8 +22,11 @@ async function writeDailyNote() {
   if (path) writeIn(path)
 }
 
-function searchWords() {
+const hasSearch = () => sidebarPanels.find('search') !== undefined
+
+async function searchWords() {
   startSearch()
+  await sidebarPanels.find('search')?.load()
   setTimeout(() => {
     const field = document.querySelector<HTMLInputElement>('[data-tour-target="search"] input')
     if (!field) return
@@ -65,6 +69,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     category: 'file',
     shortcut: 'shortcuts.search',
     event: 'yorv:open-search',
+    isAvailable: () => hasOverlay('search') || hasSearch(),
     run: (from) => (from === 'shortcut' && hasOverlay('search') ? toggleOverlay('search') : openSearch()),
   },
   {
@@ -72,9 +77,16 @@ export const NOTE_COMMANDS: readonly Command[] = [
     title: 'Find in Files',
     shortcut: 'shortcuts.findInFiles',
     event: 'yorv:open-vault-search',
+    isAvailable: hasSearch,
     run: startSearch,
   },
-  { id: 'word-search', title: 'Word Search', shortcut: 'shortcuts.wordSearch', run: searchWords },
+  {
+    id: 'word-search',
+    title: 'Word Search',
+    shortcut: 'shortcuts.wordSearch',
+    isAvailable: hasSearch,
+    run: searchWords,
+  },
   {
     id: 'present-note',
     title: 'Present Note',

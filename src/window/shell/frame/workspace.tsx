@@ -1,7 +1,6 @@
 import { lazy, Suspense, type CSSProperties, type ReactNode } from 'react'
-import { uiController } from '#core/workspace/index.ts'
+import { uiController, uiStore } from '#core/workspace/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { uiStore } from '#core/workspace/index.ts'
 import { useBreakpoint } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { FloatingMenu } from '../launcher/floating-menu.tsx'

@@ -1,7 +1,7 @@
 import { Suspense, type ComponentType } from 'react'
 import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/registry/overlays.ts'
 import { useBackHandler } from '#core/ui/index.ts'
-import { useTextAfter } from '../focus-text.ts'
+import { useTextAfter } from '#core/notes/index.ts'
 
 /** Before the overlay itself, so that whatever opens inside it closes first. */
 function CloseOnBack({ onClose }: { onClose(): void }) {

@@ -7,7 +7,6 @@ import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
-    search: object
     settings: { category?: string }
     'whats-new': object
     feedback: object

@@ -4,7 +4,7 @@ import { notesController } from '#core/notes/index.ts'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { useActivePath } from '../active-note.ts'
+import { useActivePath } from '#core/workspace/index.ts'
 
 interface MobileEditorTopBarProps {
   onOpenDrawer(): void

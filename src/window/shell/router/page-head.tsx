@@ -5,7 +5,7 @@ import { activeTabIdOf, appStore, findTab, vaultTree, type PaneId } from '#core/
 import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import { fileActions } from '../file-actions.ts'
-import { focusText } from '../focus-text.ts'
+import { focusText } from '#core/notes/index.ts'
 import { renameNote } from '../note-actions.ts'
 import './page-head.css'
 

@@ -4,7 +4,7 @@ import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
-import { openToWrite } from '../focus-text.ts'
+import { openToWrite } from '#core/notes/index.ts'
 import { TabRow } from './tab-row.tsx'
 
 function moveTab(tabId: string, index: number) {

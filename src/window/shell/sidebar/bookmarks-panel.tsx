@@ -1,11 +1,10 @@
 import { Bookmark, Search, Star, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { appStore, bookmarksController, vaultTree } from '#core/workspace/index.ts'
+import { appStore, bookmarksController, vaultTree, activePath } from '#core/workspace/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
-import { activePath } from '../active-note.ts'
 import { folderInVault, shortName } from './tagged-notes.tsx'
 
 export function BookmarksPanel() {

@@ -11,6 +11,7 @@ import {
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { hapticLight } from '#core/platform/index.ts'
+import { sidebarPanels } from '#core/registry/views.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
 import { LifecycleBucketSwitcher } from './lifecycle-bucket-switcher.tsx'
@@ -45,7 +46,7 @@ export function SidebarSectionPicker({
     <div className="section-picker" ref={picker}>
       {isOpen && (
         <div className="menu" role="listbox" aria-label="Section">
-          {SECTIONS.map(({ id, label, icon }) => (
+          {SECTIONS.filter(({ id }) => id !== 'search' || sidebarPanels.find(id)).map(({ id, label, icon }) => (
             <button
               key={id}
               type="button"

@@ -1,10 +1,9 @@
 import { useDeferredValue, useMemo } from 'react'
-import { dashboardController, navigationController } from '#core/workspace/index.ts'
+import { dashboardController, navigationController, appStore } from '#core/workspace/index.ts'
 import { hapticLight } from '#core/platform/index.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore } from '#core/workspace/index.ts'
 import { Dot } from '#core/ui/index.ts'
 
 const BUCKETS = [

@@ -16,11 +16,12 @@ import { tagsController } from '#core/tags/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { hasOverlay } from '#core/registry/overlays.ts'
+import { sidebarPanels } from '#core/registry/views.ts'
 import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { prepareSettings } from '#settings/index.ts'
 import { useKeysOf } from '../boot/shortcuts.ts'
 import type { SidebarProps } from '../frame/areas.ts'
-import { useTextAfter } from '../focus-text.ts'
+import { useTextAfter } from '#core/notes/index.ts'
 import { ThemeToggle } from '../frame/theme-toggle.tsx'
 import { BookmarksPanel } from './bookmarks-panel.tsx'
 import { DrawerFooter, SidebarSectionPicker } from './drawer-parts.tsx'
@@ -28,7 +29,6 @@ import { EntrySheets } from './entry-sheets.tsx'
 import { FolderIconLayer } from './folder-icon-dialog.tsx'
 import { WidthGrip } from './grips.tsx'
 import { LifecycleBucketSwitcher } from './lifecycle-bucket-switcher.tsx'
-import { SearchPanel } from './search-panel.tsx'
 import { resetSidebar, showSection, sidebarStore, type SidebarSection } from './sidebar-store.ts'
 import { StructureSection } from './structure-section.tsx'
 import { createFolder, createNote } from './tree-actions.ts'
@@ -72,14 +72,16 @@ function Header({ inDrawer }: { inDrawer?: boolean }) {
         pressed={section === 'bookmarks'}
         onClick={() => toggleSection('bookmarks')}
       />
-      <IconButton
-        icon={Search}
-        label={t('searchFiles')}
-        keys={searchKeys}
-        pressed={section === 'search'}
-        data-search-toggle
-        onClick={() => toggleSection('search')}
-      />
+      {sidebarPanels.find('search') && (
+        <IconButton
+          icon={Search}
+          label={t('searchFiles')}
+          keys={searchKeys}
+          pressed={section === 'search'}
+          data-search-toggle
+          onClick={() => toggleSection('search')}
+        />
+      )}
       <IconButton
         icon={PanelLeftClose}
         turns
@@ -118,7 +120,9 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
         <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />
       )}
       <IconButton icon={Bookmark} label={t('bookmarks')} onClick={() => showInSidebar('bookmarks')} />
-      <IconButton icon={Search} label={t('searchFiles')} keys={searchKeys} onClick={() => showInSidebar('search')} />
+      {sidebarPanels.find('search') && (
+        <IconButton icon={Search} label={t('searchFiles')} keys={searchKeys} onClick={() => showInSidebar('search')} />
+      )}
       <span className="free" />
       <IconButton
         icon={Settings}
@@ -158,13 +162,17 @@ function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
   )
 }
 
+const showFiles = () => showSection('files')
+
 function Section({ inDrawer }: { inDrawer?: boolean }) {
   const section = sidebarStore((state) => state.section)
+  const searchAsked = sidebarStore((state) => state.searchAsked)
   if (section === 'bookmarks') return <BookmarksPanel />
-  if (section === 'search') {
+  const panel = sidebarPanels.find(section)
+  if (panel) {
     return (
-      <div className="search" data-tour-target="search">
-        <SearchPanel />
+      <div className={panel.id} data-tour-target={panel.id}>
+        <panel.View asked={searchAsked} onClose={showFiles} />
       </div>
     )
   }

@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
-import { activeTabIdOf, appStore, editorPanelsStore, focusedPaneOf } from '#core/workspace/index.ts'
-import { focusedPath } from './active-note.ts'
-import { openNote } from './note-actions.ts'
+import { focusedPath } from '../workspace/active-note.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
+import { notesController } from './notes-controller.ts'
 
 /** Puts the cursor back into the note of the pane that has the focus. */
 export const focusText = () =>
@@ -15,7 +17,7 @@ export const focusText = () =>
 export function openToWrite(path: string, beside = false, source?: string) {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   const isOpen = focusedPath() === path
-  openNote(path, beside, source)
+  notesController.open(path, beside, source)
   if (isOpen) focusText()
 }
 

@@ -1,23 +1,22 @@
 import { Search, SearchX, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { getRuntime } from '#core/context/index.ts'
+import { notesController, openToWrite, useTextAfter } from '#core/notes/index.ts'
+import type { SidebarPanelProps } from '#core/registry/views.ts'
 import { searchNotes, type SearchHit } from '#core/search/search-notes.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
-import { openToWrite, useTextAfter } from '../focus-text.ts'
-import { openNote } from '../note-actions.ts'
-import { showSection, sidebarStore } from './sidebar-store.ts'
+import './search-panel.css'
 
 /** One or two letters begin half the words of a large vault: that search takes a second, and is mostly typed over. */
 const typingPause = (words: string) => (/(?:^|\s)\S{1,2}\s*$/.test(words) ? 300 : 90)
 
 /** Finds notes by their words, while they are typed. */
-export function SearchPanel() {
+export default function SearchPanel({ asked, onClose }: SidebarPanelProps) {
   const [words, setWords] = useState('')
   const [hits, setHits] = useState<SearchHit[] | null>(null)
   const [place, setPlace] = useState(0)
-  const asked = sidebarStore((state) => state.searchAsked)
   const root = appStore((state) => state.vaultPath) ?? ''
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -50,10 +49,9 @@ export function SearchPanel() {
     void list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [place])
 
-  const close = () => showSection('files')
   const onKeyDown = (event: KeyboardEvent) => {
     const hit = hits?.[place]
-    if (event.key === 'Escape') close()
+    if (event.key === 'Escape') onClose()
     else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
     else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
     else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing)
@@ -79,7 +77,7 @@ export function SearchPanel() {
           aria-activedescendant={hits?.length ? `hit-${place}` : undefined}
           autoFocus
         />
-        <IconButton icon={X} label="Close search" keys="Esc" onClick={close} />
+        <IconButton icon={X} label="Close search" keys="Esc" onClick={onClose} />
       </div>
       {hits?.length === 0 && (
         <EmptyState icon={SearchX} title="Nothing found">
@@ -98,7 +96,7 @@ export function SearchPanel() {
             aria-selected={number === place}
             onClick={(event) => {
               setPlace(number)
-              openNote(hit.path, event.ctrlKey || event.metaKey, 'search')
+              notesController.open(hit.path, event.ctrlKey || event.metaKey, 'search')
             }}
           >
             <span>

@@ -1,0 +1,9 @@
+import { sidebarPanels } from '#core/registry/views.ts'
+
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    search: object
+  }
+}
+
+sidebarPanels.add({ id: 'search', load: () => import('./search-panel.tsx') })
