@@ -1,5 +1,6 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
-import { localDateKey, parseLocalDate, todayDateString, DAY_MS } from '#shared/paths/index.ts'
+import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { dragBar } from './drag-bar.ts'
 import { exportTimeline } from './export-timeline.ts'
 import { findTimelineBlocks, timelineFields, type TimelineBlock, type TimelineItem } from './timeline-blocks.ts'
