@@ -1,3 +1,4 @@
+import { errorText } from '#shared/result.ts'
 import type { Desktop, Remove } from '../types.ts'
 import { connectBus, type Bus } from './bus.ts'
 import { createDialogs, type DialogOptions } from './dialogs.ts'
@@ -45,7 +46,7 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
   const missing = (what: string, error: unknown) => {
     if (told.has(what)) return
     told.add(what)
-    log(`[Desktop] No ${what}: ${error instanceof Error ? error.message : String(error)}`)
+    log(`[Desktop] No ${what}: ${errorText(error)}`)
   }
 
   let shortcuts: Promise<Shortcuts> | null = null

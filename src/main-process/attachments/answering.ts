@@ -1,3 +1,5 @@
+import { errorText } from '#shared/result.ts'
+
 /** An error as an answer, with a line in the log when it has a name there. */
 export async function answering<Answer>(
   what: string | null,
@@ -7,6 +9,6 @@ export async function answering<Answer>(
     return await work()
   } catch (error) {
     if (what) console.error(`${what}:`, error)
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: errorText(error) }
   }
 }

@@ -12,6 +12,7 @@ import {
   parseLocalDate,
   PROTECTED_FOLDER_MANIFEST_NAME,
 } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import type { GetSetting } from '../settings/index.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../vault/files/index.ts'
@@ -26,7 +27,7 @@ export interface DailyNoteOptions {
   templateFile?: string
 }
 
-export type CreatedDailyNote = { success: true; path: string; created: boolean } | { success: false; error: string }
+export type CreatedDailyNote = IpcResult<{ path: string; created: boolean }>
 
 export interface UntaggedNote {
   path: string

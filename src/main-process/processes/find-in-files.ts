@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
+import { errorText } from '#shared/result.ts'
 import { buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
 import type { FindJob, FindNews } from '../vault/find/find-in-files.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
@@ -22,7 +23,7 @@ parentPort?.on('message', ({ request, vault }: FindJob) => {
       if (matches.length === 0) continue
       tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
     } catch (error) {
-      tell({ unreadable: error instanceof Error ? error.message : String(error) })
+      tell({ unreadable: errorText(error) })
     }
   }
   tell({ done: true })

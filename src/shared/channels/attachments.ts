@@ -1,5 +1,5 @@
+import type { IpcResult } from '../result.ts'
 import { request } from './define.ts'
-import type { IpcResult } from './results.ts'
 
 /** A file that belongs to a note, kept as a copy of its own. */
 export interface NoteAttachment {

@@ -1,6 +1,6 @@
+import type { IpcResult } from '../result.ts'
 import type { CalendarDays, CalendarEvent, CalendarRange, CalendarStatus, DayEventsAnswer } from './calendar.ts'
 import { event, request } from './define.ts'
-import type { IpcResult } from './results.ts'
 
 /** Connectors, calendar, catalogue and automations. */
 export const connectorsChannels = {

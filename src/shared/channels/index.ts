@@ -81,5 +81,6 @@ export type {
   DayEvent,
   DayEventsAnswer,
 } from './calendar.ts'
-export type { FileInfo, IpcResult, RunResult, SqlRow, SqlValue } from './results.ts'
+export type { IpcResult } from '../result.ts'
+export type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 export type { VaultEntry } from './watcher.ts'

@@ -1,5 +1,5 @@
+import type { IpcResult } from '../result.ts'
 import { event, request } from './define.ts'
-import type { IpcResult } from './results.ts'
 
 export type WhisperTier = 'tiny' | 'base' | 'small' | 'medium'
 export type SuggestionTier = 'mini' | 'standard'

@@ -1,5 +1,5 @@
+import type { IpcResult } from '../result.ts'
 import { request } from './define.ts'
-import type { IpcResult } from './results.ts'
 
 /** What a change of protection created and removed, so that sync sees a replacement and not a deletion. */
 export interface SyncReplacement {

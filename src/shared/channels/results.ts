@@ -1,8 +1,3 @@
-/** The answer of most requests: errors are told, not thrown, since error classes do not survive the way to the page. */
-export type IpcResult<Data extends object = object> =
-  | ({ success: true; error?: undefined } & Data)
-  | ({ success: false; error?: string } & Partial<Data>)
-
 /** One entry of a folder, described without following a link. */
 export interface FileInfo {
   name: string

@@ -1,11 +1,12 @@
+import type { IpcResult } from '../result.ts'
 import { request } from './define.ts'
-import type { FileInfo, IpcResult } from './results.ts'
+import type { FileInfo } from './results.ts'
 
 export type DirectoryEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>
 
-type Renamed = { success: true; newPath: string } | { success: false; error: string }
-type Created = { success: true; path: string } | { success: false; error: string }
-type Exported = { success: true; path: string } | { success: false; error?: string }
+type Renamed = IpcResult<{ newPath: string }>
+type Created = IpcResult<{ path: string }>
+type Exported = IpcResult<{ path: string }>
 
 /** Files, folders and exports of the vault. */
 export const vaultFilesChannels = {
@@ -26,12 +27,9 @@ export const vaultFilesChannels = {
   /** Decrypts or encrypts a note that leaves or enters a protected folder. */
   moveFile: request<(sourcePath: string, targetDir: string) => Renamed>()('move-file'),
   importExternalFile:
-    request<
-      (
-        sourcePath: string,
-        targetDir: string,
-      ) => { success: true; path: string; isDirectory?: boolean } | { success: false; error: string }
-    >()('import-external-file'),
+    request<(sourcePath: string, targetDir: string) => IpcResult<{ path: string; isDirectory?: boolean }>>()(
+      'import-external-file',
+    ),
   startNativeDrag: request<(path: string) => IpcResult>()('start-native-drag'),
   listVaultFolders:
     request<(vaultPath: string) => { success: boolean; folders: string[]; error?: string }>()('list-vault-folders'),

@@ -1,4 +1,5 @@
 import type { FileInfo } from '../channels/results.ts'
+import { errorText, type IpcResult } from '../result.ts'
 
 /** What an import needs of the files, in either process. */
 export interface ImportFiles {
@@ -9,7 +10,7 @@ export interface ImportFiles {
   copyFile(source: string, target: string): Promise<void>
 }
 
-export type ImportResult = { success: true; path: string; isDirectory?: boolean } | { success: false; error: string }
+export type ImportResult = IpcResult<{ path: string; isDirectory?: boolean }>
 
 /** At the last dot, which stays with the extension. */
 export function splitExtension(name: string): [base: string, extension: string] {
@@ -44,7 +45,7 @@ export const FileImportService = {
       return { success: true, path, isDirectory }
     } catch (error) {
       console.error('[FileImportService] import failed:', error)
-      return { success: false, error: error instanceof Error ? error.message : String(error) }
+      return { success: false, error: errorText(error) }
     }
   },
 }

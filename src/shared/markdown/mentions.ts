@@ -1,4 +1,5 @@
 import { withoutNoteSuffix } from '../paths/path-text.ts'
+import type { IpcResult } from '../result.ts'
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { codeMarksAfter, isStructuralLine } from './prose.ts'
@@ -96,7 +97,7 @@ export function findMentions(text: string, noteName: string, limit: number): Men
   return mentions
 }
 
-export type LinkedMention = { success: true; line: string; text: string } | { success: false; error: string }
+export type LinkedMention = IpcResult<{ line: string; text: string }>
 
 /** Makes a link of the first mention on a line (from 1); the rest of the text keeps every character. */
 export function linkMention(text: string, lineNumber: number, noteName: string): LinkedMention {

@@ -2,11 +2,11 @@ import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
 import { deletionQuestion, notesController } from '#core/notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
-import { errorText } from '#core/lib/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
 const sayFailed = (message: string) => uiController.showToast(message, 'error')

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
 import { editNote } from '../../vault/files/index.ts'
 import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'
@@ -27,7 +28,7 @@ export interface UnlinkedMention {
   line_number: number
 }
 
-export type MentionRewrite = { success: true; line: string } | { success: false; error: string }
+export type MentionRewrite = IpcResult<{ line: string }>
 
 const MOST_MENTIONS = 100
 const COLUMNS = 'source_path, target_name, context, line_number'
@@ -161,7 +162,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
         })
         return result
       } catch (error) {
-        return { success: false, error: error instanceof Error ? error.message : String(error) }
+        return { success: false, error: errorText(error) }
       }
     },
   }

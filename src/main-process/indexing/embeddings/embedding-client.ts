@@ -1,6 +1,7 @@
 import { fork, type ChildProcess } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { processFile } from '#desktop/process-file.ts'
+import { errorText } from '#shared/result.ts'
 
 /** By its name at the hub that it comes from. */
 const SENTENCE_MODEL = 'sentence-transformers/all-MiniLM-L6-v2'
@@ -152,8 +153,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
       await ensureEmbeddingModel()
     } catch (error) {
       // Without a network this comes every half a minute.
-      if (String(error) !== lastFailure)
-        console.warn('[Embeddings] Warmup failed:', error instanceof Error ? error.message : error)
+      if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', errorText(error))
       lastFailure = String(error)
     }
   }

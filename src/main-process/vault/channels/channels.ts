@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import {
   confirmDialogSchema,
@@ -26,7 +27,6 @@ import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
 import { moveAcrossProtection } from './move-across-protection.ts'
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const INVALID = { success: false, error: 'invalid input' } as const
 
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
@@ -126,7 +126,7 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
       return { success: true }
     } catch (error) {
       console.error('[Main] Error deleting:', error)
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 
@@ -230,7 +230,7 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
       return { success: true }
     } catch (error) {
       console.error('[Main] Error starting native drag:', error)
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 }

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import type { Asset, FileFilter } from '#desktop'
+import { errorText, type IpcResult } from '#shared/result.ts'
 import {
   exportHtmlSchema,
   exportMarkdownSchema,
@@ -12,10 +13,9 @@ import { createLockedFileApi, type FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath'>
-type Exported = { success: true; path: string } | { success: false; error?: string }
+type Exported = IpcResult<{ path: string }>
 
 const PDF: FileFilter = { name: 'PDF', extensions: ['pdf'] }
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /**
  * A page that comes from a server may not even ask for files of this machine: Chromium refuses before anybody could
@@ -49,7 +49,7 @@ export function registerExportHandlers({ channels, desktop, getVaultPath }: Give
       else await files.writeFileBytes(path, content)
       return { success: true, path }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   }
 
@@ -84,7 +84,7 @@ export function registerExportHandlers({ channels, desktop, getVaultPath }: Give
       const { success, error } = await desktop.print(withFilePictures(html), asset)
       return success ? { success } : { success, error: error ?? 'Print cancelled' }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 }

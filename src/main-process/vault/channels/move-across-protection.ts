@@ -5,6 +5,7 @@ import {
   LOCKED_FILE_SUFFIX,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 import {
   type ChangingFiles,
@@ -14,7 +15,7 @@ import {
   writeEncrypted,
 } from '../protection/index.ts'
 
-export type MoveResult = { success: true; newPath: string } | { success: false; error: string }
+export type MoveResult = IpcResult<{ newPath: string }>
 
 export interface MoveDependencies {
   files: FileApi & ChangingFiles

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
-import type { ServiceAnswer } from './service-answer.ts'
 
 const DEFAULT_NAME = 'your_yorv'
 
@@ -23,7 +23,7 @@ export const CreateFreshVaultService = {
     parent: string,
     seedFiles: readonly { name: string; content: string }[],
     folderName?: string,
-  ): Promise<ServiceAnswer<{ path: string }>> {
+  ): Promise<IpcResult<{ path: string }>> {
     try {
       const vault = `${forwardSlashPath(parent)}/${folderName || DEFAULT_NAME}`
       const seeds = seedFiles.map(({ name, content }) => ({ path: `${vault}/${name}`, content }))

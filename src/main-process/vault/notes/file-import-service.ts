@@ -1,8 +1,8 @@
 import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import { resolvePathAliases, type FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import { copyWithoutReplacing } from './copy-without-replacing.ts'
-import type { ServiceAnswer } from './service-answer.ts'
 
 async function copyTree(files: FileApi, source: string, target: string): Promise<void> {
   await files.mkdir(target)
@@ -25,7 +25,7 @@ export const FileImportService = {
     files: FileApi,
     source: string,
     targetFolder: string,
-  ): Promise<ServiceAnswer<{ path: string; isDirectory: boolean }>> {
+  ): Promise<IpcResult<{ path: string; isDirectory: boolean }>> {
     try {
       const { isDirectory } = await files.stat(source)
       if (isDirectory && isPathInside(resolvePathAliases(targetFolder)[1], resolvePathAliases(source)[1])) {

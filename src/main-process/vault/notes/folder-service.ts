@@ -1,7 +1,7 @@
 import type { DirectoryEntry } from '#shared/channels/vault-files.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
-import type { ServiceAnswer } from './service-answer.ts'
 
 async function collect(files: FileApi, folder: string, prefix: string, found: string[]): Promise<void> {
   for (const { name, isDirectory } of await files.readdir(folder)) {
@@ -47,7 +47,7 @@ export const FolderService = {
   },
 
   /** Takes the next free name: Ideas, Ideas 1, Ideas 2. */
-  async create(files: FileApi, parent: string, name: string): Promise<ServiceAnswer<{ path: string }>> {
+  async create(files: FileApi, parent: string, name: string): Promise<IpcResult<{ path: string }>> {
     try {
       const wanted = `${forwardSlashPath(parent)}/${name}`
       let path = wanted

@@ -1,8 +1,8 @@
 import { forwardSlashPath, noteFileSuffix, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
-import type { ServiceAnswer } from './service-answer.ts'
 
-type Moved = ServiceAnswer<{ newPath: string }>
+type Moved = IpcResult<{ newPath: string }>
 
 const INVALID_NAME = /^\.{0,2}$|[/\\\p{Cc}]/u
 

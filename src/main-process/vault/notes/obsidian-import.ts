@@ -6,6 +6,7 @@ import type {
   ObsidianImportResult,
 } from '#shared/channels/import.ts'
 import { noteFileSuffix } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { createLocalFileSystem, resolvePathAliases, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import { copyWithoutReplacing } from './copy-without-replacing.ts'
@@ -52,8 +53,6 @@ const kindsOf = (options: ObsidianImportOptions): Kind[] => [
     hasPlace: true,
   },
 ]
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 const emptyImportResult = (...errors: string[]): ObsidianImportResult => ({
   success: errors.length === 0,
@@ -123,7 +122,7 @@ export async function importObsidianVault(
           await copyToFreeName(path, folder)
           result[count] += 1
         } catch (error) {
-          result.errors.push(`Failed to ${useAsVault ? 'organize' : 'copy'} ${noun}${fileName}: ${messageOf(error)}`)
+          result.errors.push(`Failed to ${useAsVault ? 'organize' : 'copy'} ${noun}${fileName}: ${errorText(error)}`)
         }
         current += 1
         report({ phase, current, total, fileName })
@@ -136,7 +135,7 @@ export async function importObsidianVault(
     report({ phase: 'complete', current: total, total })
   } catch (error) {
     result.success = false
-    result.errors.push(`Import failed: ${messageOf(error)}`)
+    result.errors.push(`Import failed: ${errorText(error)}`)
   }
   return result
 }

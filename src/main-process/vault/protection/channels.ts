@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import { errorText } from '#shared/result.ts'
 import type { Context } from '../../start/context.ts'
 import {
   logIpcValidationRejection,
@@ -22,7 +23,6 @@ export interface ProtectionDependencies extends Pick<
   recordProtectionReplacement(replacement: SyncReplacement | undefined): void
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const PATH_REASON = 'targetPath must be non-empty string'
 
 export function registerProtectionHandlers(given: ProtectionDependencies) {
@@ -42,7 +42,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       assertInsideVault(path)
       return await getInfo(files, path, getVaultPath())
     } catch (error) {
-      return { ok: false, error: messageOf(error) }
+      return { ok: false, error: errorText(error) }
     }
   })
 
@@ -68,7 +68,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       tellRenamed(sourcePath, changed.path)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 
@@ -91,7 +91,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       }
       return { success: true, rootPath, kind, formatVersion, converted: Boolean(conversion) || formatVersion === 1 }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 
@@ -112,7 +112,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       tellRenamed(containerPath, changed.path)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 
@@ -127,7 +127,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       sessions.forgetProtectedKeysUnder(root?.rootPath ?? path)
       return { success: true }
     } catch (error) {
-      return { success: false, error: messageOf(error) }
+      return { success: false, error: errorText(error) }
     }
   })
 

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import {
   decodeLockFile,
@@ -148,7 +149,7 @@ export async function protectPath(
       ? await protectFolder(files, source, key, keyslot)
       : await protectFile(files, source, modified, key, keyslot)
   } catch (error) {
-    return refuse(error instanceof Error ? error.message : String(error))
+    return refuse(errorText(error))
   } finally {
     zeroFill(key)
   }

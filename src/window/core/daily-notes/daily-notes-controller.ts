@@ -5,6 +5,7 @@ import {
   localDateKey,
   parseLocalDate,
 } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
@@ -147,7 +148,7 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     writeNote,
     /** For those who wrote the file themselves. */
     noteWritten,
-    async show(path: string): Promise<{ success: true; content: string } | { success: false; error: string }> {
+    async show(path: string): Promise<IpcResult<{ content: string }>> {
       const content = await readNote(path)
       return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }
     },

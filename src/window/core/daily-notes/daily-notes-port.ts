@@ -1,9 +1,9 @@
 import type { AppBridge, CalendarDays, DayEventsAnswer } from '#shared/channels/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { errorText } from '../lib/error-text.ts'
 
 /** Answers null where the platform has no calendar. */
 export interface DailyNotesPort {

@@ -1,7 +1,7 @@
 import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { once } from '../lib/once.ts'
-import { errorText } from '../lib/error-text.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { readMoodFrontMatter, type NoteMood } from './moods.ts'
 import { readReflectionSection, type Reflection } from './reflections.ts'

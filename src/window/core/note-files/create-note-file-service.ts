@@ -1,10 +1,10 @@
 import { NoteModel } from '#shared/database/index.ts'
 import { forwardSlashPath, HIDDEN_NAME, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { isAtOrBelow, isInsideProtectedFolder, sanitizeNoteTitle } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { errorText } from '../lib/error-text.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
 import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
 

@@ -1,7 +1,7 @@
 import type { FileInfo } from '#shared/channels/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { errorText } from '../lib/error-text.ts'
 import { createInTurn, findFreeName } from './free-path.ts'
 
 export type FolderEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>

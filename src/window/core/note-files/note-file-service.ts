@@ -8,13 +8,13 @@ import {
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { findProtectedFolder } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
-import { errorText } from '../lib/error-text.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
 
 /** What a move needs besides the files themselves. */

@@ -5,10 +5,11 @@ import {
   formatDailyNoteName,
   forwardSlashPath,
 } from '#shared/paths/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { errorText } from '../lib/error-text.ts'
+import { errorText } from '#shared/result.ts'
 import { createInTurn } from '../note-files/free-path.ts'
 
 export { localDateKey } from '#shared/paths/index.ts'
@@ -20,7 +21,7 @@ export interface DailyNoteSettings {
   templateFile: string
 }
 
-export type DailyNoteResult = { success: true; path: string; created: boolean } | { success: false; error: string }
+export type DailyNoteResult = IpcResult<{ path: string; created: boolean }>
 
 const DEFAULT_TEMPLATE = '# {{date}}\n\n'
 

@@ -6,6 +6,7 @@ import {
   type TaskTime,
 } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
 import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
@@ -13,7 +14,6 @@ import { notesController } from '../notes/notes-controller.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { getRuntime } from '../context/runtime-context.ts'
-import { errorText } from '../lib/error-text.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
@@ -63,7 +63,7 @@ export interface NewTaskPlace {
   date?: string
 }
 
-export type CreateTaskResult = { success: true; task: ActionItem | null } | { success: false; error: string }
+export type CreateTaskResult = IpcResult<{ task: ActionItem | null }>
 
 export interface MigrateTaskResult {
   success: boolean

@@ -1,8 +1,8 @@
 import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
-import { errorText } from '#core/lib/index.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { captureFolder, createInTurn, findFreeName } from '#core/note-files/free-path.ts'
+import { errorText } from '#shared/result.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
 function noteNameOf({ content, created_at }: ScratchpadEntry): string {

@@ -1,10 +1,10 @@
 import { appStore, findNote, uiController, activePath } from '#core/workspace/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { errorText } from '#core/lib/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import { exportNoteAt, readCurrentText } from '../note-actions.ts'
 
 /** The note of the first pane, also while the other one has the focus. */

@@ -1,9 +1,10 @@
 import { StateEffect, StateField, Transaction, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import type { IpcResult } from '#shared/result.ts'
 
 export const PASTED_IMAGE_PLACEHOLDER = '![Uploading...]()'
 
-type SavedImage = { success: true; relativePath: string } | { success: false; error?: string }
+type SavedImage = IpcResult<{ relativePath: string }>
 
 export interface ImagePastePorts {
   save(bytes: Uint8Array, fileName: string, notePath: string | null): Promise<SavedImage>

@@ -8,6 +8,7 @@ import { settingsService } from '#core/settings/index.ts'
 import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { ACCENT_CHOICES } from '#core/ui/appearance-choices.ts'
+import { errorText } from '#shared/result.ts'
 import { scanVaultNotes, scanVaultPreview, type VaultPreviewStats } from '../vault-preview.ts'
 import { applyThemeAndAccent } from './apply-theme-and-accent.ts'
 import { onboardingAnalytics, type FirstValueAction, type OnboardingFlow } from './onboarding-analytics.ts'
@@ -149,7 +150,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       return { success: true, path, noteCount: entries.length }
     } catch (error) {
       console.error('[Onboarding] Error creating fresh vault:', error)
-      return fail(error instanceof Error ? error.message : String(error))
+      return fail(errorText(error))
     }
   }
 

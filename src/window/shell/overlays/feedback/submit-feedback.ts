@@ -1,7 +1,8 @@
 import { APP_VERSION } from '#core/app-version.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
+import type { IpcResult } from '#shared/result.ts'
 
-export type FeedbackResult = { success: true } | { success: false; error: string }
+export type FeedbackResult = IpcResult
 
 /** Given when the program is built; without it nothing can be sent. */
 const ENDPOINT = import.meta.env?.VITE_FEEDBACK_URL as string | undefined

@@ -1,1 +1,0 @@
-export type ServiceAnswer<Data extends object> = ({ success: true } & Data) | { success: false; error: string }
