@@ -17,11 +17,16 @@ const project = (name: string, include: string[], more: object = {}) => ({
 
 export default defineConfig({
   test: {
-    globalSetup: './scripts/build-processes.js',
+    globalSetup: './scripts/prepare-tests.js',
     projects: [
       project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.{desktop,page}.test.ts'] }),
       // The editor in a real page: layout, focus and drags can't be tested without one.
-      project('page', ['src/**/*.page.test.ts']),
+      project('page', ['src/**/*.page.test.ts'], {
+        globalSetup: './tests/pages/serve.ts',
+        testTimeout: 60_000,
+        maxWorkers: 4,
+        expect: { poll: { timeout: 15_000 } },
+      }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),
       project('program', ['tests/**/*.test.ts'], {

@@ -1,14 +1,13 @@
-import { fileURLToPath } from 'node:url'
 import type { EditorView } from '@codemirror/view'
-import { chromium, type Page } from 'playwright-core'
-import { createServer } from 'vite'
+import type { Page } from 'playwright-core'
+import { testPage } from '../pages/test-page.ts'
 
 /** A module below src/window/editor, the name of an export, and the arguments of a function or the value for a facet. */
 export type Part = [path: string, name: string, ...options: unknown[]]
 
 /** An editor in a real page: for everything that depends on layout, focus, selection or the pointer. */
 export interface EditorBench {
-  page: Page
+  readonly page: Page
   /** Puts a new editor in place of the last one, focused if "|" in the text tells where the cursor stands. */
   open(text: string, parts: Part[]): Promise<void>
   /** The text, with "|" at the cursor or "<" and ">" around the selection. */
@@ -22,38 +21,19 @@ export interface EditorBench {
   ): Promise<Awaited<Result>>
   /** What the editor asked of the main process, as [name, ...arguments]. */
   calls(): Promise<unknown[][]>
-  close(): Promise<void>
 }
 
-/** One for a test file: start it in `beforeAll` and close it in `afterAll`. */
-export async function startEditorBench(browserOptions: string[] = []): Promise<EditorBench> {
-  const server = await createServer({
-    configFile: fileURLToPath(new URL('../../vite.config.ts', import.meta.url)),
-    logLevel: 'error',
-    resolve: { conditions: ['module', 'browser', 'production'] },
-    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null, ws: false },
-    // The editor's packages are modules already: nothing has to be bundled first.
-    optimizeDeps: { noDiscovery: true, include: [] },
-  })
-  await server.listen()
-  const address = server.httpServer?.address()
-  const port = typeof address === 'object' && address ? address.port : 0
-  const args = ['--no-sandbox', ...browserOptions]
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args })
-  const page = await browser.newPage({ viewport: { width: 900, height: 700 } })
-  const errors: Error[] = []
-  page.on('pageerror', (error) => errors.push(error))
-  await page.goto(`http://127.0.0.1:${port}/tests/editor-bench/index.html`)
-  await page.waitForFunction(() => 'bench' in window)
-  // What nearly every test needs is fetched now, so that none of them waits for it.
-  await page.evaluate(() => window.bench.load('extensions/live-preview-extensions.ts'))
-
+/** An editor in a page for all tests of a file: `const bench = editorBench()`. */
+export function editorBench(): EditorBench {
+  const shown = testPage('editor-bench')
   return {
-    page,
+    get page() {
+      return shown.page
+    },
     async open(text, parts) {
       const cursor = text.indexOf('|')
       const doc = cursor < 0 ? text : text.slice(0, cursor) + text.slice(cursor + 1)
-      await page.evaluate(
+      await shown.page.evaluate(
         async ({ doc, parts, cursor }) => {
           await window.bench.open(doc, parts, Math.max(cursor, 0))
           if (cursor < 0) return
@@ -65,14 +45,14 @@ export async function startEditorBench(browserOptions: string[] = []): Promise<E
       )
     },
     text: () =>
-      page.evaluate(() => {
+      shown.page.evaluate(() => {
         const { state } = window.bench.view
         const { from, to, empty } = state.selection.main
         const [before, inside, after] = [state.sliceDoc(0, from), state.sliceDoc(from, to), state.sliceDoc(to)]
         return empty ? `${before}|${after}` : `${before}<${inside}>${after}`
       }),
     html: (selector) =>
-      page.evaluate(
+      shown.page.evaluate(
         (selector) =>
           [...window.bench.view.dom.querySelectorAll(selector)].map((element) =>
             element.outerHTML.replace(
@@ -82,12 +62,7 @@ export async function startEditorBench(browserOptions: string[] = []): Promise<E
           ),
         selector,
       ),
-    run: (work, given) => page.evaluate(`(${work})(window.bench.view, ${JSON.stringify(given)})`),
-    calls: () => page.evaluate(() => window.bench.calls),
-    async close() {
-      await browser.close()
-      await server.close()
-      if (errors.length) throw new AggregateError(errors, errors.map((error) => error.stack).join('\n'))
-    },
+    run: (work, given) => shown.page.evaluate(`(${work})(window.bench.view, ${JSON.stringify(given)})`),
+    calls: () => shown.page.evaluate(() => window.bench.calls),
   }
 }

@@ -1,10 +1,8 @@
 import type { EditorState, Extension } from '@codemirror/state'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench } from '../../../../tests/editor-bench/index.ts'
+import { expect, test } from 'vitest'
+import { editorBench } from '../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 90_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 /** Types into the editor with all its parts; other keys stand in ‹›. */
 async function write(text: string, typed: string) {

@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { editorBench } from '../../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // Fetches what the tests need.
-  await bench.page.evaluate(() => window.bench.load('/tests/editor-bench/setups.ts'))
-}, 60_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 declare global {
   interface Window {

@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { NoteNames } from '#core/note-files/note-names.ts'
-import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench } from '../../../../../tests/editor-bench/index.ts'
 import { emojiForName, searchEmoji } from './emoji-search.ts'
 import { createEmojiUsageStore } from './emoji-usage.ts'
 import { findNoteNames } from './note-name-list.ts'
@@ -30,13 +30,7 @@ async function type(text: string, keys: string, given: Partial<typeof vault> = {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'completionEditor']])
   await bench.page.keyboard.type(keys)
 }
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // The first editor fetches all modules.
-  await type('|', '')
-}, 120_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
 const shown = async (count: number) => {

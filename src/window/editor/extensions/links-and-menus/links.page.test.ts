@@ -1,15 +1,9 @@
 import { EditorState } from '@codemirror/state'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench } from '../../../../../tests/editor-bench/index.ts'
+import { expect, test } from 'vitest'
+import { editorBench } from '../../../../../tests/editor-bench/index.ts'
 import { findAnchorLine } from './anchors.ts'
 
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // Fetches what the tests need.
-  await bench.page.evaluate(() => window.bench.load('/tests/editor-bench/setups.ts'))
-}, 60_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const open = (text: string, rawMode = false) =>
   bench.open(text, [['/tests/editor-bench/setups.ts', 'linksEditor', rawMode]])

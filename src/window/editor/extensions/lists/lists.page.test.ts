@@ -1,9 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { expect, test } from 'vitest'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 60_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const base: Part = [
   'extensions/setup/base-setup.ts',

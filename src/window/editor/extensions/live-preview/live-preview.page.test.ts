@@ -1,16 +1,13 @@
 import type { StateEffectType } from '@codemirror/state'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { describe, expect, test } from 'vitest'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => void (bench = await startEditorBench()), 90_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const live: Part[] = [['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
 const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true]]
 
-/** A busy machine may take its time. */
-const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 10_000 })
+const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read)
 
 /** What the reader sees. */
 const lines = () =>
@@ -35,6 +32,7 @@ describe('syntax', () => {
     ['|\n$x+y$ is *a*\n\n- <b>x</b> [[b]] **$c$**', ['', 'x+y is a', '', '•x b c'], 'beside widgets'],
   ])('%j', async (text, shown) => {
     await bench.open(text, live)
+    await eventually(() => bench.page.locator('.cm-math:not(:has(mjx-container))').count()).toBe(0)
     await bench.run(() => document.querySelectorAll('.cm-math').forEach((math) => (math.textContent = math.ariaLabel)))
     await eventually(lines).toEqual(shown)
   })

@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { describe, expect, test } from 'vitest'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 import { computeIndentGuides } from './indent-guides.ts'
 import { detectLineDirection } from './line-direction.ts'
 
@@ -33,9 +33,7 @@ test('the guide of the item with the cursor is active', () => {
 })
 
 describe('typing', () => {
-  let bench: EditorBench
-  beforeAll(async () => void (bench = await startEditorBench()), 60_000)
-  afterAll(() => bench.close())
+  const bench = editorBench()
 
   const editor: Part[] = [
     ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }],

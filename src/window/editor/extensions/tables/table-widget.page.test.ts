@@ -1,14 +1,7 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { describe, expect, test } from 'vitest'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // Fetching the editor's modules takes longer than any test.
-  bench.page.setDefaultTimeout(10_000)
-  await bench.open('', live)
-}, 120_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const live: Part[] = [
   ['/tests/editor-bench/setups.ts', 'liveEditor'],

@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 
 const today = todayDateString()
 const base: Part = [
@@ -20,13 +20,7 @@ const preview: Part[] = [
 ]
 const embed: Part[] = [...preview, ['/tests/editor-bench/setups.ts', 'notEditable']]
 
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // The first editor fetches all modules.
-  await bench.open('', editor)
-}, 120_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const boxes = () => bench.page.getByRole('checkbox')
 const menuRow = (name: string | RegExp) => bench.page.getByRole('menuitem', { name, exact: true })

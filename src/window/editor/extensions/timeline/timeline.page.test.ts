@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { Text } from '@codemirror/state'
-import { startEditorBench, type EditorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
 import { barOf, pullBar, rangeLabel, timelineDateRange } from './timeline-dates.ts'
 
@@ -9,13 +9,7 @@ const editor: Part[] = [
   ['extensions/live-preview-extensions.ts', 'livePreviewExtensions'],
   ['extensions/timeline/index.ts', 'timelineExtension'],
 ]
-let bench: EditorBench
-beforeAll(async () => {
-  bench = await startEditorBench()
-  // The first editor fetches all modules.
-  await bench.open('', editor)
-}, 120_000)
-afterAll(() => bench.close())
+const bench = editorBench()
 
 const plan = `:::timeline
 // done by spring

@@ -1,0 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buildAll } from './build.js'
+
+/** Runs once before all tests: builds the helper processes, which they start, and gives them a place for their files. */
+export default async function prepareTests() {
+  const folder = mkdtempSync(join(tmpdir(), 'yorv-'))
+  process.env.TMPDIR = folder
+  await buildAll(['processes'])
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+}

@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { build, preview } from 'vite'
+import type { TestProject } from 'vitest/node'
+import { findBrowser } from '../../src/desktop/windows/browser.ts'
+import { tempFolder } from '../temp-folder.ts'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** The address below which the pages for tests are served. */
+    pages: string
+    /** Where the browser that shows them listens. */
+    browser: string
+  }
+}
+
+const root = join(import.meta.dirname, '../..')
+
+/** On a busy machine each request costs: all but what is fetched for a formula or a language comes in one file. */
+const fewFiles = {
+  name: 'all',
+  test: /^(?!.*node_modules\/(@mathjax|@codemirror\/(lang|legacy)|@lezer)\b)/,
+  includeDependenciesRecursively: false,
+}
+
+/** Builds the pages for tests and starts the one server and the one browser that all page test files share. */
+export default async function servePages(project: TestProject): Promise<() => Promise<void>> {
+  const executablePath = findBrowser()
+  if (!executablePath)
+    throw new Error('Page tests need a Chromium-based browser: install one, or name it in YORV_BROWSER.')
+  const outDir = tempFolder()
+  const common = { configFile: join(root, 'vite.config.ts'), logLevel: 'error' } as const
+  const input = ['editor-bench'].map((name) => join(root, 'tests', name, 'index.html'))
+  await build({
+    ...common,
+    build: {
+      outDir,
+      copyPublicDir: false,
+      reportCompressedSize: false,
+      rolldownOptions: { input, output: { strictExecutionOrder: true, codeSplitting: { groups: [fewFiles] } } },
+    },
+  })
+  const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
+  const browser = await chromium.launchServer({ executablePath, args: ['--no-sandbox'] })
+  project.provide('pages', server.resolvedUrls!.local[0]!)
+  project.provide('browser', browser.wsEndpoint())
+  return async () => {
+    await browser.close()
+    await server.close()
+  }
+}
