@@ -1,6 +1,6 @@
 import type { EditorState, Extension } from '@codemirror/state'
 import { expect, test } from 'vitest'
-import { editorBench } from '../../../../tests/editor-bench/index.ts'
+import { editorBench } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 

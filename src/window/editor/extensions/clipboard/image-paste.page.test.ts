@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { editorBench } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 

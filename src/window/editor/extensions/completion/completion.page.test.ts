@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { NoteNames } from '#core/note-files/note-names.ts'
-import { editorBench } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench } from '#tests/editor-bench/index.ts'
 import { emojiForName, searchEmoji } from './emoji-search.ts'
 import { createEmojiUsageStore } from './emoji-usage.ts'
 import { findNoteNames } from './note-name-list.ts'

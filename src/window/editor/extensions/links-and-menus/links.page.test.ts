@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state'
 import { expect, test } from 'vitest'
-import { editorBench } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench } from '#tests/editor-bench/index.ts'
 import { findAnchorLine } from './anchors.ts'
 
 const bench = editorBench()

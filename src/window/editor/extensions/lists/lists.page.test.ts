@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 
@@ -58,7 +58,7 @@ test('without smart lists Enter only keeps the indentation', async () => {
 })
 
 test('markers are drawn until the cursor comes to them', async () => {
-  const preview: Part[] = [...editor, ['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
+  const preview: Part[] = [...editor, ['extensions/live-preview/live-preview-extensions.ts', 'livePreviewExtensions']]
   await bench.open('- a\n10. b\n- |c', preview)
   const drawn = () => bench.run((view) => [...view.contentDOM.children].map((line) => line.textContent))
   expect(await drawn()).toEqual(['•a', '10.b', '•c'])

@@ -1,10 +1,10 @@
 import type { StateEffectType } from '@codemirror/state'
 import { describe, expect, test } from 'vitest'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 
-const live: Part[] = [['extensions/live-preview-extensions.ts', 'livePreviewExtensions']]
+const live: Part[] = [['extensions/live-preview/live-preview-extensions.ts', 'livePreviewExtensions']]
 const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', 'previewModeFacet', true]]
 
 const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read)

@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state'
 import { describe, expect, test } from 'vitest'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 import { computeIndentGuides } from './indent-guides.ts'
 import { detectLineDirection } from './line-direction.ts'
 

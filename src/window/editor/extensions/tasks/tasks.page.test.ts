@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
 const today = todayDateString()
 const base: Part = [
@@ -10,7 +10,7 @@ const base: Part = [
 ]
 const editor: Part[] = [
   base,
-  ['extensions/live-preview-extensions.ts', 'livePreviewExtensions'],
+  ['extensions/live-preview/live-preview-extensions.ts', 'livePreviewExtensions'],
   ['extensions/tasks/due-badges.ts', 'dueBadgeExtension'],
 ]
 const preview: Part[] = [

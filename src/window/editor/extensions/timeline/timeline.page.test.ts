@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { Text } from '@codemirror/state'
-import { editorBench, type Part } from '../../../../../tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
 import { barOf, pullBar, rangeLabel, timelineDateRange } from './timeline-dates.ts'
 
 const editor: Part[] = [
   ['extensions/setup/base-setup.ts', 'baseEditorSetup', { useTabs: true, tabSize: 4 }],
-  ['extensions/live-preview-extensions.ts', 'livePreviewExtensions'],
+  ['extensions/live-preview/live-preview-extensions.ts', 'livePreviewExtensions'],
   ['extensions/timeline/index.ts', 'timelineExtension'],
 ]
 const bench = editorBench()
