@@ -12,4 +12,5 @@ export const aliases = {
   '#shell': at('window/shell'),
   '#editor': at('window/editor'),
   '#features': at('window/features'),
+  '#tests': at('../tests'),
 }
