@@ -1,7 +1,6 @@
 import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
-import { deletionQuestion, notesController } from '#core/notes/index.ts'
-import { openEditorRegistry } from '#core/note-files/index.ts'
+import { deletionQuestion, notesController, saveTypedText } from '#core/notes/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
@@ -33,17 +32,8 @@ export async function deleteNote(path: string): Promise<void> {
   if (await mayDelete('note', displayName(path))) await removeEntry(path)
 }
 
-/** What was typed a moment ago belongs to the note. */
-const saveFirst = (path: string) =>
-  openEditorRegistry.flush(path).catch(() => sayFailed('The latest changes could not be saved and are left out'))
-
-export async function readCurrentText(path: string): Promise<string | null> {
-  await saveFirst(path)
-  return notesController.read(path)
-}
-
 export async function exportNoteAt(path: string, format: ExportFormat): Promise<void> {
-  await saveFirst(path)
+  await saveTypedText(path)
   await exportController
     .exportFromPath(path, format)
     .catch((error: unknown) => sayFailed(`Export failed: ${errorText(error)}`))

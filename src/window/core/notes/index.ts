@@ -1,3 +1,4 @@
+export { readCurrentText, saveTypedText } from './current-text.ts'
 export { deletionQuestion } from './deletion-question.ts'
 export { focusText, openToWrite, useTextAfter, writeIn } from './focus-text.ts'
 export {

@@ -15,3 +15,9 @@ export const focusedPath = (state = appStore.getState()): string | null =>
 export const useFocusedPath = (): string | null => appStore(focusedPath)
 
 export const useNoteAt = (path: string | null) => appStore((state) => (path ? findNote(state.notes, path) : undefined))
+
+/** The note of the first pane, also while the other one has the focus. */
+export function activeNote(state = appStore.getState()) {
+  const path = activePath(state)
+  return path === null ? undefined : findNote(state.notes, path)
+}

@@ -1,4 +1,4 @@
-export { activePath, focusedPath, useActivePath, useFocusedPath, useNoteAt } from './active-note.ts'
+export { activeNote, activePath, focusedPath, useActivePath, useFocusedPath, useNoteAt } from './active-note.ts'
 export { appStore, createAppStore, type AppState, type WorkspaceActions } from './app-store.ts'
 export {
   bookmarksController,

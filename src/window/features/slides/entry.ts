@@ -1,3 +1,6 @@
+import { FileDown, Presentation as PresentationIcon } from 'lucide-react'
+import { registerCommands } from '#core/registry/commands.ts'
+import { featureService } from '#core/registry/feature-services.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
@@ -31,3 +34,28 @@ registerWindowService(() =>
     if (detail?.content) openOverlay('presentation', { content: detail.content, source: detail.source || 'unknown' })
   }),
 )
+
+const hasRenderer = () => featureService('slides') !== undefined
+
+registerCommands([
+  {
+    id: 'present-note',
+    title: 'Present Note',
+    description: 'Open the current note as a slide deck',
+    icon: PresentationIcon,
+    category: 'file',
+    shortcut: 'shortcuts.presentNote',
+    isAvailable: hasRenderer,
+    run: async (from) =>
+      (await import('./present-note.ts')).presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
+  },
+  {
+    id: 'export-presentation-pdf',
+    title: 'Export Presentation as PDF',
+    description: 'Render the current note as slides and save as PDF',
+    icon: FileDown,
+    category: 'file',
+    isAvailable: hasRenderer,
+    run: async () => (await import('./present-note.ts')).exportPresentation(),
+  },
+])

@@ -9,7 +9,7 @@ import { captureCrashException, registerCrashReporter } from '#core/telemetry/in
 import { changeUiLanguage, followSettings, setLanguageChangeHandler } from '#core/settings/index.ts'
 import { appStore, activePath } from '#core/workspace/index.ts'
 import { App } from './app.tsx'
-import { saveAll } from './commands.ts'
+import { saveAll } from '../commands/actions.ts'
 import { ErrorBoundary } from './error-boundary.tsx'
 import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'

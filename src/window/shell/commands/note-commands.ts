@@ -1,21 +1,12 @@
-import {
-  Calendar,
-  CalendarDays,
-  FileCode,
-  FileDown,
-  FilePlus,
-  FileText,
-  Presentation,
-  Printer,
-  Search,
-} from 'lucide-react'
+import { Calendar, CalendarDays, FileCode, FileDown, FilePlus, FileText, Printer, Search } from 'lucide-react'
+import type { ExportFormat } from '#core/export/index.ts'
 import type { Command } from '#core/registry/commands.ts'
-import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, toggleOverlay } from '#core/registry/overlays.ts'
-import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from '../boot/commands.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 import { writeIn } from '#core/notes/index.ts'
-import { exportCurrentNote, exportPresentation, presentCurrentNote } from './current-note.ts'
+import { activeNote } from '#core/workspace/index.ts'
+import { exportNoteAt } from '../note-actions.ts'
+import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from './actions.ts'
 
 async function writeDailyNote() {
   const path = await openDailyNote()
@@ -37,7 +28,10 @@ async function searchWords() {
   }, 100)
 }
 
-const hasSlides = () => featureService('slides') !== undefined
+async function exportCurrentNote(format: ExportFormat) {
+  const note = activeNote()
+  if (note) await exportNoteAt(note.path, format)
+}
 
 export const NOTE_COMMANDS: readonly Command[] = [
   {
@@ -86,25 +80,6 @@ export const NOTE_COMMANDS: readonly Command[] = [
     shortcut: 'shortcuts.wordSearch',
     isAvailable: hasSearch,
     run: searchWords,
-  },
-  {
-    id: 'present-note',
-    title: 'Present Note',
-    description: 'Open the current note as a slide deck',
-    icon: Presentation,
-    category: 'file',
-    shortcut: 'shortcuts.presentNote',
-    isAvailable: hasSlides,
-    run: (from) => presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
-  },
-  {
-    id: 'export-presentation-pdf',
-    title: 'Export Presentation as PDF',
-    description: 'Render the current note as slides and save as PDF',
-    icon: FileDown,
-    category: 'file',
-    isAvailable: hasSlides,
-    run: exportPresentation,
   },
   {
     id: 'export-pdf',

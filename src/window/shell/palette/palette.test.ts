@@ -3,11 +3,12 @@ import { noteRecords } from '#core/note-files/index.ts'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import '#editor/entry.ts'
+import '#features/search/entry.ts'
+import '#features/slides/entry.ts'
 import { registerCommand, runCommand, type CommandCategory } from '#core/registry/commands.ts'
 import { registerFeatureService, type FeatureServices } from '#core/registry/feature-services.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { keysOfCommand } from '../boot/shortcuts.ts'
-import { presentationFileName } from '../commands/current-note.ts'
+import { keysOfCommand } from '../commands/shortcut-keys.ts'
 import '../commands/index.ts'
 import { paletteCommands } from './palette-commands.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
@@ -103,8 +104,4 @@ test('notes are found by their names, the closest first', async () => {
     'The plan.md',
     'Explanation.md',
   ])
-})
-
-test('a title becomes the name of a file', () => {
-  expect(presentationFileName('Q&A: plans')).toBe('Q&A- plans.pdf')
 })

@@ -1,10 +1,10 @@
+import { useActivePath } from '#core/workspace/index.ts'
 import { Ellipsis, Menu, Share, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { useActivePath } from '#core/workspace/index.ts'
 
 interface MobileEditorTopBarProps {
   onOpenDrawer(): void

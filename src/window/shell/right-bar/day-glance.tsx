@@ -3,7 +3,7 @@ import { useTaskGroups, useTaskInfos, type TaskInfo, type TaskSection } from '#c
 import { Button } from '#core/ui/index.ts'
 import { once } from '#core/lib/once.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
-import { openDailyNote } from '../boot/commands.ts'
+import { openDailyNote } from '../commands/actions.ts'
 import { AddTask } from './add-task.tsx'
 import { TaskRail } from './task-rail.tsx'
 

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { notesController } from '#core/notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
-import { readCurrentText } from './note-actions.ts'
+import { readCurrentText } from './current-text.ts'
 
 test('an old text does not pass for the current one when the last changes cannot be saved', async () => {
   const path = '/vault/Plan.md'

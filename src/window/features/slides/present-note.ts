@@ -1,19 +1,11 @@
-import { appStore, findNote, uiController, activePath } from '#core/workspace/index.ts'
+import { exportController } from '#core/export/index.ts'
+import { readCurrentText } from '#core/notes/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
-import { exportNoteAt, readCurrentText } from '../note-actions.ts'
-
-/** The note of the first pane, also while the other one has the focus. */
-function currentNote(): { path: string; title: string } | null {
-  const state = appStore.getState()
-  const path = activePath(state)
-  const note = path && findNote(state.notes, path)
-  return note ? { path: note.path, title: withoutNoteSuffix(note.name) } : null
-}
 
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
   const path = activePath()
@@ -21,24 +13,20 @@ export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promis
   if (content) sendWindowEvent('presentation-open', { content, source })
 }
 
-export async function exportCurrentNote(format: ExportFormat): Promise<void> {
-  const note = currentNote()
-  if (note) await exportNoteAt(note.path, format)
-}
-
 export const presentationFileName = (title: string): string => `${title.replace(/[/\\?%*:|"<>]/g, '-')}.pdf`
 
 export async function exportPresentation(): Promise<void> {
-  const note = currentNote()
+  const note = activeNote()
   const slides = featureService('slides')
   const content = note && slides && (await readCurrentText(note.path))
   if (!content) return
+  const title = withoutNoteSuffix(note.name)
   try {
     const deck = slides.renderSlideDeck(content, {
       showEndCard: settingsStore.getState().getSetting('presentation.showEndCard'),
     })
-    const page = slides.buildPresentationPdfHtml(deck, note.title)
-    const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(note.title))
+    const page = slides.buildPresentationPdfHtml(deck, title)
+    const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(title))
     if (success) {
       exportController.presentationExportedPdf(deck.slideCount)
       uiController.showToast('Presentation exported successfully', 'success')
