@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
 import type { FileFilter } from '#desktop'
-import {
-  addAttachmentFromBufferSchema,
-  addAttachmentSchema,
-  logIpcValidationRejection,
-  saveImageSchema,
-} from '../channels/index.ts'
+import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
@@ -13,6 +9,7 @@ import { answering } from './answering.ts'
 import { createAttachmentPaths } from './attachment-paths.ts'
 import { createAttachmentService } from './attachment-service.ts'
 import { createImageSaver } from './image-saver.ts'
+import { addAttachmentFromBufferSchema, addAttachmentSchema, saveImageSchema } from './input-schemas.ts'
 import { registerVoiceHandlers } from './voice/channels.ts'
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'svg', 'webp']
@@ -23,8 +20,6 @@ const ATTACHMENT_FILTERS: FileFilter[] = [
   { name: 'Images', extensions: PICTURES },
   { name: 'Archives', extensions: ['zip', 'rar', '7z', 'tar', 'gz'] },
 ]
-
-const INVALID = { success: false, error: 'invalid input' } as const
 
 export function registerAttachmentHandlers(context: Context): void {
   const { channels, desktop, index, getVaultPath, assertInsideVault } = context
@@ -50,17 +45,20 @@ export function registerAttachmentHandlers(context: Context): void {
 
   registerVoiceHandlers({ ...context, files, attachmentsDir: paths.attachmentsDir })
 
-  channels.handle('save-image', (_page, buffer, originalName, notePath) => {
-    const input = saveImageSchema.safeParse({ buffer, originalName, notePath: notePath ?? undefined })
-    if (!input.success) {
-      logIpcValidationRejection('save-image', input.error)
-      return INVALID
-    }
-    return answering('[Image] Error saving image', async () => {
-      if (input.data.notePath) assertInsideVault(input.data.notePath)
-      return images.saveBytes({ ...input.data, vaultPath: getVaultPath() })
-    })
-  })
+  const imageCheck = {
+    schema: saveImageSchema,
+    input: (buffer: unknown, originalName: string, notePath?: string | null) => ({
+      buffer,
+      originalName,
+      notePath: notePath ?? undefined,
+    }),
+  }
+  handleChecked(channels, 'save-image', imageCheck, (_page, image) =>
+    answering('[Image] Error saving image', async () => {
+      if (image.notePath) assertInsideVault(image.notePath)
+      return images.saveBytes({ ...image, vaultPath: getVaultPath() })
+    }),
+  )
 
   async function chooseImage(saver: typeof images, notePath?: string) {
     if (notePath) assertInsideVault(notePath)
@@ -73,42 +71,35 @@ export function registerAttachmentHandlers(context: Context): void {
     answering('[Image] Error choosing image for note', () => chooseImage(images, notePath || undefined)),
   )
 
-  channels.handle('add-attachment', (_page, notePath, sourceFilePath) => {
-    const input = addAttachmentSchema.safeParse({ notePath, sourceFilePath })
-    if (!input.success) {
-      logIpcValidationRejection('add-attachment', input.error)
-      return INVALID
-    }
-    return answering('[Attachments] Error adding attachment', async () => {
-      assertInsideVault(notePath)
-      return attachments.addFromPath(input.data)
-    })
-  })
+  handleChecked(
+    channels,
+    'add-attachment',
+    { schema: addAttachmentSchema, input: (notePath, sourceFilePath) => ({ notePath, sourceFilePath }) },
+    (_page, input) =>
+      answering('[Attachments] Error adding attachment', async () => {
+        assertInsideVault(input.notePath)
+        return attachments.addFromPath(input)
+      }),
+  )
 
-  channels.handle('add-attachment-from-buffer', (_page, notePath, buffer, fileName) => {
-    const input = addAttachmentFromBufferSchema.safeParse({ notePath, buffer, fileName })
-    if (!input.success) {
-      logIpcValidationRejection('add-attachment-from-buffer', input.error)
-      return INVALID
-    }
-    return answering('[Attachments] Error adding attachment from buffer', async () => {
-      assertInsideVault(notePath)
-      return attachments.addFromBuffer(input.data)
-    })
-  })
+  handleChecked(
+    channels,
+    'add-attachment-from-buffer',
+    { schema: addAttachmentFromBufferSchema, input: (notePath, buffer, fileName) => ({ notePath, buffer, fileName }) },
+    (_page, input) =>
+      answering('[Attachments] Error adding attachment from buffer', async () => {
+        assertInsideVault(input.notePath)
+        return attachments.addFromBuffer(input)
+      }),
+  )
 
-  channels.handle('open-attachment', (_page, id) => {
-    if (!Number.isFinite(id)) {
-      logIpcValidationRejection('open-attachment', 'id must be a finite number')
-      return INVALID
-    }
-    return answering('[Attachments] Error opening attachment', () => attachments.open(id))
-  })
-
-  channels.handle('read-attachment-bytes', async (_page, id) => {
-    if (!Number.isFinite(id)) return INVALID
-    return answering(null, () => attachments.readBytes(id))
-  })
+  const attachmentId = { schema: z.number(), reason: 'id must be a finite number' }
+  handleChecked(channels, 'open-attachment', attachmentId, (_page, id) =>
+    answering('[Attachments] Error opening attachment', () => attachments.open(id)),
+  )
+  handleChecked(channels, 'read-attachment-bytes', { ...attachmentId, reason: null }, (_page, id) =>
+    answering(null, () => attachments.readBytes(id)),
+  )
 
   channels.handle('choose-attachment', () =>
     answering('[Attachments] Error choosing file', async () => {

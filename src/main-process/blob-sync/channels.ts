@@ -1,5 +1,6 @@
+import { errorText } from '#shared/result.ts'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
-import { logIpcValidationRejection, syncSaveSessionSchema } from '../channels/index.ts'
+import { handleChecked } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import {
   clearSession,
@@ -8,6 +9,7 @@ import {
   sessionStorage,
   SYNC_SESSION_PREFERENCE,
 } from '../sync-host/session-store.ts'
+import { syncSaveSessionSchema } from './input-schemas.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
 const DISABLED = { ok: false, error: 'sync_disabled' } as const
@@ -44,19 +46,14 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
   const preferences = { getPreference, setPreference }
   const storage = () => sessionStorage(desktop.keystore, preferences)
 
-  channels.handle('sync-save-session', async (_page, given) => {
-    const input = syncSaveSessionSchema.safeParse(given)
-    if (!input.success) {
-      logIpcValidationRejection('sync-save-session', input.error)
-      return { ok: false, error: 'invalid input' }
-    }
-    const salt: unknown = given?.encryptionSalt
+  const sessionCheck = { schema: syncSaveSessionSchema, refusal: { ok: false, error: 'invalid input' } }
+  handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, session) => {
     await desktop.keystore.ready
     try {
-      await saveSession(storage(), { ...input.data, encryptionSalt: salt instanceof Uint8Array ? salt : null })
+      await saveSession(storage(), session)
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: (error instanceof Error && error.message) || 'failed to save session' }
+      return { ok: false, error: errorText(error) || 'failed to save session' }
     }
   })
   channels.handle('sync-load-session', async () => {

@@ -26,10 +26,10 @@ export interface Page {
 }
 
 /** A list may come in pieces: the page then takes them in while the rest is made, and answers when it has all. */
-type Answer<Type> = Type | Promise<Type> | ([Type] extends [unknown[]] ? AsyncIterable<Type> : never)
+export type Answer<Type> = Type | Promise<Type> | ([Type] extends [unknown[]] ? AsyncIterable<Type> : never)
 
 /** By channel, so that a handler's answer is checked as written. */
-type RequestHandlers = {
+export type RequestHandlers = {
   [Name in RequestName]: (page: Page, ...args: RequestArgs<Name>) => Answer<RequestAnswer<Name>>
 }
 

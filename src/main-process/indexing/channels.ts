@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
-import { logIpcValidationRejection } from '../channels/index.ts'
+import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { hybridSearch } from './hybrid-search.ts'
@@ -33,13 +33,15 @@ export function registerIndexingHandlers({
   })
 
   // The text counts by its size alone: the queue reads the note from the disk.
-  channels.handle('index-note-content', (_page, ...input) => {
-    const { success, data } = noteContentSchema.safeParse(input)
-    if (success) indexing.indexNoteContent(data[0], data[1])
-    else {
-      logIpcValidationRejection('index-note-content', 'invalid payload (bad type or oversized title/content)')
-    }
-    return success
+  const noteContent = {
+    schema: noteContentSchema,
+    input: (...note: unknown[]) => note,
+    reason: 'invalid payload (bad type or oversized title/content)',
+    refusal: false,
+  }
+  handleChecked(channels, 'index-note-content', noteContent, (_page, [path, title]) => {
+    indexing.indexNoteContent(path, title)
+    return true
   })
 
   channels.handle('get-index-queue-length', () => indexing.getIndexQueueLength())

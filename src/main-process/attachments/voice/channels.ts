@@ -1,20 +1,17 @@
 import { readFile } from 'node:fs/promises'
+import { handleChecked, nonEmptyText } from '../../channels/index.ts'
+import { getTransactionScope } from '../../database/index.ts'
+import type { Context } from '../../start/context.ts'
+import type { FileApi } from '../../vault/files/index.ts'
+import { answering } from '../answering.ts'
 import {
-  logIpcValidationRejection,
-  nonEmptyStringSchema,
   transcriptClaimSchema,
   transcriptDraftSchema,
   transcriptStatusSchema,
   voiceRecordingSchema,
   voiceTranscriptApplySchema,
-} from '../../channels/index.ts'
-import { getTransactionScope } from '../../database/index.ts'
-import type { Context } from '../../start/context.ts'
-import type { FileApi } from '../../vault/files/index.ts'
-import { answering } from '../answering.ts'
+} from './input-schemas.ts'
 import { createVoiceNotes } from './voice-notes.ts'
-
-const INVALID = { success: false, error: 'invalid input' } as const
 
 interface Given extends Pick<Context, 'channels' | 'index' | 'indexing' | 'getVaultPath' | 'assertInsideVault'> {
   files: FileApi
@@ -25,21 +22,9 @@ export function registerVoiceHandlers(given: Given): void {
   const { channels, index, getVaultPath, assertInsideVault } = given
   const { step } = getTransactionScope(index.getDb())
   const notes = createVoiceNotes({ ...given, indexNoteContent: given.indexing.indexNoteContent })
-  const isText = (value: unknown): value is string => nonEmptyStringSchema.safeParse(value).success
 
-  function reject<Answer>(
-    channel: string,
-    reason: Parameters<typeof logIpcValidationRejection>[1],
-    answer: Answer,
-  ): Answer {
-    logIpcValidationRejection(channel, reason)
-    return answer
-  }
-
-  channels.handle('voice-recording-save', (_page, request) => {
-    const input = voiceRecordingSchema.safeParse(request)
-    if (!input.success) return reject('voice-recording-save', input.error, INVALID)
-    return answering('[Voice] Error saving recording', () => notes.save(input.data))
+  handleChecked(channels, 'voice-recording-save', { schema: voiceRecordingSchema }, (_page, input) => {
+    return answering('[Voice] Error saving recording', () => notes.save(input))
   })
 
   channels.handle('voice-list-pending-transcriptions', async (_page, limit) => {
@@ -52,36 +37,44 @@ export function registerVoiceHandlers(given: Given): void {
     }
   })
 
-  channels.handle('voice-list-recordings-for-note', async (_page, notePath) => {
-    if (!isText(notePath)) return reject('voice-list-recordings-for-note', 'notePath must be non-empty string', [])
-    try {
-      if (getVaultPath()) await notes.adopt(notePath)
-      return index.getAudioRecordingsForNote(notePath)
-    } catch (error) {
-      console.error('[Voice] Error listing recordings for note:', error)
-      return []
-    }
-  })
+  handleChecked(
+    channels,
+    'voice-list-recordings-for-note',
+    { ...nonEmptyText('notePath'), refusal: [] },
+    async (_page, notePath) => {
+      try {
+        if (getVaultPath()) await notes.adopt(notePath)
+        return index.getAudioRecordingsForNote(notePath)
+      } catch (error) {
+        console.error('[Voice] Error listing recordings for note:', error)
+        return []
+      }
+    },
+  )
 
-  channels.handle('voice-claim-transcription', async (_page, claim) => {
-    const input = transcriptClaimSchema.safeParse(claim)
-    if (!input.success) return INVALID
-    const claimed = await step(() => index.claimTranscription(input.data.id, input.data.provider))
-    return claimed ? { success: true } : { success: false, error: 'Transcription is no longer pending.' }
-  })
+  handleChecked(
+    channels,
+    'voice-claim-transcription',
+    { schema: transcriptClaimSchema, reason: null },
+    async (_page, input) => {
+      const claimed = await step(() => index.claimTranscription(input.id, input.provider))
+      return claimed ? { success: true } : { success: false, error: 'Transcription is no longer pending.' }
+    },
+  )
 
-  channels.handle('voice-save-transcript-draft', async (_page, draft) => {
-    const input = transcriptDraftSchema.safeParse(draft)
-    if (!input.success) return INVALID
-    const { id, transcript, provider } = input.data
-    const saved = await step(() => index.saveTranscriptDraft(id, transcript, provider))
-    return saved ? { success: true } : { success: false, error: 'Transcription is not running.' }
-  })
+  handleChecked(
+    channels,
+    'voice-save-transcript-draft',
+    { schema: transcriptDraftSchema, reason: null },
+    async (_page, input) => {
+      const { id, transcript, provider } = input
+      const saved = await step(() => index.saveTranscriptDraft(id, transcript, provider))
+      return saved ? { success: true } : { success: false, error: 'Transcription is not running.' }
+    },
+  )
 
-  channels.handle('voice-update-transcript-status', (_page, change) => {
-    const input = transcriptStatusSchema.safeParse(change)
-    if (!input.success) return reject('voice-update-transcript-status', input.error, INVALID)
-    const { id, status, provider, error } = input.data
+  handleChecked(channels, 'voice-update-transcript-status', { schema: transcriptStatusSchema }, (_page, input) => {
+    const { id, status, provider, error } = input
     return answering('[Voice] Error updating transcript status', () =>
       step(() => {
         if (!index.getAudioRecording(id)) return { success: false, error: 'Recording not found.' }
@@ -91,30 +84,24 @@ export function registerVoiceHandlers(given: Given): void {
     )
   })
 
-  channels.handle('voice-read-audio-bytes', (_page, path) => {
-    if (!isText(path)) return reject('voice-read-audio-bytes', 'audioFilePath must be non-empty string', INVALID)
+  handleChecked(channels, 'voice-read-audio-bytes', nonEmptyText('audioFilePath'), (_page, path) => {
     return answering('[Voice] Error reading audio bytes', async () => {
       assertInsideVault(path)
       return { success: true, bytes: new Uint8Array(await readFile(path)) }
     })
   })
 
-  channels.handle('voice-apply-transcript', (_page, request) => {
-    const input = voiceTranscriptApplySchema.safeParse(request)
-    if (!input.success) return reject('voice-apply-transcript', input.error, INVALID)
-    const { recordingId, transcript, provider } = input.data
+  handleChecked(channels, 'voice-apply-transcript', { schema: voiceTranscriptApplySchema }, (_page, input) => {
+    const { recordingId, transcript, provider } = input
     return answering('[Voice] Error applying transcript', () =>
       notes.applyTranscript(recordingId, transcript, provider),
     )
   })
 
   // Insights are made by an AI service, and none is connected yet.
-  channels.handle('voice-generate-insights', (_page, recordingId) =>
-    isText(recordingId)
-      ? { success: true, skipped: 'disabled' }
-      : reject('voice-generate-insights', 'recordingId must be non-empty string', INVALID),
-  )
-  channels.handle('voice-get-insights', (_page, notePath) =>
-    isText(notePath) ? null : reject('voice-get-insights', 'notePath must be non-empty string', null),
-  )
+  handleChecked(channels, 'voice-generate-insights', nonEmptyText('recordingId'), () => ({
+    success: true,
+    skipped: 'disabled',
+  }))
+  handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, () => null)
 }

@@ -5,16 +5,7 @@ import type { VaultEntry } from '#shared/channels'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
-import {
-  confirmDialogSchema,
-  createFolderSchema,
-  freshVaultSchema,
-  importExternalFileSchema,
-  logIpcValidationRejection,
-  moveFileSchema,
-  nonEmptyStringSchema,
-  renameFileSchema,
-} from '../../channels/index.ts'
+import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { renameInVault } from '../../runtime/index.ts'
 import { askInPage } from '../../shell/questions.ts'
 import type { Context } from '../../start/context.ts'
@@ -25,9 +16,16 @@ import type { VaultServices } from '../subject.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
+import {
+  confirmDialogSchema,
+  createFolderSchema,
+  freshVaultSchema,
+  importExternalFileSchema,
+  moveFileSchema,
+  renameFileSchema,
+  writeFileSchema,
+} from './input-schemas.ts'
 import { moveAcrossProtection } from './move-across-protection.ts'
-
-const INVALID = { success: false, error: 'invalid input' } as const
 
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
 export function registerVaultFileHandlers(context: Context & VaultServices) {
@@ -41,14 +39,6 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
     ...files,
     rename: async (from, to) => void (await renameInVault(context, files, from, to)),
   }
-
-  function reject(channel: string, reason: string): typeof INVALID
-  function reject<Answer>(channel: string, reason: string, answer: Answer): Answer
-  function reject(channel: string, reason: string, answer: unknown = INVALID) {
-    logIpcValidationRejection(channel, reason)
-    return answer
-  }
-  const isText = (value: unknown): value is string => nonEmptyStringSchema.safeParse(value).success
 
   async function tellAdded(path: string) {
     const info = await files.stat(path).catch(() => null)
@@ -67,18 +57,22 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
       void recordProtectionReplacement(context.getDb, getVaultPath(), replacement),
   })
 
-  channels.handle('list-vault-folders', (_page, path) =>
-    isText(path)
-      ? FolderService.list(files, path)
-      : { ...reject('list-vault-folders', 'vaultPath must be non-empty string'), folders: [] },
+  handleChecked(
+    channels,
+    'list-vault-folders',
+    { ...nonEmptyText('vaultPath'), refusal: { success: false, folders: [], error: 'invalid input' } },
+    (_page, path) => FolderService.list(files, path),
   )
   channels.handle('list-system-fonts', listSystemFonts)
 
-  channels.handle('create-fresh-vault', (_page, seedFiles, dirName) => {
-    const input = freshVaultSchema.safeParse({ seedFiles, dirName })
-    if (!input.success) return reject('create-fresh-vault', input.error.message)
-    return CreateFreshVaultService.call(files, documentsFolder(), seedFiles, dirName)
-  })
+  handleChecked(
+    channels,
+    'create-fresh-vault',
+    { schema: freshVaultSchema, input: (seedFiles, dirName) => ({ seedFiles, dirName }) },
+    (_page, { seedFiles, dirName }) => {
+      return CreateFreshVaultService.call(files, documentsFolder(), seedFiles, dirName)
+    },
+  )
 
   channels.handle('select-folder', async () => {
     const path = await desktop.dialogs.chooseFolder({ title: 'Choose a folder', start: getVaultPath() ?? homedir() })
@@ -86,30 +80,30 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
   })
   channels.handle('path-exists', (_page, path) => NoteFileService.existsDirectory(files, path))
 
-  channels.handle('read-directory', (_page, path) => {
-    if (!isText(path)) return reject('read-directory', 'dirPath must be non-empty string', [])
+  handleChecked(channels, 'read-directory', { ...nonEmptyText('dirPath'), refusal: [] }, (_page, path) => {
     assertInsideVault(path)
     return FolderService.read(files, path)
   })
 
-  channels.handle('read-file', async (_page, path) => {
-    if (!isText(path)) return reject('read-file', 'filePath must be non-empty string', null)
+  handleChecked(channels, 'read-file', { ...nonEmptyText('filePath'), refusal: null }, async (_page, path) => {
     assertInsideVault(path)
     const read = await protection.readProtectedFile(path)
     return read.handled ? read.content : NoteFileService.read(files, path)
   })
 
-  channels.handle('write-file', async (_page, path, content) => {
-    if (!isText(path) || typeof content !== 'string') {
-      return reject('write-file', 'filePath must be non-empty string and content must be string', false)
-    }
+  const textFile = {
+    schema: writeFileSchema,
+    input: (path: string, content: string) => ({ path, content }),
+    reason: 'filePath must be non-empty string and content must be string',
+    refusal: false,
+  }
+  handleChecked(channels, 'write-file', textFile, async (_page, { path, content }) => {
     assertInsideVault(path)
     const { handled, ok } = await protection.writeProtectedFile(path, content)
     return handled ? ok : NoteFileService.write(files, path, content)
   })
 
-  channels.handle('delete-file', async (_page, given) => {
-    if (!isText(given)) return reject('delete-file', 'filePath must be non-empty string')
+  handleChecked(channels, 'delete-file', nonEmptyText('filePath'), async (_page, given) => {
     assertInsideVault(given)
     const path = resolve(given)
     try {
@@ -130,52 +124,61 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
     }
   })
 
-  channels.handle('rename-file', async (_page, oldPath, newName) => {
-    const input = renameFileSchema.safeParse({ oldPath, newName })
-    if (!input.success) return reject('rename-file', input.error.message)
-    assertInsideVault(oldPath)
-    assertInsideVault(join(dirname(oldPath), newName))
-    const renamed = await NoteFileService.rename(withIndex, oldPath, newName)
-    if (renamed.success) {
-      getMainPage()?.send('file-renamed', { oldPath: forwardSlashPath(oldPath), newPath: renamed.newPath })
-    }
-    return renamed
-  })
+  handleChecked(
+    channels,
+    'rename-file',
+    { schema: renameFileSchema, input: (oldPath, newName) => ({ oldPath, newName }) },
+    async (_page, { oldPath, newName }) => {
+      assertInsideVault(oldPath)
+      assertInsideVault(join(dirname(oldPath), newName))
+      const renamed = await NoteFileService.rename(withIndex, oldPath, newName)
+      if (renamed.success) {
+        getMainPage()?.send('file-renamed', { oldPath: forwardSlashPath(oldPath), newPath: renamed.newPath })
+      }
+      return renamed
+    },
+  )
 
-  channels.handle('move-file', async (_page, sourcePath, targetDir) => {
-    const input = moveFileSchema.safeParse({ sourcePath, targetDir })
-    if (!input.success) return reject('move-file', input.error.message)
-    assertInsideVault(sourcePath)
-    assertInsideVault(targetDir)
-    const source = forwardSlashPath(sourcePath)
-    context.pendingRenames.add(source)
-    const moved = await moveAcrossProtection(
-      {
-        files,
-        sessions: protection,
-        getVaultPath,
-        move: (from, folder) => NoteFileService.move(withIndex, from, folder),
-      },
-      source,
-      targetDir,
-    ).finally(() => setTimeout(() => context.pendingRenames.delete(source), 1000).unref())
-    if (moved.success) {
-      protection.moveProtectedKeys(source, moved.newPath)
-      getMainPage()?.send('file-renamed', { oldPath: source, newPath: moved.newPath })
-    }
-    return moved
-  })
+  handleChecked(
+    channels,
+    'move-file',
+    { schema: moveFileSchema, input: (sourcePath, targetDir) => ({ sourcePath, targetDir }) },
+    async (_page, { sourcePath, targetDir }) => {
+      assertInsideVault(sourcePath)
+      assertInsideVault(targetDir)
+      const source = forwardSlashPath(sourcePath)
+      context.pendingRenames.add(source)
+      const moved = await moveAcrossProtection(
+        {
+          files,
+          sessions: protection,
+          getVaultPath,
+          move: (from, folder) => NoteFileService.move(withIndex, from, folder),
+        },
+        source,
+        targetDir,
+      ).finally(() => setTimeout(() => context.pendingRenames.delete(source), 1000).unref())
+      if (moved.success) {
+        protection.moveProtectedKeys(source, moved.newPath)
+        getMainPage()?.send('file-renamed', { oldPath: source, newPath: moved.newPath })
+      }
+      return moved
+    },
+  )
 
-  channels.handle('import-external-file', async (_page, sourcePath, targetDir) => {
-    const input = importExternalFileSchema.safeParse({ sourcePath, targetDir })
-    if (!input.success) return reject('import-external-file', input.error.message)
-    assertInsideVault(targetDir)
-    const root = await protection.findProtectedRootOf(targetDir)
-    if (root) return importIntoProtected(sourcePath, targetDir, protection.getProtectedRootKey(root.rootPath))
-    const imported = await FileImportService.create(files, sourcePath, targetDir)
-    if (imported.success) await tellAdded(imported.path)
-    return imported
-  })
+  handleChecked(
+    channels,
+    'import-external-file',
+    { schema: importExternalFileSchema, input: (sourcePath, targetDir) => ({ sourcePath, targetDir }) },
+    async (_page, { sourcePath, targetDir }) => {
+      assertInsideVault(targetDir)
+      const root = await protection.findProtectedRootOf(targetDir)
+      if (root) return importIntoProtected(sourcePath, targetDir, protection.getProtectedRootKey(root.rootPath))
+      const imported = await FileImportService.create(files, sourcePath, targetDir)
+      if (imported.success) await tellAdded(imported.path)
+      return imported
+    },
+  )
 
   async function importIntoProtected(source: string, targetDir: string, key: Uint8Array | null) {
     if (!key) return { success: false, error: 'Unlock the protected folder before importing files into it.' } as const
@@ -194,24 +197,23 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
     }
   }
 
-  channels.handle('create-folder', async (_page, parentPath, folderName) => {
-    const input = createFolderSchema.safeParse({ parentPath, folderName })
-    if (!input.success) return reject('create-folder', input.error.message)
-    assertInsideVault(join(parentPath, folderName))
-    const created = await FolderService.create(files, parentPath, folderName)
-    if (created.success) await tellAdded(created.path)
-    return created
-  })
+  handleChecked(
+    channels,
+    'create-folder',
+    { schema: createFolderSchema, input: (parentPath, folderName) => ({ parentPath, folderName }) },
+    async (_page, { parentPath, folderName }) => {
+      assertInsideVault(join(parentPath, folderName))
+      const created = await FolderService.create(files, parentPath, folderName)
+      if (created.success) await tellAdded(created.path)
+      return created
+    },
+  )
 
-  channels.handle('show-confirm-dialog', (page, question) => {
-    const input = confirmDialogSchema.safeParse(question)
-    if (!input.success) return reject('show-confirm-dialog', input.error.message, 0)
-    const { title, message, buttons = ['Cancel', 'OK'] } = input.data
-    return askInPage(page, { title, message, buttons })
-  })
+  handleChecked(channels, 'show-confirm-dialog', { schema: confirmDialogSchema, refusal: 0 }, (page, question) =>
+    askInPage(page, { ...question, buttons: question.buttons ?? ['Cancel', 'OK'] }),
+  )
 
-  channels.handle('show-in-finder', (_page, path) => {
-    if (!isText(path)) return reject('show-in-finder', 'filePath must be non-empty string', false)
+  handleChecked(channels, 'show-in-finder', { ...nonEmptyText('filePath'), refusal: false }, (_page, path) => {
     try {
       assertInsideVault(path)
       desktop.showInFolder(path)
@@ -222,8 +224,7 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
     }
   })
 
-  channels.handle('start-native-drag', async (page, path) => {
-    if (!isText(path)) return reject('start-native-drag', 'filePath must be non-empty string')
+  handleChecked(channels, 'start-native-drag', nonEmptyText('filePath'), async (page, path) => {
     try {
       assertInsideVault(path)
       await context.windows.byId(page.windowId)?.dragOut([path])

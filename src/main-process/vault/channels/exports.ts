@@ -1,16 +1,12 @@
 import { fileURLToPath } from 'node:url'
 import type { Asset, FileFilter } from '#desktop'
 import { errorText, type IpcResult } from '#shared/result.ts'
-import {
-  exportHtmlSchema,
-  exportMarkdownSchema,
-  logIpcValidationRejection,
-  nonEmptyStringSchema,
-} from '../../channels/index.ts'
+import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { assetMimeType, createAssetHandler, readAsset } from '../../pages/index.ts'
 import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, type FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
+import { exportHtmlSchema, exportMarkdownSchema } from './input-schemas.ts'
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath'>
 type Exported = IpcResult<{ path: string }>
@@ -53,33 +49,30 @@ export function registerExportHandlers({ channels, desktop, getVaultPath }: Give
     }
   }
 
-  function rejected(channel: string, reason: string) {
-    logIpcValidationRejection(channel, reason)
-    return { success: false, error: 'invalid input' } as const
+  const exportedHtml = {
+    schema: exportHtmlSchema,
+    input: (html: string, suggestedName: string) => ({ html, suggestedName }),
   }
-
   for (const [channel, landscapeSlides] of [
     ['export-to-pdf', false],
     ['export-presentation-pdf', true],
   ] as const) {
-    channels.handle(channel, (_page, html, suggestedName) => {
-      const input = exportHtmlSchema.safeParse({ html, suggestedName })
-      if (!input.success) return rejected(channel, input.error.message)
+    handleChecked(channels, channel, exportedHtml, (_page, { html, suggestedName }) => {
       return save(suggestedName, PDF, () => desktop.pdf(withFilePictures(html), { landscapeSlides, asset }))
     })
   }
-  channels.handle('export-to-html', (_page, html, suggestedName) => {
-    const input = exportHtmlSchema.safeParse({ html, suggestedName })
-    if (!input.success) return rejected('export-to-html', input.error.message)
+  handleChecked(channels, 'export-to-html', exportedHtml, (_page, { html, suggestedName }) => {
     return save(suggestedName, { name: 'HTML', extensions: ['html'] }, () => html)
   })
-  channels.handle('export-to-markdown', (_page, content, suggestedName) => {
-    const input = exportMarkdownSchema.safeParse({ content, suggestedName })
-    if (!input.success) return rejected('export-to-markdown', input.error.message)
-    return save(suggestedName, { name: 'Markdown', extensions: ['md'] }, () => content)
-  })
-  channels.handle('print-note', async (_page, html) => {
-    if (!nonEmptyStringSchema.safeParse(html).success) return rejected('print-note', 'html must be non-empty string')
+  handleChecked(
+    channels,
+    'export-to-markdown',
+    { schema: exportMarkdownSchema, input: (content, suggestedName) => ({ content, suggestedName }) },
+    (_page, { content, suggestedName }) => {
+      return save(suggestedName, { name: 'Markdown', extensions: ['md'] }, () => content)
+    },
+  )
+  handleChecked(channels, 'print-note', nonEmptyText('html'), async (_page, html) => {
     try {
       const { success, error } = await desktop.print(withFilePictures(html), asset)
       return success ? { success } : { success, error: error ?? 'Print cancelled' }

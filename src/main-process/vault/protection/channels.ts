@@ -1,12 +1,8 @@
 import { dirname } from 'node:path'
 import { errorText } from '#shared/result.ts'
 import type { Context } from '../../start/context.ts'
-import {
-  logIpcValidationRejection,
-  nonEmptyStringSchema,
-  protectedAccessSchema,
-  protectPathSchema,
-} from '../../channels/index.ts'
+import { handleChecked, nonEmptyText } from '../../channels/index.ts'
+import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
 import { getInfo, removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
@@ -23,8 +19,6 @@ export interface ProtectionDependencies extends Pick<
   recordProtectionReplacement(replacement: SyncReplacement | undefined): void
 }
 
-const PATH_REASON = 'targetPath must be non-empty string'
-
 export function registerProtectionHandlers(given: ProtectionDependencies) {
   const { channels, files, sessions, getVaultPath, assertInsideVault } = given
 
@@ -33,11 +27,8 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     if (from !== newPath) given.getMainPage()?.send('file-renamed', { oldPath: from, newPath })
   }
 
-  channels.handle('protected-file-info', async (_page, path) => {
-    if (!nonEmptyStringSchema.safeParse(path).success) {
-      logIpcValidationRejection('protected-file-info', PATH_REASON)
-      return { ok: false, error: 'invalid input' }
-    }
+  const infoPath = { ...nonEmptyText('targetPath'), refusal: { ok: false, error: 'invalid input' } as const }
+  handleChecked(channels, 'protected-file-info', infoPath, async (_page, path) => {
     try {
       assertInsideVault(path)
       return await getInfo(files, path, getVaultPath())
@@ -46,14 +37,9 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     }
   })
 
-  channels.handle('protect-path', async (_page, input) => {
-    const request = protectPathSchema.safeParse(input)
-    if (!request.success) {
-      logIpcValidationRejection('protect-path', request.error.message)
-      return { success: false, error: 'invalid input' }
-    }
+  handleChecked(channels, 'protect-path', { schema: protectPathSchema }, async (_page, request) => {
     try {
-      const { sourcePath } = request.data
+      const { sourcePath } = request
       const vault = getVaultPath()
       assertInsideVault(sourcePath)
       if (vault && absolute(sourcePath) === absolute(vault)) {
@@ -62,7 +48,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (await sessions.findProtectedRootOf(sourcePath)) {
         return { success: false, error: 'This item is already inside a protected folder.' }
       }
-      const changed = await protectPath(files, request.data)
+      const changed = await protectPath(files, request)
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
       tellRenamed(sourcePath, changed.path)
@@ -72,14 +58,9 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     }
   })
 
-  channels.handle('access-protected-path', async (_page, input) => {
-    const request = protectedAccessSchema.safeParse(input)
-    if (!request.success) {
-      logIpcValidationRejection('access-protected-path', request.error.message)
-      return { success: false, error: 'invalid input' }
-    }
+  handleChecked(channels, 'access-protected-path', { schema: protectedAccessSchema }, async (_page, request) => {
     try {
-      const { containerPath, ...secret } = request.data
+      const { containerPath, ...secret } = request
       assertInsideVault(containerPath)
       const opened = await unlock(files, { targetPath: containerPath, ...secret }, getVaultPath())
       if (!opened.success) return opened
@@ -95,14 +76,9 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     }
   })
 
-  channels.handle('remove-protection', async (_page, input) => {
-    const request = protectedAccessSchema.safeParse(input)
-    if (!request.success) {
-      logIpcValidationRejection('remove-protection', request.error.message)
-      return { success: false, error: 'invalid input' }
-    }
+  handleChecked(channels, 'remove-protection', { schema: protectedAccessSchema }, async (_page, request) => {
     try {
-      const { containerPath, ...secret } = request.data
+      const { containerPath, ...secret } = request
       assertInsideVault(containerPath)
       const changed = await removeProtection(files, { targetPath: containerPath, ...secret }, getVaultPath())
       if (!changed.success) return changed
@@ -116,11 +92,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     }
   })
 
-  channels.handle('close-protected-path', async (_page, path) => {
-    if (!nonEmptyStringSchema.safeParse(path).success) {
-      logIpcValidationRejection('close-protected-path', PATH_REASON)
-      return { success: false, error: 'invalid input' }
-    }
+  handleChecked(channels, 'close-protected-path', nonEmptyText('targetPath'), async (_page, path) => {
     try {
       assertInsideVault(path)
       const root = await findProtectedRoot(files, path, getVaultPath() || dirname(path))

@@ -1,0 +1,34 @@
+import { z } from 'zod'
+import { DAY_MS } from '#shared/paths/index.ts'
+import { nonEmptyStringSchema } from '../channels/index.ts'
+
+const text = z.string()
+
+export const meetingNoteEventSchema = z.looseObject({
+  eventKey: nonEmptyStringSchema,
+  title: text,
+  startAt: text,
+  endAt: text.optional(),
+  calendarId: text,
+  accountEmail: text,
+  description: text.optional(),
+  location: text.optional(),
+  attendees: z.array(z.object({ email: text, name: text.optional(), responseStatus: text.optional() })).optional(),
+  meetLink: text.optional(),
+  htmlLink: text.optional(),
+  isAllDay: z.boolean().optional(),
+  status: text.optional(),
+  organizer: z.object({ email: text, name: text.optional() }).optional(),
+})
+
+export const isoDateSchema = text.regex(/^\d{4}-\d{2}-\d{2}$/)
+const longestRange = 42 * DAY_MS
+export const calendarRangeSchema = z
+  .object({ start: isoDateSchema, end: isoDateSchema, source: z.enum(['cache', 'live']) })
+  .refine(({ start, end }) => start <= end && Date.parse(end) - Date.parse(start) <= longestRange, 'invalid range')
+
+export const connectorCredentialsSchema = z.object({
+  providerId: nonEmptyStringSchema,
+  clientId: text,
+  clientSecret: text,
+})
