@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import type { Page } from 'playwright-core'
-import { testPage } from '../pages/test-page.ts'
+import { beforeAll } from 'vitest'
+import { testPage } from '#tests/pages/test-page.ts'
 
 /** A module below src/window/editor, the name of an export, and the arguments of a function or the value for a facet. */
 export type Part = [path: string, name: string, ...options: unknown[]]
@@ -25,7 +26,8 @@ export interface EditorBench {
 
 /** An editor in a page for all tests of a file: `const bench = editorBench()`. */
 export function editorBench(): EditorBench {
-  const shown = testPage('editor-bench')
+  const shown = testPage()
+  beforeAll(() => shown.open('editor-bench'))
   return {
     get page() {
       return shown.page

@@ -1,7 +1,9 @@
 import { join } from 'node:path'
+import react from '@vitejs/plugin-react'
 import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import type { TestProject } from 'vitest/node'
+import { aliases } from '../../scripts/aliases.js'
 import { findBrowser } from '../../src/desktop/windows/browser.ts'
 import { tempFolder } from '../temp-folder.ts'
 
@@ -20,7 +22,6 @@ const root = join(import.meta.dirname, '../..')
 const fewFiles = {
   name: 'all',
   test: /^(?!.*node_modules\/(@mathjax|@codemirror\/(lang|legacy)|@lezer)\b)/,
-  includeDependenciesRecursively: false,
 }
 
 /** Builds the pages for tests and starts the one server and the one browser that all page test files share. */
@@ -29,17 +30,25 @@ export default async function servePages(project: TestProject): Promise<() => Pr
   if (!executablePath)
     throw new Error('Page tests need a Chromium-based browser: install one, or name it in YORV_BROWSER.')
   const outDir = tempFolder()
-  const common = { configFile: join(root, 'vite.config.ts'), logLevel: 'error' } as const
-  const input = ['editor-bench'].map((name) => join(root, 'tests', name, 'index.html'))
-  await build({
-    ...common,
-    build: {
-      outDir,
-      copyPublicDir: false,
-      reportCompressedSize: false,
-      rolldownOptions: { input, output: { strictExecutionOrder: true, codeSplitting: { groups: [fewFiles] } } },
-    },
-  })
+  const common = { root, configFile: false, logLevel: 'error' } as const
+  const buildPage = (name: string) =>
+    build({
+      ...common,
+      plugins: [react()],
+      resolve: { alias: aliases },
+      build: {
+        target: 'chrome120',
+        outDir,
+        emptyOutDir: false,
+        copyPublicDir: false,
+        reportCompressedSize: false,
+        rolldownOptions: {
+          input: join(root, 'tests', name, 'index.html'),
+          output: { strictExecutionOrder: true, codeSplitting: { groups: [fewFiles] } },
+        },
+      },
+    })
+  await Promise.all(['editor-bench', 'screen-bench'].map(buildPage))
   const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
   const browser = await chromium.launchServer({ executablePath, args: ['--no-sandbox'] })
   project.provide('pages', server.resolvedUrls!.local[0]!)

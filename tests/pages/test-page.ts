@@ -1,21 +1,26 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, inject } from 'vitest'
 
+export interface TestPage {
+  readonly page: Page
+  /** Loads a page of `tests/NAME/index.html`, which can call the given functions of the test's process. */
+  open(name: string, functions?: Record<string, (...args: never[]) => unknown>): Promise<void>
+}
+
 /**
- * Opens one of the pages for tests, for all tests of a file (or of a `describe`). A test fails with the errors that
- * nobody caught in the page. The browser is shared by all files, and so is its clipboard.
+ * A page for all tests of a file, or of a `describe`. A test fails with the errors that nobody caught in the page.
+ * The browser is shared by all files, and so is its clipboard.
  */
-export function testPage(name: string): { readonly page: Page } {
+export function testPage(): TestPage {
   let browser: Browser
   let page: Page
+  const exposed = new Set<string>()
   const errors: Error[] = []
 
   beforeAll(async () => {
     browser = await chromium.connect(inject('browser'))
     page = await browser.newPage({ viewport: { width: 900, height: 700 } })
     page.on('pageerror', (error) => errors.push(error))
-    await page.goto(`${inject('pages')}tests/${name}/index.html`)
-    await page.waitForFunction(() => 'bench' in window)
   })
   afterEach(() => {
     const uncaught = errors.splice(0)
@@ -26,6 +31,13 @@ export function testPage(name: string): { readonly page: Page } {
   return {
     get page() {
       return page
+    },
+    async open(name, functions = {}) {
+      for (const [member, run] of Object.entries(functions)) {
+        if (!exposed.has(member)) await page.exposeFunction(member, run)
+        exposed.add(member)
+      }
+      await page.goto(`${inject('pages')}tests/${name}/index.html`)
     },
   }
 }
