@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import type { LoadComponent } from './lazy-component.ts'
-import { createSlot } from './slot.ts'
+import { createSlot, type Rendered } from './slot.ts'
 
 /**
  * What each overlay is told when it opens. A feature adds its own in its folder:
@@ -12,9 +11,8 @@ export type OverlayId = keyof Overlays
 
 type OverlayProps<Id extends OverlayId> = Overlays[Id] & { onClose(): void }
 
-interface Overlay<Id extends OverlayId> {
+type Overlay<Id extends OverlayId> = Rendered<OverlayProps<Id>> & {
   id: Id
-  load: LoadComponent<OverlayProps<Id>>
   /** Floats inside the workspace instead of over it; the note has the focus back afterwards. */
   isInWorkspace?: boolean
   /** Rendered all the time: it shows itself when it has something to show. */

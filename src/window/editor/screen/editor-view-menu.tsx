@@ -6,8 +6,7 @@ import { settingsStore, useSetting } from '#core/settings/index.ts'
 import { IconButton, showMenu, type IconShape, type MenuEntry } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
 import { exportShownNote } from './export-shown-note.ts'
-import type { MarkdownEditor } from './markdown-editor.ts'
-import { noteParts } from './note-parts.ts'
+import { noteParts, type NotePartProps } from './note-parts.ts'
 
 const mac = navigator.platform.startsWith('Mac')
 
@@ -18,13 +17,26 @@ const exports: [format: ExportFormat, label: string, icon: IconShape][] = [
   ['print', 'Print', Printer],
 ]
 
+noteParts.menu.add({
+  id: 'export',
+  entriesFor({ editor }) {
+    // An open menu stays as it is, so it can't wait to learn that the note has text.
+    const mayHaveText = editor.isReading || editor.view.state.doc.length > 0
+    if (!getPlatformCapabilities().fileExport || !mayHaveText) return []
+    return [
+      { caption: 'Export' },
+      ...exports.map(([format, label, icon]) => ({ label, icon, run: () => void exportShownNote(editor, format) })),
+    ]
+  },
+})
+
 /** How the note is shown, and what it can become. */
-export function EditorViewMenu({ editor }: { editor: MarkdownEditor }) {
+export function EditorViewMenu({ editor, path }: NotePartProps) {
   const [isReadable, setReadable] = useSetting('editor.readableLineLength')
   const previewMode = uiStore((state) => state.previewMode)
   const rawMode = uiStore((state) => state.rawMode)
   const zenKeys = settingsStore((state) => formatShortcut(state.getSetting('shortcuts.zenMode'), mac))
-  const panels = noteParts.beside.map(({ label, icon, useIsOpen, toggle }) => ({
+  const panels = noteParts.beside.entries.map(({ label, icon, useIsOpen, toggle }) => ({
     label,
     icon,
     // The parts are all registered before the first editor is shown, so their hooks keep their order.
@@ -33,29 +45,18 @@ export function EditorViewMenu({ editor }: { editor: MarkdownEditor }) {
     run: toggle,
   }))
 
-  const entries = (): MenuEntry[] => {
-    // An open menu stays as it is, so it can't wait to learn that the note has text.
-    const mayHaveText = editor.isReading || editor.view.state.doc.length > 0
-    return [
-      ...panels,
-      ...(panels.length ? (['line'] as const) : []),
-      { label: 'Preview mode', icon: Eye, checked: previewMode, run: () => void uiController.togglePreviewMode() },
-      { label: 'Raw editing', icon: Code, checked: rawMode, run: () => void uiController.toggleRawMode() },
-      { label: 'Readable width', icon: TextAlignJustify, checked: isReadable, run: () => setReadable(!isReadable) },
-      { label: 'Zen Mode', icon: Maximize, keys: zenKeys, run: () => void uiController.toggleZenMode() },
-      ...(getPlatformCapabilities().fileExport && mayHaveText
-        ? [
-            'line' as const,
-            { caption: 'Export' },
-            ...exports.map(([format, label, icon]) => ({
-              label,
-              icon,
-              run: () => void exportShownNote(editor, format),
-            })),
-          ]
-        : []),
-    ]
-  }
+  const entries = (): MenuEntry[] => [
+    ...panels,
+    ...(panels.length ? (['line'] as const) : []),
+    { label: 'Preview mode', icon: Eye, checked: previewMode, run: () => void uiController.togglePreviewMode() },
+    { label: 'Raw editing', icon: Code, checked: rawMode, run: () => void uiController.toggleRawMode() },
+    { label: 'Readable width', icon: TextAlignJustify, checked: isReadable, run: () => setReadable(!isReadable) },
+    { label: 'Zen Mode', icon: Maximize, keys: zenKeys, run: () => void uiController.toggleZenMode() },
+    ...noteParts.menu.entries.flatMap((section) => {
+      const more = section.entriesFor({ editor, path })
+      return more.length ? ['line' as const, ...more] : []
+    }),
+  ]
   async function choose(button: HTMLElement) {
     // Writing goes on where it was.
     if ((await showMenu(entries(), button)) && document.activeElement === button) editor.view.focus()

@@ -1,15 +1,7 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
 import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
-import {
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type ComponentProps,
-  type ComponentType,
-} from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps } from 'react'
 import { createStore, useStore } from 'zustand'
 import {
   activeTabIdOf,
@@ -43,8 +35,9 @@ import { followRequests } from './follow-requests.ts'
 import { LifecycleStatusPicker } from './lifecycle-status.tsx'
 import { createAndOpenNote } from './linked-notes.ts'
 import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
-import { noteParts, type NotePartProps } from './note-parts.ts'
+import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
+import { NoteViewSwitch } from './note-view-switch.tsx'
 import { extractOutlineHeadings } from './outline-headings.ts'
 
 export interface EditorProps {
@@ -194,10 +187,6 @@ function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 
   return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} />
 }
 
-function Status({ path, text }: { path: string; text: string }) {
-  return <NoteStatus text={text} isUnsaved={unsavedNotes(({ paths }) => paths.has(path))} />
-}
-
 interface NoteProps {
   tabId: string
   path: string
@@ -211,6 +200,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   useFirstFocus(editor, shown, isFocused)
   useCommands(editor, isFocused)
   const { over, handlers } = useDropZone(editor)
+  const [viewId, setViewId] = useState<string>()
   const zenMode = uiStore((state) => state.zenMode)
   const [showStatusBar] = useSetting('appearance.showStatusBar')
   const record = appStore((state) => findNote(state.notes, path))
@@ -224,9 +214,11 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
     if (isFocused && text) editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
   }, [isFocused, text])
 
-  const parts = (list: readonly ComponentType<NotePartProps>[]) =>
-    editor && list.map((Part, index) => <Part key={index} editor={editor} path={path} />)
+  const parts = ({ entries }: Pick<typeof noteParts.footers, 'entries'>) =>
+    editor && entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
   const isHidden = state === 'locked' || state === 'unreadable'
+  const views = isHidden ? [] : noteParts.views.entries.filter((view) => view.suits({ path, text }))
+  const view = views.find(({ id }) => id === viewId)
   return (
     <>
       {!zenMode && (
@@ -247,14 +239,16 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
             />
           </div>
           <div>
+            <NoteViewSwitch views={views} shown={view?.id} onChoose={setViewId} />
             {record && <LifecycleStatusPicker selectedNote={record} />}
-            {showPanels && editor && <EditorViewMenu editor={editor} />}
+            {showPanels && editor && <EditorViewMenu editor={editor} path={path} />}
           </div>
         </header>
       )}
       {!zenMode && parts(noteParts.toolbars)}
       <div className="note-area">
-        <div className="surface" ref={host} hidden={isHidden} {...handlers} />
+        <div className="surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
+        {view && editor && <view.View editor={editor} path={path} />}
         {over && <div className="drop-hint">{dropHints[over]}</div>}
         {state === 'loading' && (
           <div className="note-loading">
@@ -264,7 +258,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
         {state === 'locked' && <Locked />}
         {state === 'unreadable' && <Unreadable path={path} />}
         {parts(noteParts.overText)}
-        {!zenMode && showPanels && parts(noteParts.beside.map(({ Panel }) => Panel))}
+        {!zenMode && showPanels && parts(noteParts.beside)}
         {zenMode && (
           <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>
             Exit
@@ -272,7 +266,9 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
         )}
       </div>
       {parts(noteParts.footers)}
-      {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && <Status path={path} text={text} />}
+      {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && editor && (
+        <NoteStatus editor={editor} path={path} text={text} />
+      )}
     </>
   )
 }

@@ -1,5 +1,5 @@
-import type { ComponentType } from 'react'
-import type { IconShape } from '#core/ui/index.ts'
+import { createSlot, type Rendered } from '#core/registry/slot.ts'
+import type { IconShape, MenuEntry } from '#core/ui/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface NotePartProps {
@@ -7,25 +7,42 @@ export interface NotePartProps {
   path: string
 }
 
-type NotePart = ComponentType<NotePartProps>
+type NotePart = { id: string } & Rendered<NotePartProps>
 
-interface SidePanel {
+type SidePanel = NotePart & {
   /** Also its entry in the menu of view options. */
   label: string
   icon: IconShape
   useIsOpen(): boolean
   toggle(): void
-  Panel: NotePart
 }
 
-/** What stands around the text, in this order. Each feature adds its part here; a place without one takes no room. */
-export const noteParts: {
+type NoteView = NotePart & {
+  label: string
+  /** Asked with every change of the text. */
+  suits(note: { path: string; text: string }): boolean
+}
+
+interface MenuSection {
+  id: string
+  /** Asked each time the menu opens; none leaves the section out. */
+  entriesFor(note: NotePartProps): MenuEntry[]
+}
+
+/** What stands around the text of a note. A feature adds its parts here; a place without one takes no room. */
+export const noteParts = {
   /** Between the title and the text, unless in zen mode. */
-  toolbars: NotePart[]
+  toolbars: createSlot<NotePart>(),
   /** Above the text, at the selection. */
-  overText: NotePart[]
+  overText: createSlot<NotePart>(),
   /** Under the text. */
-  footers: NotePart[]
+  footers: createSlot<NotePart>(),
   /** At the text's end side. */
-  beside: SidePanel[]
-} = { toolbars: [], overText: [], footers: [], beside: [] }
+  beside: createSlot<SidePanel>(['outline', 'backlinks']),
+  /** Other ways to show the note than its text, such as a board of its tasks. The head has a switch between them. */
+  views: createSlot<NoteView>(),
+  /** The beginning of the status line. */
+  status: createSlot<NotePart>(['saved', 'sync', 'vim-mode']),
+  /** Sections at the end of the menu of view options. */
+  menu: createSlot<MenuSection>(['version-history', 'export']),
+}

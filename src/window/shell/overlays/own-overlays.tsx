@@ -27,13 +27,13 @@ function Settings({ category, onClose }: SettingsProps) {
   return <Screen initialCategory={category} onClose={onClose} />
 }
 
-overlays.add({ id: 'settings', load: async () => ({ default: Settings }) })
+overlays.add({ id: 'settings', View: Settings })
 overlays.add({ id: 'whats-new', load: () => import('./whats-new/whats-new-modal.tsx') })
 overlays.add({ id: 'feedback', load: () => import('./feedback/feedback-modal.tsx') })
 overlays.add({ id: 'command-palette', load: () => import('../palette/command-palette.tsx') })
-overlays.add({ id: 'link-hints', isAlwaysOpen: true, load: async () => ({ default: LinkHintsOverlay }) })
-overlays.add({ id: 'announcements', isAlwaysOpen: true, load: async () => ({ default: AnnouncementLayer }) })
-overlays.add({ id: 'protected-items', isAlwaysOpen: true, load: async () => ({ default: ProtectedItemLayer }) })
+overlays.add({ id: 'link-hints', isAlwaysOpen: true, View: LinkHintsOverlay })
+overlays.add({ id: 'announcements', isAlwaysOpen: true, View: AnnouncementLayer })
+overlays.add({ id: 'protected-items', isAlwaysOpen: true, View: ProtectedItemLayer })
 
 /** Called once the window has nothing else to do, so that the palette opens at its keys' first press. */
-export const prepareOverlays = (): void => void overlays.find('command-palette')?.load()
+export const prepareOverlays = (): void => void overlays.find('command-palette')?.load?.()

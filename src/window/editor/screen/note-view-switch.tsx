@@ -1,0 +1,22 @@
+import { Segments } from '#core/ui/index.ts'
+import { noteParts } from './note-parts.ts'
+
+type NoteViews = typeof noteParts.views.entries
+
+interface NoteViewSwitchProps {
+  views: NoteViews
+  /** None: the text. */
+  shown: string | undefined
+  onChoose(id: string): void
+}
+
+/** Between the text and the other ways to show the note, while there are any. */
+export const NoteViewSwitch = ({ views, shown = 'text', onChoose }: NoteViewSwitchProps) =>
+  views.length > 0 && (
+    <Segments
+      label="How the note is shown"
+      value={shown}
+      choices={[{ value: 'text', label: 'Editor view' }, ...views.map(({ id, label }) => ({ value: id, label }))]}
+      onChange={onChoose}
+    />
+  )
