@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react'
-import { openOverlay } from '#core/registry/overlays.ts'
-import { windowPages } from '#core/registry/views.ts'
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { sidebarPanels, windowPages } from '#core/registry/views.ts'
 import { runVaultSteps, startWindowServices } from '#core/registry/window-services.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
 import { appStore, uiStore } from '#core/workspace/index.ts'
@@ -11,7 +11,7 @@ import { Workspace } from '../frame/workspace.tsx'
 import { useChromeAutoHide } from '../overlays/chrome-auto-hide.ts'
 import { IndexingToast } from '../overlays/indexing-toast.tsx'
 import { OverlayLayers } from '../overlays/overlay-layers.tsx'
-import { prepareOverlays } from '../overlays/own-overlays.tsx'
+import '../overlays/own-overlays.tsx'
 import { ToastHost } from '../overlays/toast-host.tsx'
 import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
 import { openDailyNote } from '../commands/actions.ts'
@@ -25,6 +25,11 @@ import { startUp, TERMS_VERSION } from './start-up.ts'
 const TermsScreen = lazy(() => import('./gates/terms-screen.tsx'))
 
 const openAccountSettings = () => openOverlay('settings', { category: 'account' })
+
+/** Words typed right after the keys that open a search must not end in the note. */
+function loadWhatTakesKeys() {
+  for (const part of [overlays.find('command-palette'), ...sidebarPanels.entries]) void part?.load?.()
+}
 
 /** Any screen may ask for the settings at a category. */
 function takeSettingsRequest() {
@@ -60,7 +65,9 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
   useVaultSteps(isReady)
   useEffect(() => {
     if (!isReady) return
-    const waiting = [prepareOverlays, noticeSoftwareDrawing].map((work) => requestIdleCallback(work, { timeout: 5000 }))
+    const waiting = [loadWhatTakesKeys, noticeSoftwareDrawing].map((work) =>
+      requestIdleCallback(work, { timeout: 5000 }),
+    )
     return () => waiting.forEach((idle) => cancelIdleCallback(idle))
   }, [isReady])
   useEffect(() => recentHistoryCleaner.installClearHistoryOnExit(), [])

@@ -34,6 +34,3 @@ overlays.add({ id: 'command-palette', load: () => import('../palette/command-pal
 overlays.add({ id: 'link-hints', isAlwaysOpen: true, View: LinkHintsOverlay })
 overlays.add({ id: 'announcements', isAlwaysOpen: true, View: AnnouncementLayer })
 overlays.add({ id: 'protected-items', isAlwaysOpen: true, View: ProtectedItemLayer })
-
-/** Called once the window has nothing else to do, so that the palette opens at its keys' first press. */
-export const prepareOverlays = (): void => void overlays.find('command-palette')?.load?.()
