@@ -1,5 +1,7 @@
+import { nonEmptyStringSchema, parseIpcInput } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import type { ActionContext } from './action-context.ts'
+import { cronScheduleCreateSchema, cronScheduleUpdateSchema } from './input-schemas.ts'
 
 const NOT_AVAILABLE = 'Automations are not available in this version.'
 
@@ -22,8 +24,15 @@ export function registerCronIpc({ channels, index }: Pick<Context, 'channels' | 
   channels.handle('cron-get-schedules', () => index.getAllCronSchedules())
   channels.handle('cron-get-schedule', (_page, id) => index.getCronSchedule(String(id)))
   channels.handle('cron-get-execution-log', (_page, id, limit) => index.getCronExecutionLog(String(id), limit))
-  channels.handle('cron-create-schedule', refuse)
-  channels.handle('cron-update-schedule', refuse)
+  channels.handle('cron-create-schedule', (_page, schedule) => {
+    parseIpcInput(cronScheduleCreateSchema, schedule, 'cron-create-schedule')
+    return refuse()
+  })
+  channels.handle('cron-update-schedule', (_page, id, changes) => {
+    parseIpcInput(nonEmptyStringSchema, id, 'cron-update-schedule')
+    parseIpcInput(cronScheduleUpdateSchema, changes, 'cron-update-schedule')
+    return refuse()
+  })
   channels.handle('cron-toggle-schedule', refuse)
   channels.handle('cron-delete-schedule', refuse)
   channels.handle('cron-run-now', () => ({ success: false, error: NOT_AVAILABLE }))
