@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream'
+import type { Page } from '../../channels/index.ts'
 import type { Context } from '../../start/context.ts'
 import type { VaultWatcher } from './vault-watcher.ts'
 
@@ -16,7 +17,15 @@ export function registerFileWatcherHandlers({
       )
     return pieces
   })
-  channels.handle('start-watching', (_page, vault) => watcher.startWatching(vault))
+  let listener: Page | null = null
+  channels.handle('start-watching', (page, vault) => {
+    listener = page
+    // A reloaded page lists the vault anew, and must miss nothing from then on.
+    page.onGone(() => {
+      if (listener === page) watcher.stopWatching()
+    })
+    return watcher.startWatching(vault)
+  })
   channels.handle('stop-watching', () => {
     watcher.stopWatching()
     return true

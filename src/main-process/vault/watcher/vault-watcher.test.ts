@@ -108,6 +108,15 @@ test('windows hear of what others do to the vault', async () => {
   expect(index.listNotePathsAndTitles().map(({ path }) => path)).toEqual([at('old.md')])
 })
 
+test('what changes after the vault was listed is heard of once somebody listens', async () => {
+  addNote('old.md')
+  await watcher.scanVault(vault, () => {})
+  writeFileSync(at('new.md'), '')
+  writeFileSync(at('old.md'), 'changed')
+  await watcher.startWatching(vault)
+  await vi.waitFor(() => expect(events.toSorted()).toEqual(['file-added new.md', 'file-changed old.md']), 3000)
+})
+
 test('what the program does itself is no news', async () => {
   const inner = addNote('folder/inner.md')
   await watcher.startWatching(vault)

@@ -2,18 +2,17 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
-import { forwardSlashPath, isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
 import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
 import { keepTurnShort, withLockedFileAccess } from '../files/index.ts'
 import type { VaultServices } from '../subject.ts'
-import { createIgnoreRules, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
+import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
 import type { Observation } from './observation-queue.ts'
+import { openWatch, type VaultWatch } from './open-watch.ts'
 import type { SyncWriteMarks } from './sync-write-marks.ts'
-import { TreeWatcher } from './tree-watcher.ts'
-import { createRootCheck, createVaultObservationQueue } from './vault-observation.ts'
+import { createRootCheck } from './vault-observation.ts'
 
-const WATCHED_DEPTH = 10
 const BACKFILL_DELAY_MS = 30_000
 const BACKFILL_POLL_MS = 250
 const BACKFILL_PATIENCE_MS = 5 * 60_000
@@ -42,6 +41,9 @@ export function createVaultWatcher({
   /** Raised by every stop: whatever still runs for an earlier one ends quietly. */
   let generation = 0
   let stopRunning: (() => void) | null = null
+  let watchedVault: string | null = null
+  /** Began with the listing of a vault that is being opened, so that nothing is missed between the two. */
+  let ahead: { vaultPath: string; watch: Promise<VaultWatch> } | null = null
 
   const excludedNames = () => excludedFolderNames(getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS))
   const tasksChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
@@ -50,6 +52,50 @@ export function createVaultWatcher({
     generation++
     stopRunning?.()
     stopRunning = null
+    watchedVault = null
+  }
+
+  function watch(vaultPath: string): Promise<VaultWatch> {
+    let reported = false
+    return openWatch(vaultPath, {
+      excludedNames: excludedNames(),
+      settleMs: getSetting('advanced.fileWatcherDelay', 300),
+      observe,
+      onError(error) {
+        console.error('[fileWatcher] Observation failed; metadata preserved:', error)
+        if (reported) return
+        reported = true
+        pages.main()?.send('file-watch-error', { vaultPath })
+      },
+    })
+  }
+
+  function watchAhead(vaultPath: string): Promise<unknown> | undefined {
+    if (watchedVault === vaultPath) return
+    if (ahead?.vaultPath !== vaultPath) {
+      forgetAhead()
+      const begun = { vaultPath, watch: watch(vaultPath) }
+      begun.watch.catch(() => {
+        if (ahead === begun) ahead = null
+      })
+      ahead = begun
+    }
+    return ahead.watch
+  }
+
+  function forgetAhead(): void {
+    ahead?.watch.then(
+      ({ close }) => close(),
+      () => {},
+    )
+    ahead = null
+  }
+
+  function takeWatch(vaultPath: string): Promise<VaultWatch> {
+    if (ahead?.vaultPath !== vaultPath) forgetAhead()
+    const taken = ahead?.watch ?? watch(vaultPath)
+    ahead = null
+    return taken
   }
 
   /** What a renamed folder holds is under way as well. */
@@ -153,42 +199,18 @@ export function createVaultWatcher({
     stopWatching()
     const own = generation
     const isCurrent = () => generation === own
-    const vault = resolve(vaultPath)
-    const { isIgnored, isEligible } = createIgnoreRules(vault, excludedNames())
-
-    let reported = false
-    const onError = (error: unknown) => {
-      console.error('[fileWatcher] Observation failed; metadata preserved:', error)
-      if (!isCurrent() || reported) return
-      reported = true
-      pages.main()?.send('file-watch-error', { vaultPath })
+    watchedVault = vaultPath
+    const { queue, knowsFile, isEligible, tell, close } = await takeWatch(vaultPath)
+    if (!isCurrent()) {
+      close()
+      return false
     }
-    const queue = await createVaultObservationQueue(
-      vault,
-      (observations) => (isCurrent() ? observe(observations) : undefined),
-      onError,
-    )
-    if (!isCurrent()) return false
-    const fail = (error: unknown) => {
-      queue.close()
-      onError(error)
-    }
-    const tree = new TreeWatcher(vault, {
-      depth: WATCHED_DEPTH,
-      isIgnored,
-      settleMs: getSetting('advanced.fileWatcherDelay', 300),
-      hasRoom: () => queue.room > INSPECTED_AT_ONCE,
-      onEvent: (path, hint) => queue.enqueue(forwardSlashPath(path), hint),
-      onError: fail,
-    })
     let backfill: NodeJS.Timeout | undefined
     stopRunning = () => {
-      queue.close()
-      tree.close()
+      close()
       clearTimeout(backfill)
     }
-    await tree.start().catch(fail)
-    if (!isCurrent()) return false
+    tell()
 
     void cleanOrphanedTasks(index)
     if (getSetting('ai.semanticSearch', true) && indexing.isVectorStoreReady()) {
@@ -204,7 +226,7 @@ export function createVaultWatcher({
     async function removeMissing(): Promise<void> {
       const missing: string[] = []
       const isMissing = (path: string) =>
-        !tree.knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path)
+        !knowsFile(path) && isVaultContentFile(path) && !isAppInboxPath(path) && isEligible(path)
       for await (const paths of indexedPaths(isCurrent)) missing.push(...paths.filter(isMissing))
       for (let from = 0; from < missing.length && isCurrent(); from += INSPECTED_AT_ONCE) {
         const entries = missing.slice(from, from + INSPECTED_AT_ONCE).map((path) => [path, 'remove'] as const)
@@ -224,7 +246,7 @@ export function createVaultWatcher({
     if (!isCurrent() || !queue.active) return false
 
     try {
-      if (await consolidateRelativePaths(index, vault)) tasksChanged()
+      if (await consolidateRelativePaths(index, resolve(vaultPath))) tasksChanged()
     } catch (error) {
       console.error('[migrate-relative-paths] consolidation failed:', error)
     }
@@ -232,16 +254,20 @@ export function createVaultWatcher({
       await indexing.backfillActionItems(7)
       tasksChanged()
     }
-    await migrateTasks(vault, isCurrent)
+    await migrateTasks(resolve(vaultPath), isCurrent)
     return isCurrent()
   }
 
   return {
     startWatching,
     stopWatching,
-    /** Lists the vault's folders and files while nobody works on it as a whole. */
+    /**
+     * Lists the vault's folders and files while nobody works on it as a whole. What changes from then on is heard of,
+     * at the latest once `startWatching` is called.
+     */
     async scanVault(vault: string, take: (entries: ScannedEntry[]) => void): Promise<void> {
       const verifyRoot = await createRootCheck(vault)
+      await watchAhead(vault)
       return withLockedFileAccess(
         [vault],
         async () => {

@@ -66,6 +66,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
         const found = disk.find((known) => known.path === path)
         return found ? { ...found, isSymbolicLink: false, changeToken: '' } : null
       },
+      ...port.fs,
     },
     indexes: { indexNoteContent: async (path) => void log.push(`index ${path}`) },
   }
@@ -170,16 +171,47 @@ test('a file that comes and goes is never shown, and later ones are', async () =
   expect(logged()).toEqual(['list all'])
 })
 
-test('a deletion during the start makes it begin anew', async () => {
-  let answer = () => {}
-  const disk = [entry('/v/a.md'), entry('/v/b.md')]
-  const held = new Promise<void>((resolve) => (answer = resolve))
-  const { send, paths, logged } = start(disk, [], { notes: { getAll: async () => (await held, []) } })
-  disk.shift()
+/** A promise that the test resolves, as a slow disk would. */
+function hold() {
+  let release = () => {}
+  const held = new Promise<void>((resolve) => (release = resolve))
+  return { held, release }
+}
+
+test('a list undoes nothing that happens while it is read', async () => {
+  const { held, release } = hold()
+  const old = [entry('/v/a.md'), entry('/v/b.md'), entry('/v/gone/c.md')]
+  const { send, paths, logged } = start([], [row('/v/a.md', 1000, 1000), row('/v/b.md', 1000, 1000)], {
+    fs: { scanVault: async () => (await held, old) },
+  })
+  send('added', entry('/v/new.md'))
   send('deleted', { path: '/v/a.md' })
-  answer()
+  send('deleted', { path: '/v/gone' })
+  send('added', entry('/v/gone/again.md'))
+  await settle(1000)
+  release()
+  await settle(1000)
+  expect(paths()).toEqual(['/v/b.md', '/v/new.md', '/v/gone/again.md'])
+  expect(logged().filter((line) => /new|again/.test(line))).toEqual([
+    'upsert /v/new.md,/v/gone/again.md',
+    'index /v/new.md',
+    'index /v/gone/again.md',
+  ])
+})
+
+test('notes that arrive while another one goes are indexed', async () => {
+  const { held, release } = hold()
+  // The vault itself lacks nothing in the index.
+  const bulkUpsert = (records: unknown[]) => (records.length ? held : Promise.resolve())
+  const { send, logged } = start([entry('/v/old.md')], [row('/v/old.md', 1000, 1000)], { notes: { bulkUpsert } })
   await settle()
-  expect([paths(), logged().filter((line) => line.startsWith('index'))]).toEqual([['/v/b.md'], ['index /v/b.md']])
+  logged()
+  for (const name of ['a', 'b']) send('added', entry(`/v/${name}.md`))
+  await settle(300)
+  send('deleted', { path: '/v/old.md' })
+  release()
+  await settle()
+  expect(logged()).toEqual(['tasks', 'index /v/a.md', 'index /v/b.md'])
 })
 
 test('a renamed note leaves nothing under its old path', async () => {

@@ -103,16 +103,18 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
 export function startFileWatchReaction(vaultPath: string, dependencies: FileWatchDependencies): () => void {
   const { events, notes, getNotes } = dependencies
   let isLive = true
-  /** Grows whenever a path has gone: what was read before may bring it back. */
-  let generation = 0
   let knownRows = new TextMap<KnownRow>()
   let reload: Promise<void> | null = null
+  let nextReload: Promise<void> | null = null
+  /** Until the new list of notes stands: what changes meanwhile is shown after it, or the list would undo it. */
+  let listing: Promise<unknown> | null = null
+  /** For each reading that is under way, what has gone since it began. */
+  const readings = new Set<Set<string>>()
   const added = new Map<string, Described>()
   const changed = new Map<string, { entry: Described; activate: boolean }>()
   let addTimer: ReturnType<typeof setTimeout> | null = null
   let changeTimer: ReturnType<typeof setTimeout> | null = null
 
-  const isCurrent = (started: number) => isLive && started === generation
   const fail = (error: unknown) => {
     if (!isLive) return
     console.error('[fileWatcher] failed:', error)
@@ -151,12 +153,31 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (size <= MAX_INDEXED_BYTES) await events.indexNoteContent(path, name, '')
   }
 
-  /** The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. */
-  async function updateIndex({ stale, unread }: IndexWork, started: number): Promise<void> {
+  /** What was read of a path that has gone since must not bring it back. */
+  async function whileReading<Result>(read: (isGone: (path: string) => boolean) => Promise<Result>): Promise<Result> {
+    const gone = new Set<string>()
+    readings.add(gone)
+    const isGone = (path: string) => {
+      if (gone.size === 0) return false
+      for (let at = path; at.length > vaultPath.length; at = pathDirName(at)) if (gone.has(at)) return true
+      return false
+    }
+    try {
+      return await read(isGone)
+    } finally {
+      readings.delete(gone)
+    }
+  }
+
+  /**
+   * The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. It looks at
+   * the files itself, and passes over what has gone meanwhile.
+   */
+  async function updateIndex({ stale, unread }: IndexWork): Promise<void> {
     await events.bulkUpsertNotes(stale)
     let next = 0
     const work = async () => {
-      for (let file = unread[next++]; file && isCurrent(started); file = unread[next++]) {
+      for (let file = unread[next++]; file && isLive; file = unread[next++]) {
         await index(file.record.path, file.record.name, file.size)
       }
     }
@@ -164,22 +185,23 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   /** The list of the last time stands at once; reading the disk takes longer. */
-  async function showRows(started: number): Promise<void> {
+  async function showRows(isGone: (path: string) => boolean): Promise<void> {
     const rows = await events.getAllNotes()
     const known = new TextMap<KnownRow>()
     const listed: NoteRecord[] = []
     await inTurns(rows, (row) => {
+      if (isGone(row.path)) return
       known.set(row.path, row)
       listed.push(recordOfRow(row))
     })
-    if (!isCurrent(started)) return
+    if (!isLive) return
     knownRows = known
-    if (rows.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
+    if (listed.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
   }
 
-  async function reloadOnce(): Promise<void> {
-    const started = generation
-    const both = [events.scanVault(vaultPath), showRows(started)] as const
+  /** Answers what the index lacks. */
+  async function listNotes(isGone: (path: string) => boolean): Promise<IndexWork> {
+    const both = [events.scanVault(vaultPath), showRows(isGone)] as const
     // Neither may outlast this reload: the next one would share a listing that is older than its reason.
     await Promise.allSettled(both)
     const [entries] = await Promise.all(both)
@@ -188,53 +210,58 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     await inTurns(
       entries,
       (entry) => void records.push(compare(entry, work)),
-      () => isCurrent(started),
+      () => isLive,
     )
-    if (!isCurrent(started)) return
-    notes.replaceNotes(records)
-    await updateIndex(work, started)
+    if (isLive) notes.replaceNotes(records.filter(({ path }) => !isGone(path)))
+    return work
   }
 
-  /** Whoever asks while one runs joins it; another follows when a path has gone meanwhile. */
+  async function reloadOnce(): Promise<void> {
+    const work = whileReading(listNotes)
+    listing = work
+    await updateIndex(await work.finally(() => (listing = null)))
+  }
+
+  /** Whoever asks while one runs shares the one after it. */
   function fullReload(): Promise<void> {
-    if (reload) return reload
-    const started = generation
-    const end = () => {
-      reload = null
-      if (isLive && generation !== started) fullReload().catch(fail)
+    if (reload) {
+      return (nextReload ??= reload
+        .catch(() => {})
+        .then(() => {
+          nextReload = null
+          return isLive ? fullReload() : undefined
+        }))
     }
-    reload = reloadOnce().finally(end)
+    reload = reloadOnce().finally(() => (reload = null))
     return reload
   }
 
   async function refreshPaths(paths: readonly string[]): Promise<void> {
-    await reload?.catch(() => {})
-    const started = generation
-    const records: NoteRecord[] = []
-    for (const path of new Set(paths)) {
-      if (!isAtOrBelow(path, vaultPath)) throw new Error('Rename path is outside the connected vault.')
-      if (!isVaultContentFile(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
-      const entry = await events.inspectFile(path)
-      if (!isCurrent(started)) break
-      if (!entry || entry.isDirectory) continue
-      const row = await events.findNote(path)
-      if (!isCurrent(started)) break
-      if (row) knownRows.set(path, row)
-      else knownRows.delete(path)
-      const record = recordOf(entry)
-      if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
-      if (!isCurrent(started)) break
-      if (isMarkdownNotePath(path)) await index(path, record.name, entry.size)
-      records.push(record)
-    }
-    if (isCurrent(started) && records.length) {
-      const folders = folderRecords(
-        vaultPath,
-        records.map(({ path }) => path),
-      )
-      notes.reconcileNotes([...folders.filter(({ path }) => !findNote(getNotes(), path)), ...records])
-    }
-    if (isLive && generation !== started) await fullReload()
+    await listing?.catch(() => {})
+    const records = await whileReading(async (isGone) => {
+      const read: NoteRecord[] = []
+      for (const path of new Set(paths)) {
+        if (!isAtOrBelow(path, vaultPath)) throw new Error('Rename path is outside the connected vault.')
+        if (!isVaultContentFile(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
+        const entry = await events.inspectFile(path)
+        if (!entry || entry.isDirectory) continue
+        const row = await events.findNote(path)
+        if (row) knownRows.set(path, row)
+        else knownRows.delete(path)
+        const record = recordOf(entry)
+        if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
+        if (!isLive) return []
+        if (isMarkdownNotePath(path)) await index(path, record.name, entry.size)
+        read.push(record)
+      }
+      return read.filter(({ path }) => !isGone(path))
+    })
+    if (!isLive || !records.length) return
+    const folders = folderRecords(
+      vaultPath,
+      records.map(({ path }) => path),
+    )
+    notes.reconcileNotes([...folders.filter(({ path }) => !findNote(getNotes(), path)), ...records])
   }
 
   async function refresh(refreshedVault: string, paths?: string[]): Promise<boolean> {
@@ -244,7 +271,12 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     return true
   }
 
+  async function untilListed(): Promise<void> {
+    while (listing) await listing.catch(() => {})
+  }
+
   async function flushAdded(): Promise<void> {
+    await untilListed()
     const paths = [...added.values()].filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
     try {
       const rows = paths.length ? await events.findNotes(paths) : []
@@ -260,7 +292,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (!isLive || !entries.length) return
     const work: IndexWork = { stale: [], unread: [] }
     notes.mergeNotes(entries.map((entry) => compare(entry, work)))
-    inBackground(updateIndex(work, generation))
+    inBackground(updateIndex(work))
   }
 
   function fileAdded(entry: VaultEntry): void {
@@ -269,8 +301,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     addTimer ??= setTimeout(() => inBackground(flushAdded()), BATCH_MS)
   }
 
-  function flushChanged(): void {
+  async function flushChanged(): Promise<void> {
+    await untilListed()
     changeTimer = null
+    if (!isLive) return
     const batch = [...changed.values()]
     changed.clear()
     if (!batch.length) return
@@ -294,11 +328,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   function fileChanged(entry: VaultEntry): void {
     const activate = dependencies.isAutoActivating() && findNote(getNotes(), entry.path)?.lifecycle_override === 'inbox'
     changed.set(entry.path, { entry, activate })
-    changeTimer ??= setTimeout(flushChanged, BATCH_MS)
+    changeTimer ??= setTimeout(() => inBackground(flushChanged()), BATCH_MS)
   }
 
   function invalidate(path: string): void {
-    generation++
+    for (const gone of readings) gone.add(path)
     for (const batch of [added, changed]) {
       for (const batched of batch.keys()) if (isAtOrBelow(batched, path)) batch.delete(batched)
     }
@@ -311,6 +345,13 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     dependencies.refreshTags()
   }
 
+  function renameRecords(oldPath: string, newPath: string): void {
+    invalidate(oldPath)
+    notes.renameInStore(oldPath, newPath)
+    // Its list may know the new name as little as the old one.
+    if (listing) fullReload().catch(fail)
+  }
+
   async function followRename(oldPath: string, newPath: string): Promise<void> {
     const note = findNote(getNotes(), newPath)
     if (!note || note.isDirectory) return
@@ -320,15 +361,13 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
-    invalidate(oldPath)
-    notes.renameInStore(oldPath, newPath)
+    renameRecords(oldPath, newPath)
     inBackground(followRename(oldPath, newPath))
   }
 
   function noteMoved({ oldPath, newPath }: NoteMove): void {
     if (newPath === null) return fileDeleted({ path: oldPath })
-    invalidate(oldPath)
-    notes.renameInStore(oldPath, newPath)
+    renameRecords(oldPath, newPath)
     knownRows.delete(oldPath)
   }
 
