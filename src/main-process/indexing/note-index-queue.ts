@@ -78,8 +78,9 @@ export class NoteIndexQueue {
       // Windows need not wait for the suggestions, and hear of them when they are there.
       this.reportComplete()
       await this.suggestTags()
+      // Notes may come during this, too, and nobody else would take them.
+      if (this.waiting.size === 0) await checkpoints.end()
     } while (this.waiting.size > 0)
-    await checkpoints.end()
     this.draining = false
     this.reportComplete()
   }
