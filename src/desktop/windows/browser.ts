@@ -38,6 +38,8 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   return null
 }
 
+const nowhere = 'http://127.0.0.1:1'
+
 export interface Browser {
   pipe: DevtoolsPipe
   process: ChildProcess
@@ -92,11 +94,16 @@ export function startBrowser(
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
-      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
+      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch,NetworkTimeServiceQuerying',
+      // Whatever is switched off, the browser still asks for updates and accounts: nobody listens there.
+      `--component-updater=url-source=${nowhere}`,
+      `--gaia-url=${nowhere}`,
       // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
       '--js-flags=--no-memory-reducer',
-      // Chromium refuses to start as root with its sandbox; the test type hides the warning bar about that.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      // Hides the bar that warns of unusual switches.
+      '--test-type',
+      // Chromium refuses to start as root with its sandbox.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...more,
     ],
     { stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'] },

@@ -9,9 +9,6 @@ export function createClipboard(service: () => Promise<Page>): Desktop['clipboar
     if (!prepared.has(ready)) {
       prepared.add(ready)
       await ready.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      await ready.session.send('Browser.grantPermissions', {
-        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-      })
     }
     return ready
   }

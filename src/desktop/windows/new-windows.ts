@@ -31,15 +31,23 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
     X.ChangeWindowAttributes(window, { overrideRedirect: 1 }, () => {})
     X.ConfigureWindow(window, { x: -20000, y: -20000 }, () => {})
   }
+  const meet = (window: number) => {
+    fresh.add(window)
+    X.ChangeWindowAttributes(window, { eventMask: propertyChange }, () => {})
+    // This process may have been busy, and the window complete by now.
+    void display.numbers(window, atoms._MOTIF_WM_HINTS).then((hints) => {
+      if (hints.length) void look(window)
+    })
+  }
+  // The browser is started before the display is connected, and may have been faster.
+  // Windows that are shown already lie in one of the window manager's, which tells them itself.
+  X.QueryTree(root, (error, tree) => {
+    if (!error) tree.children.forEach(meet)
+  })
+  void display.numbers(root, atoms._NET_CLIENT_LIST).then((windows) => windows.forEach(meet))
   return display.on((event: XEvent) => {
-    if (event.name === 'CreateNotify' && event.parent === root && !event.overrideRedirect) {
-      fresh.add(event.wid)
-      X.ChangeWindowAttributes(event.wid, { eventMask: propertyChange }, () => {})
-      // This process may have been busy, and the window complete by now.
-      void display.numbers(event.wid, atoms._MOTIF_WM_HINTS).then((hints) => {
-        if (hints.length) void look(event.wid)
-      })
-    } else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS) void look(event.wid)
+    if (event.name === 'CreateNotify' && event.parent === root && !event.overrideRedirect) meet(event.wid)
+    else if (event.name === 'PropertyNotify' && event.atom === atoms._MOTIF_WM_HINTS) void look(event.wid)
     else if (event.name === 'DestroyNotify') fresh.delete(event.wid)
   })
 }

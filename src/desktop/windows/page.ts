@@ -1,3 +1,4 @@
+import { emptyPage } from '#shared/channels/protocol.ts'
 import type { Rect, WindowEvents, WindowOptions } from '../types.ts'
 import type { Answer, Session } from './devtools-pipe.ts'
 import { guardBinding, guardScript, guardWorld, noWindowsScript } from './page-guard.ts'
@@ -75,6 +76,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     url: string
     unreachableUrl?: string
   }) => {
+    if (url === origin + emptyPage) return
     document = loaderId
     address = url
     documentCame()

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
 import { createWindows, type Windows } from './windows.ts'
@@ -17,7 +17,8 @@ const server = createServer((request, response) => {
   response.writeHead(200, { 'Content-Type': 'text/html' })
     .end(`<!doctype html><title>Page</title><body style="height:100vh;margin:0">text
     <script>
-      addEventListener('dragover', (event) => event.preventDefault())
+      dragged = 0
+      addEventListener('dragover', (event) => { event.preventDefault(); dragged++ })
       addEventListener('drop', (event) => { event.preventDefault(); dropped = [...event.dataTransfer.files] })
     </script>`)
 })
@@ -27,10 +28,10 @@ const shown: DesktopWindow[] = []
 let display: XDisplay
 let windows: Windows
 
-const start = (profile: string) => {
+const start = (profile: string, connecting = Promise.resolve(display), executable = findBrowser()!) => {
   const created = createWindows({
-    display: Promise.resolve(display),
-    executable: findBrowser()!,
+    display: connecting,
+    executable,
     profile: join(folder, profile),
     port: (server.address() as AddressInfo).port,
     entry: ({ id, path }) => `${path}?window=${id}`,
@@ -59,6 +60,7 @@ beforeAll(async () => {
   windows = start('profile')
 })
 afterEach(() => {
+  vi.restoreAllMocks()
   for (const window of shown.splice(0)) window.destroy()
 })
 afterAll(async () => {
@@ -90,6 +92,29 @@ interface Look {
   greatest: number[] | null
 }
 const usual: Look = { framed: false, above: false, inTaskbar: true, least: [100, 80], greatest: null }
+
+test('an ordinary user sees nothing of the browser, nor others the address of a window', async () => {
+  let executable = findBrowser()!
+  const profile = join(folder, 'ordinary')
+  if (process.getuid!() === 0) {
+    const wrapper = join(folder, 'as-nobody')
+    const user = 'setpriv --reuid=65534 --regid=65534 --clear-groups'
+    writeFileSync(
+      wrapper,
+      `#!/bin/sh\nchmod 711 '${folder}'; chown -R 65534:65534 '${profile}'\nHOME='${profile}' exec ${user} '${executable}' "$@"`,
+      { mode: 0o755 },
+    )
+    executable = wrapper
+    vi.spyOn(process, 'getuid').mockReturnValue(65534)
+  }
+  const ordinary = start('ordinary', undefined, executable)
+  const window = await show(ordinary, {})
+  expect(await window.evaluate('[innerWidth, innerHeight]')).toEqual([500, 400])
+  const commands = execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8' })
+  const own = commands.split('\n').filter((line) => line.includes(profile))
+  expect(own).not.toEqual([])
+  expect(own.filter((line) => /--no-sandbox|window=/.test(line))).toEqual([])
+})
 
 test.each<[string, Partial<WindowOptions>, Partial<Look>]>([
   ['plain', {}, {}],
@@ -218,9 +243,29 @@ test('files dragged out arrive in another program with their paths', async () =>
     xdotool('mousemove', String(x), '300')
     await settle(100)
   }
+  await eventually(() => target.evaluate('dragged > 1')).toBe(true)
   xdotool('mouseup', '1')
   expect(await taken).toBe(true)
   await eventually(() => target.pathsOf('dropped')).toEqual([file])
+})
+
+test('a window that comes before the display is connected is taken over', async () => {
+  let connect!: () => void
+  const connecting = new Promise<XDisplay>((resolve) => (connect = () => resolve(openXDisplay())))
+  const late = start('late', connecting)
+  const window = late.open({ path: '/', width: 500, height: 400, frameless: true })
+  shown.push(window)
+  await new Promise<void>((resolve) => window.on('ready-to-show', resolve))
+  connect()
+  window.setBounds({ x: 300, y: 200 })
+  window.show()
+  await eventually(() => [window.isFocused(), window.getBounds()]).toEqual([
+    true,
+    { x: 300, y: 200, width: 500, height: 400 },
+  ])
+  expect((await display.numbers(late.focused()!, display.atoms._MOTIF_WM_HINTS))[2]).toBe(0)
+  await late.close()
+  ;(await connecting).close()
 })
 
 test('windows come back after the browser has crashed', async () => {

@@ -1,3 +1,4 @@
+import { emptyPage } from '#shared/channels/protocol.ts'
 import type { DesktopWindow, Remove, WindowOptions } from '../types.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { createDesktopWindow, type OpenWindow } from './desktop-window.ts'
@@ -47,8 +48,9 @@ interface Target {
 }
 
 const patience = 20_000
-const serviceAddress = `${origin}/desktop-service`
-const emptyPage = Buffer.from('<!doctype html><title>Yorv</title>').toString('base64')
+const serviceAddress = `${origin}${emptyPage}?service`
+/** Asked for by features; without an answer the browser would show its own question. */
+const permissions = ['clipboard-read', 'clipboard-write', 'microphone']
 
 export function createWindows({ display, log, ...options }: WindowsOptions): Windows {
   const open = new Map<OpenWindow, Frame>()
@@ -102,7 +104,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     from.pipe.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
   }
 
-  const start = (address: string): Browser => {
+  const start = (): Browser => {
     const started = startBrowser(
       options.executable,
       options.profile,
@@ -112,7 +114,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         ...(options.gpu === false ? ['--disable-gpu'] : []),
         // Under Wayland, too, windows are placed and moved through X.
         ...(display
-          ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${address}`]
+          ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${origin}${emptyPage}`]
           : ['--headless', 'about:blank']),
       ],
       () => graphicsListeners.forEach((listener) => listener()),
@@ -131,6 +133,11 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         filter: [{ type: 'page' }],
       })
       .catch(() => {})
+    for (const name of permissions) {
+      root
+        .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
+        .catch((error: Error) => log(`[Desktop] ${error.message}`))
+    }
     void started.ended.then(() => ended(started))
     return started
   }
@@ -167,24 +174,24 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
           clearTimeout(timer)
           resolve()
         }
+        let isFirst = false
         expectedPage = (target) => {
           setUp(target)
+          if (display && isFirst) target.session.send('Page.navigate', { url: address }).catch(reject)
           arrived()
         }
         if (display) expectedFrame = { frame: frame as XFrame, arrived }
 
         const from = opener()
-        if (display && browser && from) {
-          from.act(`void window.open(${JSON.stringify(address)}, '_blank', 'popup,noopener')`).catch(reject)
+        isFirst = !browser
+        browser ??= start()
+        void browser.ended.then(() => reject(new Error('the browser has ended')))
+        if (display) {
+          from?.act(`void window.open(${JSON.stringify(address)}, '_blank', 'popup,noopener')`).catch(reject)
           return
         }
-        browser ??= start(address)
-        void browser.ended.then(() => reject(new Error('the browser has ended')))
         const { width, height } = frame.state.bounds
-        if (!display)
-          browser.pipe.browser
-            .send('Target.createTarget', { url: address, width, height, newWindow: true })
-            .catch(reject)
+        browser.pipe.browser.send('Target.createTarget', { url: address, width, height, newWindow: true }).catch(reject)
       }).finally(() => {
         expectedPage = null
         expectedFrame = null
@@ -256,15 +263,6 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     const window = create(
       { path: '', width: 300, height: 200, frameless: true, skipTaskbar: true },
       () => serviceAddress,
-      (session) => {
-        session.on('Fetch.requestPaused', ({ requestId }) => {
-          const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
-          session
-            .send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: emptyPage })
-            .catch(() => {})
-        })
-        session.send('Fetch.enable').catch(() => {})
-      },
     )
     const page = new Promise<Page>((resolve, reject) => {
       window.window.on('finished-loading', () => resolve(window.page()!))

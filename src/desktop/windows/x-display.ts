@@ -43,6 +43,7 @@ export interface XClient {
     length: number,
     done: (error: unknown, property: { type: number; data: Buffer }) => void,
   ): void
+  QueryTree(id: number, done: (error: unknown, tree: { children: number[] }) => void): void
   QueryPointer(id: number, done: (error: unknown, pointer: XPointer) => void): void
   TranslateCoordinates(
     from: number,
@@ -114,6 +115,7 @@ const atomNames = [
   '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_FULLSCREEN',
   '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST',
   '_NET_WORKAREA',
   'WM_CHANGE_STATE',
   'WM_STATE',

@@ -110,6 +110,11 @@ describe('the door', () => {
     expect((await get('/', headers(cookie, server.port))).status).toBe(status)
   })
 
+  test('the page where the first window waits has nothing to hide', async () => {
+    const { status, body } = await get('/empty')
+    expect([status, body]).toEqual([200, '<!doctype html><title>Yorv</title>'])
+  })
+
   test.each<[string, string, () => Record<string, string>]>([
     ['the page itself', 'open', () => ({ cookie, origin: 'http://yorv.localhost' })],
     ['no origin', '403', () => ({ cookie })],

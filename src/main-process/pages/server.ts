@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { WebSocketServer } from 'ws'
 import { assetPath } from '#shared/asset-address.ts'
-import { bridgePath } from '#shared/channels/protocol.ts'
+import { bridgePath, emptyPage } from '#shared/channels/protocol.ts'
 import type { Channels, WindowMode } from '../channels/index.ts'
 import type { AssetHandler } from './assets.ts'
 import { contentPolicy, type OutsideHosts } from './content-policy.ts'
@@ -79,6 +79,10 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       if (!cookie) return refuse(response)
       response.writeHead(303, { 'Set-Cookie': cookie, Location: ownPath(query.get('to')), 'Cache-Control': 'no-store' })
       response.end()
+      return
+    }
+    if (url.split('?', 1)[0] === emptyPage) {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><title>Yorv</title>')
       return
     }
     if (!door.admits(request, 'request')) return refuse(response)

@@ -47,6 +47,8 @@ export function createShellSubject(given: Given) {
     onFocus: telemetry.usagePing.onActivity,
     logLaunch: logLaunchEvent,
     attachLaunchLog(window, label) {
+      // The window is in a browser of the user, which tells nothing.
+      if (desktop.kind === 'browser') return
       const path = join(programFolder, packaged ? 'dist/page/index.html' : 'index.html')
       attachLaunchEventLog(window, label)
       logLaunchEvent(`${label}:load-file`, { path, exists: existsSync(path) })

@@ -58,10 +58,11 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     choosePath: (question) => choosePathInPage(context.pages.main(), question),
   })
   shell.openArguments(launch)
-  if (desktop.kind === 'browser') {
-    console.log(`There is no display here. Open Yorv in a browser on this machine:\n${server.browserEntrance()}`)
-  }
   await runSteps(readySteps(program))
+  if (desktop.kind === 'browser') {
+    // Last, so that it isn't lost among what the steps have to say.
+    console.log(`\nThere is no display here. Open Yorv in a browser on this machine:\n\n${server.browserEntrance()}\n`)
+  }
 
   return {
     /** Another launch handed its arguments over; false once it should start on its own. */

@@ -15,6 +15,12 @@ export type ToPage =
 /** Where the page's server takes the bridge's socket. */
 export const bridgePath = '/bridge'
 
+/**
+ * An empty page, given to everybody. The browser's first window begins here and is led on from outside: its address
+ * stands in the command line, which every user of the machine can read, and must hold no key.
+ */
+export const emptyPage = '/empty'
+
 /** Requests of the bridge script itself, which no member of `appBridge` passes on as they are. */
 export interface BridgeRequests {
   /** Corrections for a word, none when it is spelled right. */

@@ -19,8 +19,10 @@ export async function copyToClipboard(text: string): Promise<boolean> {
     if (phone?.write) {
       await phone.write({ string: text })
       void hapticLight()
-    } else if (bridge?.clipboardWriteText) await bridge.clipboardWriteText(text)
-    else if (pageClipboard()) await pageClipboard()!.writeText(text)
+    } else if (bridge?.clipboardWriteText) {
+      // In a browser of the user only the page itself can copy.
+      await bridge.clipboardWriteText(text).catch(() => pageClipboard()!.writeText(text))
+    } else if (pageClipboard()) await pageClipboard()!.writeText(text)
     else throw new Error('Clipboard API unavailable')
     return true
   } catch (error) {
