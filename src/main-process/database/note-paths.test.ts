@@ -49,6 +49,8 @@ function addNote(path: string, title: string): void {
     mime_type: 'audio/webm',
     recorded_at: 1,
   })
+  database.claimTranscription(path, 'words')
+  database.saveTranscriptDraft(path, 'secret', 'words')
   database.setEventNoteLink(path, path)
   database.upsertKanbanBoard({ id: path, notePath: path, name: 'Board', color: 'blue', taskCount: 0 })
   database.setKanbanTaskOrder(path, [{ taskHash: 'h', columnStatus: 'open', position: 0 }])
@@ -113,11 +115,12 @@ test('every column that holds a path is moved, or stays by choice', async () => 
 
 test('the database forgets the text of a note that is being encrypted, but not its pin and files', async () => {
   addNote('/v/a.md', 'a')
-  await database.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
+  await database.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false })
+  expect(database.saveTranscriptDraft('/v/a.md', 'secret', 'words')).toBe(false)
   expect(dump() + JSON.stringify(database.exportAuditLog())).not.toContain('secret')
-  expect(database.getNote('/v/a.md.locked')).toMatchObject({ lifecycle_override: 'idle' })
-  expect(database.getAttachmentsForNote('/v/a.md.locked')).toHaveLength(1)
-  expect(database.getAudioRecordingsForNote('/v/a.md.locked')).toHaveLength(1)
+  expect(database.getNote('/v/a.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
+  expect(database.getAttachmentsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
+  expect(database.getAudioRecordingsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
 })
 
 test('the file keeps no word of an encrypted note, nor of what it said before', async () => {

@@ -75,6 +75,7 @@ export async function moveNotePaths(
       for (const [table, column] of [...existing(DERIVED), ['voice_insights', 'note_path']]) {
         run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
       }
+      run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${within('note_path')}`, { old: oldPath })
       connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
       wantWordsErased(connection)
     }

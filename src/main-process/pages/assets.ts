@@ -11,7 +11,7 @@ const fallbackFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'imag
 export interface AssetRequest {
   /** "yorv-asset://vault/Images/x.png" */
   url: string
-  headers: { range?: string; 'if-range'?: string | string[]; 'if-none-match'?: string }
+  headers: { range?: string; 'if-range'?: string | string[] }
 }
 
 export interface AssetResponse {
@@ -89,9 +89,8 @@ async function serveAssetFile(path: string, type: string, { headers }: AssetRequ
   const answer = (response: AssetResponse) => file.close().then(() => response)
   const { size, mtimeMs } = await file.stat()
   const version = `"${size.toString(36)}-${Math.round(mtimeMs * 1000).toString(36)}"`
-  // Asked for again each time, but sent again only after a change.
-  const common = { ...rangeResponseHeaders(type), ETag: version, 'Cache-Control': 'no-cache' }
-  if (headers['if-none-match'] === version) return answer({ status: 304, headers: common, body: '' })
+  // A file that is encrypted later must not stay readable in the browser's cache.
+  const common = { ...rangeResponseHeaders(type), ETag: version, 'Cache-Control': 'no-store' }
 
   // A player that goes on with a file that has changed since gets the new one whole.
   const resumesOther = headers['if-range'] !== undefined && headers['if-range'] !== version

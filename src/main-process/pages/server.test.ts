@@ -184,11 +184,9 @@ describe('files of the vault', () => {
     expect([answer.status, answer.headers['content-range'], answer.body]).toEqual([status, contentRange, body])
   })
 
-  test('an unchanged file is not sent again, a changed one is sent whole', async () => {
-    const path = '/vault/hundred.pdf'
-    const { etag = '' } = (await get(path, { cookie })).headers
-    expect((await get(path, { cookie, 'if-none-match': etag })).status).toBe(304)
-    expect((await get(path, { cookie, range: 'bytes=5-', 'if-range': '"older"' })).status).toBe(200)
+  test('the browser keeps none, and a player gets the whole of a file that has changed', async () => {
+    const answer = await get('/vault/hundred.pdf', { cookie, range: 'bytes=5-', 'if-range': '"older"' })
+    expect([answer.status, answer.headers['cache-control']]).toEqual([200, 'no-store'])
   })
 
   test('none while no vault is open', async () => {

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createDesktop, type DesktopOptions } from '#desktop'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
@@ -9,7 +8,7 @@ import { createSettingsStore } from '../settings/settings-store.ts'
 import { handOverToNewest } from '../shell/updates.ts'
 import { MAIN_WINDOW } from '../shell/windows.ts'
 import { createDevelopmentPage } from './development-page.ts'
-import { dataFolder, platformDataFolder, programFolder } from './folders.ts'
+import { platformDataFolder, programFolder } from './folders.ts'
 
 /** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
 interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
@@ -23,12 +22,10 @@ export type FirstWindow = Awaited<ReturnType<typeof openFirstWindow>>
  * The browser takes longest, so it is started with the least that it needs, and boots while the rest of the program
  * loads. Whatever is imported here delays every start.
  */
-export async function openFirstWindow(launch: LaunchArguments) {
+export async function openFirstWindow(launch: LaunchArguments, folder: string) {
   // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   const root = programFolder()
-  const folder = dataFolder()
-  mkdirSync(folder, { recursive: true })
   const packaged = !process.env.YORV_DEV
   if (packaged && handOverToNewest(platformDataFolder())) process.exit()
 

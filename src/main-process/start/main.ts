@@ -1,18 +1,19 @@
 import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
-import { dataFolder } from './folders.ts'
+import { openDataFolder } from './folders.ts'
 
 /**
  * The first thing of all is to be the only one on the data folder: a second start opens nothing, hands over what it
  * was asked to open and ends. So nothing heavy may be imported above.
  */
 const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }
+const folder = openDataFolder()
 const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 
 /** Launches that come before the program can take them. */
 const waiting: LaunchArguments[] = []
 let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
 
-const claimed = isTest ? 'first' : await claimInstance(dataFolder(), launch, (later) => take(later))
+const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
 if (claimed === 'handed over') {
   console.log('[Main] Yorv is already running; handing off to it and quitting.')
   process.exit()
@@ -20,7 +21,7 @@ if (claimed === 'handed over') {
 
 async function start() {
   const { openFirstWindow } = await import('./first-window.ts')
-  const firstWindow = await openFirstWindow(launch)
+  const firstWindow = await openFirstWindow(launch, folder)
   try {
     const { startProgram } = await import('./program.ts')
     return await startProgram(launch, firstWindow)

@@ -1,4 +1,5 @@
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
+import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import type { Connection } from '../types.ts'
 
 export type { TranscriptStatus }
@@ -39,9 +40,10 @@ export function createAudioRecordingsRepository(connection: Connection) {
       transcript_attempt_count = transcript_attempt_count + 1,
       transcript_started_at = @now, transcript_updated_at = @now
     WHERE id = @id AND transcript_status = 'pending'`)
+  // No words of a note that was encrypted meanwhile.
   const saveDraft = connection.prepare<[string, string, number, string]>(`
     UPDATE audio_recordings SET transcript_text = ?, transcript_provider = ?, transcript_updated_at = ?
-    WHERE id = ? AND transcript_status = 'running'`)
+    WHERE id = ? AND transcript_status = 'running' AND note_path NOT LIKE '%${LOCKED_FILE_SUFFIX}'`)
   const setStatus = connection.prepare<[Record<string, string | number | null>]>(`
     UPDATE audio_recordings SET
       transcript_status = @status,
