@@ -17,8 +17,8 @@ test('views are remembered to go back to, except between the lists of one life c
   expect([state().viewStack.at(-1), state().currentView]).toEqual(['chat', 'files'])
   expect([state().goBackInViewStack(), state().currentView]).toEqual([true, 'chat'])
   for (let count = 0; count < 20; count++) {
-    state().setCurrentView('digest')
-    state().setCurrentView('diary')
+    state().setCurrentView('tasks')
+    state().setCurrentView('chat')
   }
   expect(state().viewStack).toHaveLength(30)
 })

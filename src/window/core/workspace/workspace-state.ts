@@ -2,20 +2,21 @@ import type { AutoTagCount, AutoTagRow, ManualTagCount } from '#shared/database/
 import type { NoteRecord } from '../note-files/note-records.ts'
 import type { PaneId, WorkspaceTab } from './tab-list.ts'
 
-export type ViewId =
-  | 'files'
-  | 'lifecycle:inbox'
-  | 'lifecycle:active'
-  | 'lifecycle:idle'
-  | 'digest'
-  | 'chat'
-  | 'insight'
-  | 'visual-maps'
-  | 'diary'
-  | 'mood-history'
-  | 'tasks'
-  | 'kanban-manager'
-  | 'kanban-board'
+/**
+ * What the main area can show: the notes, and views that other parts of the window lead to. A feature adds its own:
+ * `declare module '#core/workspace/workspace-state.ts' { interface Views { diary: true } }`
+ */
+export interface Views {
+  files: true
+  'lifecycle:inbox': true
+  'lifecycle:active': true
+  'lifecycle:idle': true
+  chat: true
+  tasks: true
+  'kanban-manager': true
+  'kanban-board': true
+}
+export type ViewId = keyof Views
 
 export const DASHBOARD_LENSES = ['today', 'inbox', 'brainstorm', 'collections', 'reflect'] as const
 export type DashboardLens = (typeof DASHBOARD_LENSES)[number]

@@ -8,8 +8,9 @@ interface MobileBottomBarProps {
   onSearch(): void
   onNewNote(): void
   onNewTask(): void
-  onVoiceCapture(): void
-  onAskBrain(): void
+  /** Left out with what it opens. */
+  onVoiceCapture?(): void
+  onAskBrain?(): void
   /** What stands in the middle. */
   primaryAction?: 'note' | 'task'
   canGoBack?: boolean
@@ -47,8 +48,8 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
       <IconButton className="primary" icon={main.icon} label={main.label} onClick={pressMain} />
       <div className="pill">
         <IconButton icon={other.icon} label={other.label} onClick={tapped(other.run)} />
-        <IconButton icon={Mic} label="Voice capture" onClick={tapped(props.onVoiceCapture)} />
-        <IconButton icon={Brain} label="Ask Brain" onClick={tapped(props.onAskBrain)} />
+        {props.onVoiceCapture && <IconButton icon={Mic} label="Voice capture" onClick={tapped(props.onVoiceCapture)} />}
+        {props.onAskBrain && <IconButton icon={Brain} label="Ask Brain" onClick={tapped(props.onAskBrain)} />}
       </div>
     </nav>
   )

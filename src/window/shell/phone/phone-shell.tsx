@@ -7,7 +7,8 @@ import { BottomSheet, listenPhoneBackButton, useBackHandler, useOnScreenKeyboard
 import { isDrawingPath } from '#shared/paths/index.ts'
 import { newNote, openDailyNote, openSearch } from '../commands/actions.ts'
 import { chromeAutoHideStore } from '../overlays/chrome-auto-hide.ts'
-import { openOverlay } from '#core/registry/overlays.ts'
+import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { MobileBottomBar } from './bottom-bar.tsx'
 import { MobileEditorTopBar } from './editor-top-bar.tsx'
 import { usePullDownGesture, useSwipeLeftGesture, useSwipeRightGesture } from './gestures.ts'
@@ -85,8 +86,8 @@ export function PhoneShell({ drawSidebar }: PhoneShellProps) {
             onSearch={openSearch}
             onNewNote={() => setCreateOpen(true)}
             onNewTask={newTask}
-            onVoiceCapture={() => uiStore.getState().openVoiceRecorder()}
-            onAskBrain={toggleAskBrain}
+            onVoiceCapture={hasOverlay('voice-recorder') ? uiStore.getState().openVoiceRecorder : undefined}
+            onAskBrain={mainViews.find('chat') && toggleAskBrain}
           />
         </>
       )}

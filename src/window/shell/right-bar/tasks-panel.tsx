@@ -1,5 +1,6 @@
 import { useDeferredValue, useMemo, useState } from 'react'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { noteTitleFromPath, taskSections, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
 import { moveAlong } from '#core/ui/index.ts'
 import { AddTask } from './add-task.tsx'
@@ -58,9 +59,11 @@ export function RightBarTasks({ path }: { path: string | null }) {
           {tab('note', 'This note', openInNote)}
           {tab('all', 'All')}
         </div>
-        <button type="button" onClick={openTasksPage}>
-          All tasks <span className="arrow">→</span>
-        </button>
+        {mainViews.find('tasks') && (
+          <button type="button" onClick={openTasksPage}>
+            All tasks <span className="arrow">→</span>
+          </button>
+        )}
       </div>
       <div className="content">
         {view === 'note' && path && <b className="note-title cut">{noteTitleFromPath(path)}</b>}
