@@ -5,30 +5,23 @@ type Nothing = undefined
  * its own in its folder, by `declare module '#core/registry/window-events.ts' { interface WindowEvents { ... } }`.
  */
 export interface WindowEvents {
-  // The workspace opens a screen.
+  // Run a command of the shell.
   'yorv:open-search': Nothing
-  'yorv:open-quick-capture': Nothing
   'yorv:open-daily-note': Nothing
   'yorv:new-note': Nothing
-  'open-mood-picker': Nothing
   'open-sync-settings': Nothing
   'open-account-settings': Nothing
   'open-ai-settings': Nothing
   'open-inbox-settings': Nothing
   'open-integrations-settings': Nothing
-  'open-insert-template': Nothing
-  'yorv:open-task-quick-capture': Nothing
   // For the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing
   'yorv:open-toolbox': Nothing
   'yorv:start-pomodoro': { label?: string }
   'yorv:extract-selection-to-new-note': { source: 'shortcut' | 'palette' | 'selection_toolbar' }
-  'yorv:scroll-to-line': { line: number }
   // Something was written.
   'note-content-updated': { path: string }
-  'kanban-board-updated': Nothing
-  'yorv:inbox-capture-changed': Nothing
 }
 
 export type WindowEventName = keyof WindowEvents
@@ -38,7 +31,7 @@ export function sendWindowEvent<Name extends WindowEventName>(name: Name, ...[de
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
-/** Answers how to stop listening. Anybody can send: a handler looks at what it is given before it trusts it. */
+/** Returns what stops listening. Anybody can send: a handler checks what it is given before it trusts it. */
 export function onWindowEvent<Name extends WindowEventName>(
   name: Name,
   run: (detail: WindowEvents[Name]) => void,
