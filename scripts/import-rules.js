@@ -6,7 +6,7 @@ const root = dirname(import.meta.dirname)
 
 /** Packages that not every folder may use. All others are free. */
 const packages = {
-  native: /^(better-sqlite3|sqlite-vec|koffi|ws|x11|pngjs|hunspell-asm|onnxruntime-node|@napi-rs\/.*|@jellybrick\/.*)$/,
+  native: /^(better-sqlite3|sqlite-vec|koffi|ws|x11|pngjs|hunspell-asm|onnxruntime-node|@napi-rs|@jellybrick)(\/|$)/,
   react: /^(react|react-dom|react-i18next|lucide-react|zustand)(\/|$)/,
   codemirror: /^@(codemirror|lezer|replit)\//,
 }
@@ -41,7 +41,7 @@ const featureOf = (path) => /^src\/window\/features\/[^/]+\//.exec(path)?.[0]
 function pathOf(specifier, file) {
   if (specifier.startsWith('.')) return join(dirname(file), specifier)
   const [alias] = specifier.split('/', 1)
-  return aliases[alias] ? relative(root, aliases[alias]) + specifier.slice(alias.length) : null
+  return aliases[alias] ? relative(root, join(aliases[alias], specifier.slice(alias.length))) : null
 }
 
 /** What is wrong with the import, if anything. */
