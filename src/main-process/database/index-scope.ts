@@ -1,6 +1,7 @@
 import type { Statement } from 'better-sqlite3'
 import type { RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
 import { createTransactionScope, type SqlConnection } from '#shared/database/index.ts'
+import { noteFileFailure } from './file-failures.ts'
 import { quickenFullTextStatement } from './full-text-rows.ts'
 import { createOwnerTransactions } from './owner-transactions.ts'
 import type { Connection, IndexScope } from './types.ts'
@@ -39,6 +40,7 @@ function connectionOver(handle: Connection): SqlConnection {
     try {
       result = work()
     } catch (error) {
+      noteFileFailure(handle, error)
       endStrayTransaction()
       throw error
     }
@@ -61,8 +63,10 @@ function connectionOver(handle: Connection): SqlConnection {
       }),
     execute: async (sql) => checked(() => void handle.exec(sql)),
     async begin() {
-      handle.exec('BEGIN IMMEDIATE')
-      inTransaction = true
+      checked(() => {
+        handle.exec('BEGIN IMMEDIATE')
+        inTransaction = true
+      })
     },
     commit: async () =>
       checked(() => {
@@ -89,7 +93,12 @@ export function getTransactionScope(handle: Connection): IndexScope {
   let scope = scopes.get(handle)
   if (!scope) {
     const transactions = createTransactionScope(connectionOver(handle))
-    scope = { ...transactions, ownedBy: createOwnerTransactions(transactions) }
+    const step = <Result>(work: () => Result | Promise<Result>) =>
+      transactions.step(work).catch((error: unknown) => {
+        noteFileFailure(handle, error)
+        throw error
+      })
+    scope = { ...transactions, step, ownedBy: createOwnerTransactions(transactions) }
     scopes.set(handle, scope)
   }
   return scope

@@ -16,6 +16,7 @@ import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moveNotePaths, type MoveNotePathsOptions } from './note-paths.ts'
 import { openConnection } from './open-connection.ts'
+import { openOrReplace } from './damaged-file.ts'
 import { createActionItemsRepository } from './repositories/action-items.ts'
 import { createAIQuotaRepository } from './repositories/ai-quota.ts'
 import { createAskBrainRepository } from './repositories/ask-brain.ts'
@@ -41,7 +42,7 @@ export type IndexDatabase = ReturnType<typeof openIndexDatabase>
  * folders the user's settings leave out.
  */
 export function openIndexDatabase(file: string, taskReader: TaskReader = createTaskReader('')) {
-  const connection = openConnection(file)
+  const { connection, damagedFile } = openOrReplace(file, openConnection)
   const scope = getTransactionScope(connection)
 
   // Later ones may build on earlier ones.
@@ -74,6 +75,8 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   }
 
   return {
+    /** Where the file lies that had to be replaced, if this start has found it damaged. */
+    damagedFile,
     /** The one connection. */
     getDb: () => connection,
     /** Opening has done everything already. */
@@ -122,6 +125,8 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
 
 export { createCallbackDb } from './callback-db.ts'
 export { ensureConflictJournalColumns } from './column-upgrades.ts'
+export { suspectDamage } from './damaged-file.ts'
+export { noteFileFailure, onFileFailure } from './file-failures.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
 export { createTaskReader } from './task-exclusion.ts'

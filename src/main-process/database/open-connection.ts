@@ -15,6 +15,16 @@ export const TASKS_MIGRATION_DONE = 'tasksMigrationV2Done'
 /** Opens or creates the index database and brings its schema up to date. */
 export function openConnection(file: string): Connection {
   const connection = new Database(file)
+  try {
+    prepareConnection(connection)
+    return connection
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+}
+
+function prepareConnection(connection: Connection): void {
   connection.pragma('journal_mode = WAL')
   connection.pragma('synchronous = NORMAL')
   connection.pragma('foreign_keys = ON')
@@ -41,7 +51,6 @@ export function openConnection(file: string): Connection {
   // The task rows were gone through above already; only a migration can have changed them since.
   if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
   recordTaskChanges(connection)
-  return connection
 }
 
 function startCheckpoints(connection: Connection): void {

@@ -1,5 +1,5 @@
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { FULL_TEXT_PATH_IS, type IndexDatabase } from '../database/index.ts'
+import { FULL_TEXT_PATH_IS, type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
 import { extractIndexTags } from './note-tags.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
@@ -38,7 +38,10 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   const sql = prepareOnFirstUse(connection)
   const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
 
-  const report = ({ title }: IndexEntry, error: unknown) => console.error(`[FTS5] Error indexing ${title}:`, error)
+  function report({ title }: IndexEntry, error: unknown): void {
+    console.error(`[FTS5] Error indexing ${title}:`, error)
+    noteFileFailure(connection, error)
+  }
 
   function read(entry: IndexEntry): Note | null {
     if (isLockedFilePath(entry.path)) return null
@@ -58,6 +61,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
       return true
     } catch (error) {
       console.error(`${what} ${title}:`, error)
+      noteFileFailure(connection, error)
       return false
     }
   }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { DAY_MS } from '#shared/paths/index.ts'
 import type { Context } from '../start/context.ts'
 import { registerIndexingHandlers, registerPurgeTasksHandler } from './channels.ts'
+import { watchIndexFile } from './catch-up.ts'
 import { cleanOrphanedTasks } from './clean-orphaned-tasks.ts'
 import { createEmbeddingClient, forkEmbeddingProcess } from './embeddings/embedding-client.ts'
 import { createIndexing } from './indexing.ts'
@@ -9,20 +10,36 @@ import { createTaskBroadcasts } from './task-broadcasts.ts'
 
 type Given = Pick<
   Context,
-  'channels' | 'pages' | 'index' | 'getSetting' | 'getVaultPath' | 'assertInsideVault' | 'platformDataFolder'
+  | 'channels'
+  | 'pages'
+  | 'windows'
+  | 'index'
+  | 'getSetting'
+  | 'getVaultPath'
+  | 'assertInsideVault'
+  | 'platformDataFolder'
 >
 
 export function createIndexingSubject(given: Given) {
-  const { pages, index, getSetting, getVaultPath, platformDataFolder } = given
+  const { pages, windows, index, getSetting, getVaultPath, platformDataFolder } = given
   const embeddings = createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder, 'models')))
   const indexing = createIndexing({ index, getVaultPath, embeddings })
   indexing.setSemanticSearchEnabled(getSetting('ai.semanticSearch', true))
   registerIndexingHandlers({ ...given, indexing })
   registerPurgeTasksHandler(given)
+  watchIndexFile({ index, tell: (news) => pages.main()?.send('index-full', news) })
 
   return {
     indexing,
     start: {
+      'damaged index'() {
+        const { damagedFile } = index
+        if (!damagedFile) return
+        windows.showMessage(
+          'The index was damaged',
+          `Your notes are untouched, and their index is being made anew. The old one lies in ${damagedFile}`,
+        )
+      },
       'orphaned tasks'() {
         void cleanOrphanedTasks(index, ' on startup')
         setInterval(() => void cleanOrphanedTasks(index), DAY_MS).unref()

@@ -23,6 +23,8 @@ export interface GetSetting {
 
 export interface SettingsStore extends SecretSealer {
   readonly path: string
+  /** The file holds no settings that can be read; it is kept under a dated name once they are saved anew. */
+  isUnreadable(): boolean
   /** Never throws. Secrets come unsealed. */
   getSetting: GetSetting
   /** The settings as they are stored. The file is read once; what others write into it later is not seen. */
@@ -58,6 +60,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   let cache: StoredSettings | undefined
   /** The file on disk holds more than the cache took from it. */
   let damaged = false
+  let unreadable = false
   let lastWrite: Promise<void> = Promise.resolve()
 
   function write(settings: StoredSettings): Promise<void> {
@@ -101,6 +104,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     } catch (error) {
       console.warn('[main] failed to parse settings file; resetting cache', error)
       damaged = true
+      unreadable = true
       cache = {}
     }
     return cache
@@ -233,6 +237,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
 
   return {
     path,
+    isUnreadable: () => unreadable,
     sealSecret,
     unsealSecret,
     getSetting: getSetting as GetSetting,

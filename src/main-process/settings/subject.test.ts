@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createKeystore } from '#desktop/system/keystore.ts'
 import { createChannels } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
 import { createSettingsStore, createSettingsSubject } from './index.ts'
 
 test('an API key in the clear is sealed although the keyring answers after the start', async () => {
@@ -21,7 +22,8 @@ test('an API key in the clear is sealed although the keyring answers after the s
   await writeFile(settings.path, JSON.stringify({ 'ai.openai.apiKey': 'sk-open' }))
 
   const { registry: channels, pages } = createChannels()
-  const given = { channels, pages, index, desktop: { keystore }, settings, getRemoteVaultId: () => null }
+  const windows = { showMessage() {} } as unknown as Context['windows']
+  const given = { channels, pages, windows, index, desktop: { keystore }, settings, getRemoteVaultId: () => null }
   createSettingsSubject(given).start['plaintext secrets']()
   await vi.waitFor(async () => expect(await readFile(settings.path, 'utf8')).not.toContain('sk-open'))
   expect(settings.getSetting('ai.openai.apiKey')).toBe('sk-open')

@@ -4,13 +4,13 @@ import type { Context } from '../start/context.ts'
 import type { SettingsStore } from './settings-store.ts'
 import { createSettingsSync } from './settings-sync.ts'
 
-interface Given extends Pick<Context, 'channels' | 'pages' | 'index'> {
+interface Given extends Pick<Context, 'channels' | 'pages' | 'windows' | 'index'> {
   desktop: Pick<Desktop, 'keystore'>
   settings: SettingsStore
   getRemoteVaultId(): string | null
 }
 
-export function createSettingsSubject({ channels, pages, index, desktop, settings, getRemoteVaultId }: Given) {
+export function createSettingsSubject({ channels, pages, windows, index, desktop, settings, getRemoteVaultId }: Given) {
   const connection = index.getDb()
   const sync = createSettingsSync({
     settings,
@@ -28,6 +28,13 @@ export function createSettingsSubject({ channels, pages, index, desktop, setting
 
   return {
     start: {
+      'unreadable settings'() {
+        if (!settings.isUnreadable()) return
+        windows.showMessage(
+          'Your settings could not be read',
+          `Yorv goes on with the usual ones, and keeps a copy of the old file beside ${settings.path}`,
+        )
+      },
       // Not awaited: the keyring may first ask the user.
       'plaintext secrets': () => void desktop.keystore.ready.then(settings.migratePlaintextSecrets),
     },

@@ -1,6 +1,7 @@
 import type { Desktop, DesktopWindow, WindowOptions } from '#desktop'
 import type { EventName, EventPayload } from '#shared/channels'
 import type { Pages, WindowMode } from '../channels/types.ts'
+import { askInPage } from './questions.ts'
 import { createWindowVisibility, type WindowKind, type WindowReports } from './window-visibility.ts'
 
 export interface WindowsDependencies {
@@ -94,7 +95,7 @@ export function createWindows({
   /** While a window is being shown, losing the focus does not hide it. */
   const showing: Partial<Record<CaptureName, boolean>> = {}
   /** Events for the main window that its page could not take yet; of each kind the last one counts. */
-  const held = new Map<EventName, () => void>()
+  const held = new Map<string, () => void>()
   let mainReady = false
   let main: DesktopWindow | null = null
 
@@ -241,6 +242,15 @@ export function createWindows({
       const deliver = () => send(getMainWindow(), event, ...payload)
       if (mainReady) deliver()
       else held.set(event, deliver)
+    },
+    /** Stays in the main window until the user closes it. */
+    showMessage(title: string, message: string) {
+      const show = () => {
+        const page = pages.main()
+        if (page) void askInPage(page, { title, message, buttons: ['OK'] })
+      }
+      if (mainReady) show()
+      else held.set(title, show)
     },
     sendToMain: <Name extends EventName>(event: Name, ...payload: EventPayload<Name>) =>
       send(getMainWindow(), event, ...payload),

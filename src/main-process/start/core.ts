@@ -72,7 +72,7 @@ export function createCore({ root, folder, packaged, settings, desktop, isQuitti
       (await shell.windows.getMainWindow()?.evaluate("matchMedia('(prefers-color-scheme: dark)').matches")) === true,
   })
   const shell = createShellSubject({ ...common, menus, telemetry, programFolder: root, packaged, isQuitting, quit })
-  const indexing = createIndexingSubject(common)
+  const indexing = createIndexingSubject({ ...common, windows: shell.windows })
   const context: Context = {
     ...common,
     windows: shell.windows,

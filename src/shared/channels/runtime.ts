@@ -42,6 +42,8 @@ export const runtimeChannels = {
   foundationAttachmentCall: request<(...args: unknown[]) => unknown>()('foundation:attachment:call'),
   foundationRecordCall: request<(...args: unknown[]) => unknown>()('foundation:record:call'),
   onIndexingComplete: event()('indexing-complete'),
+  /** The index misses what comes while its disk is full, and can catch up once there is room again. */
+  onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),
   onTaskRemoved: event<{ id: string }>()('task-removed'),
   onActionItemsChanged: event<{ notePath: string }>()('action-items-changed'),

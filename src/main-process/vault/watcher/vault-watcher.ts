@@ -127,7 +127,10 @@ export function createVaultWatcher({
     const isGone = ({ path, value }: Observation<VaultEntry>) =>
       !value && !isBeingRenamed(path) && !isMovedBySync(path) && !checkAndClearSyncWrite(path, '__deleted__')
     const gone = new Set(observations.filter(isGone).map(({ path }) => path))
-    await indexing.purgeNotes([...gone].filter(isVaultContentFile))
+    await indexing
+      .purgeNotes([...gone].filter(isVaultContentFile))
+      // The windows hear of it all the same; whenever the vault is opened again, their rows go.
+      .catch((error) => console.error('[fileWatcher] Could not remove the rows of deleted files:', error))
     for (const { path, hint, value } of observations) {
       if (gone.has(path)) pages.main()?.send('file-deleted', { path })
       else if (value && !isWrittenBySync(value)) {

@@ -1,3 +1,4 @@
+import { findAppBridge } from '../runtime/bridge.ts'
 import { refreshBus } from './refresh-bus.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -8,6 +9,8 @@ import { tagsController } from '../tags/tags-controller.ts'
 import { featureService } from '../registry/feature-services.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { vaultFileEvents } from './vault-file-events.ts'
+
+const FULL = 'The disk with the index is full. Search catches up by itself once there is room.'
 
 const dependencies: FileWatchDependencies = {
   events: vaultFileEvents,
@@ -21,8 +24,13 @@ const dependencies: FileWatchDependencies = {
       ?.loadAll()
       .catch((error) => console.error('[fileWatcher] tasks failed:', error)),
   refreshTags: tagsController.refreshSoon,
-  showError: (message) => uiController.showToast(message, 'error'),
+  showError(message) {
+    if (!isIndexFull) uiController.showToast(message, 'error')
+  },
 }
+
+/** Explains every failure that follows from it. */
+let isIndexFull = false
 
 /** Runs in the main window, and follows it from vault to vault. Answers what ends it. */
 export function fileWatcher(): () => void {
@@ -38,10 +46,18 @@ export function fileWatcher(): () => void {
     stop = vaultPath && vaultFileEvents.isAvailable() ? startFileWatchReaction(vaultPath, dependencies) : undefined
   }
 
-  const remove = appStore.subscribe(follow)
+  function indexFull(news: { isFull: boolean }) {
+    isIndexFull = news.isFull
+    if (isIndexFull) return uiController.showToast(FULL, 'error')
+    // Whatever was missed shows when the vault is compared anew.
+    watched = null
+    follow(appStore.getState())
+  }
+
+  const removers = [appStore.subscribe(follow), findAppBridge()?.onIndexFull?.(indexFull)]
   follow(appStore.getState())
   return () => {
-    remove()
+    for (const remove of removers) remove?.()
     stop?.()
   }
 }

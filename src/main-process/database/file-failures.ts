@@ -1,0 +1,20 @@
+import type { Connection } from './types.ts'
+
+/** What may befall the database file itself, whoever writes to it just then. */
+export type FileFailure = 'full' | 'damaged'
+
+const listeners = new WeakMap<Connection, (failure: FileFailure) => void>()
+
+export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string })?.code ?? '')
+/** Without room, the log's own index can't grow either, which is reported as a failed write. */
+const isFull = (error: unknown) => /^SQLITE_(FULL|IOERR_(WRITE|SHMSIZE))/.test((error as { code?: string })?.code ?? '')
+
+export function onFileFailure(connection: Connection, listener: (failure: FileFailure) => void): void {
+  listeners.set(connection, listener)
+}
+
+/** For all who catch errors of the database. */
+export function noteFileFailure(connection: Connection, error: unknown): void {
+  if (isFull(error)) listeners.get(connection)?.('full')
+  else if (isDamage(error)) listeners.get(connection)?.('damaged')
+}

@@ -1,0 +1,30 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { getTransactionScope, openIndexDatabase } from '../database/index.ts'
+import { watchIndexFile } from './catch-up.ts'
+
+test('a full disk is told once, and so is the room on it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'yorv-full-'))
+  const index = openIndexDatabase(join(folder, 'yorv.db'))
+  const connection = index.getDb()
+  const scope = getTransactionScope(connection)
+  const told: boolean[] = []
+  watchIndexFile({ index, tell: ({ isFull }) => told.push(isFull), retryMs: 10 })
+  try {
+    connection.pragma(`max_page_count = ${connection.pragma('page_count', { simple: true })}`)
+    const write = () => scope.run("INSERT OR REPLACE INTO preferences VALUES ('a', ?)", ['x'.repeat(100_000)])
+    const writes = await Promise.allSettled([
+      write(),
+      write(),
+      scope.step(() => index.setPreference('b', 'x'.repeat(1e5))),
+    ])
+    expect(writes.map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected'])
+    expect(told).toEqual([true])
+    await vi.waitFor(() => expect(told).toEqual([true, false]))
+  } finally {
+    connection.close()
+    rmSync(folder, { recursive: true })
+  }
+})

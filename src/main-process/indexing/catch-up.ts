@@ -1,0 +1,50 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type IndexDatabase, onFileFailure, suspectDamage } from '../database/index.ts'
+
+const RETRY_MS = 5000
+/** So that the index can go on for a while, not just with its next note. */
+const ENOUGH_ROOM = 16 * 1024 * 1024
+
+interface Options {
+  index: Pick<IndexDatabase, 'getDb'>
+  /** Once when the disk is full, and once when there is room again: the index then lacks all that came meanwhile. */
+  tell(news: { isFull: boolean }): void
+  retryMs?: number
+}
+
+/** A free disk says little where users have a share of it, so it is tried. */
+async function hasRoom(file: string): Promise<boolean> {
+  try {
+    await writeFile(file, Buffer.alloc(ENOUGH_ROOM))
+    return true
+  } catch {
+    return false
+  } finally {
+    await rm(file, { force: true }).catch(() => {})
+  }
+}
+
+/** Looks after what no single write can mend: a full disk, and a damaged file. */
+export function watchIndexFile({ index, tell, retryMs = RETRY_MS }: Options): void {
+  const connection = index.getDb()
+  let isFull = false
+  let isSuspect = false
+
+  async function waitForRoom(): Promise<void> {
+    isFull = true
+    tell({ isFull })
+    do await delay(retryMs, undefined, { ref: false })
+    while (connection.open && !(await hasRoom(`${connection.name}-room`)))
+    isFull = false
+    if (connection.open) tell({ isFull })
+  }
+
+  onFileFailure(connection, (failure) => {
+    if (failure === 'full' && !isFull) void waitForRoom()
+    if (failure === 'damaged' && !isSuspect) {
+      isSuspect = true
+      suspectDamage(connection.name)
+    }
+  })
+}
