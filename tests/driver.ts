@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
+import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
 import { version } from '../package.json'
+import { tempFolder } from './temp-folder.ts'
 
 const program = join(import.meta.dirname, '../dist/main/main.js')
 
@@ -21,18 +21,20 @@ export interface DriverOptions {
 
 /** The running program with a vault of its own, as a user meets it. */
 export class Driver {
-  readonly folder = mkdtempSync(join(tmpdir(), 'yorv-program-'))
+  readonly folder = tempFolder()
   readonly vault = join(this.folder, 'vault')
   readonly data = join(this.folder, 'data')
   page!: Page
   log = ''
+  private isFirstDay = false
   private process: ChildProcess | null = null
   private browser: Browser | null = null
 
   static async start(options: DriverOptions = {}): Promise<Driver> {
     const driver = new Driver()
     await mkdir(driver.data)
-    if (!options.isFirstDay) await driver.prepare(options)
+    driver.isFirstDay = options.isFirstDay ?? false
+    if (!driver.isFirstDay) await driver.prepare(options)
     try {
       await driver.launch(options.args)
     } catch (error) {
@@ -73,6 +75,13 @@ export class Driver {
     this.page = await this.window()
     this.page.setDefaultTimeout(60_000)
     await this.page.waitForFunction(() => Boolean(window.appBridge))
+    if (!this.isFirstDay) await this.untilListening()
+  }
+
+  /** The window is drawn a moment before it listens to keys. */
+  private async untilListening(): Promise<void> {
+    await this.page.locator('.window').waitFor()
+    await this.page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 })))
   }
 
   /** The window that shows the page of this mode. */
@@ -102,11 +111,60 @@ export class Driver {
     throw new Error(`Waited in vain for ${what}. ${last ?? ''}\n${this.log}`)
   }
 
+  /** A note, folder or file in the tree of the sidebar. */
+  row(name: string): Locator {
+    return this.page.getByRole('treeitem', { name, exact: true })
+  }
+
+  /** Opens a note from the tree and waits until it can be written in; `words` are some that it holds. */
+  async openNote(name: string, words: string, { inNewTab = false } = {}): Promise<void> {
+    await this.row(name).click({ button: inNewTab ? 'middle' : 'left' })
+    await this.untilWritingIn(words)
+  }
+
+  /** Waits until the keys go to the note that holds these words. */
+  async untilWritingIn(words: string, pane: 'primary' | 'secondary' = 'primary'): Promise<void> {
+    await this.page.locator(`[data-pane="${pane}"] .cm-content:focus`, { hasText: words }).waitFor()
+  }
+
+  type(text: string): Promise<void> {
+    return this.page.keyboard.type(text)
+  }
+
+  /** Presses keys one after the other, such as 'Control+Home' or 'Enter'. */
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key)
+  }
+
+  /** Chooses from the context menu of a row in the tree. */
+  async chooseFor(name: string, item: string): Promise<void> {
+    await this.row(name).click({ button: 'right' })
+    await this.page.getByRole('menuitem', { name: item }).click()
+  }
+
+  /** Runs a command by its title in the command palette. */
+  async runCommand(title: string): Promise<void> {
+    await this.press('Control+p')
+    await this.page.getByRole('combobox', { name: 'Command palette' }).fill(title)
+    await this.page.getByRole('option', { name: title }).first().click()
+  }
+
+  /** Waits until the note's file holds exactly this text. */
+  async untilSaved(note: string, text: string): Promise<void> {
+    await this.until(`"${text}" in ${note}`, async () => (await this.read(note)) === text)
+  }
+
+  /** Asks the index. */
+  query(sql: string, params: SqlValue[] = []): Promise<SqlRow[]> {
+    return this.page.evaluate(([text, values]) => window.appBridge!.runtimeDbQuery(text, values), [
+      sql,
+      params,
+    ] as const)
+  }
+
   async untilSessionHolds(text: string): Promise<void> {
     await this.until(`${text} in the stored session`, async () => {
-      const [row] = await this.page.evaluate(() =>
-        window.appBridge!.runtimeDbQuery("SELECT value FROM preferences WHERE key = 'session'", []),
-      )
+      const [row] = await this.query("SELECT value FROM preferences WHERE key = 'session'")
       return String(row?.value).includes(text)
     })
   }

@@ -46,8 +46,7 @@ test('an export that is chosen while the note is read holds that note, not the o
   const yorv = await Driver.start({ notes: { 'Diary.md': 'private\n', 'Letter.md': 'for everybody\n' } })
   onTestFinished(() => yorv.close())
   const { page, folder } = yorv
-  await page.getByRole('treeitem', { name: 'Diary' }).click()
-  await page.locator('.cm-content', { hasText: 'private' }).waitFor()
+  await yorv.openNote('Diary', 'private')
   await yorv.whileStalled(async () => {
     await page.getByRole('treeitem', { name: 'Letter' }).click()
     await page.getByRole('button', { name: 'View options' }).click()

@@ -8,28 +8,20 @@ afterEach(() => yorv?.close())
 
 test('a note is opened, written in, saved and found by its words', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nRunning water.\n', 'Projects/Boat.md': '# Boat\n' } })
-  const { page } = yorv
-  await page.getByText('Plan', { exact: true }).first().click()
-  await page.locator('.cm-content', { hasText: 'Running water' }).click()
-  await page.keyboard.press('Control+End')
-  await page.keyboard.type('A heron came by.')
-  await yorv.until('the saved text', async () => (await yorv.read('Plan.md')).endsWith('A heron came by.'))
-
-  const found = await yorv.until('the search', async () => {
-    const rows = await page.evaluate(() =>
-      window.appBridge!.runtimeDbQuery('SELECT path FROM notes_fts WHERE notes_fts MATCH ?', ['herons']),
-    )
-    return rows.length > 0 && rows
-  })
-  expect(found).toEqual([{ path: join(yorv.vault, 'Plan.md') }])
+  await yorv.openNote('Plan', 'Running water')
+  await yorv.press('Control+End')
+  await yorv.type('A heron came by.')
+  await yorv.untilSaved('Plan.md', '# Plan\n\nRunning water.\nA heron came by.')
+  await expect
+    .poll(() => yorv.query('SELECT path FROM notes_fts WHERE notes_fts MATCH ?', ['herons']))
+    .toEqual([{ path: join(yorv.vault, 'Plan.md') }])
 })
 
 test('a change made outside shows in the open note', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old words\n' } })
-  await yorv.page.getByText('Plan', { exact: true }).first().click()
-  await yorv.page.locator('.cm-content', { hasText: 'old words' }).waitFor()
+  await yorv.openNote('Plan', 'old words')
   await writeFile(join(yorv.vault, 'Plan.md'), 'new words\n')
-  await yorv.page.locator('.cm-content', { hasText: 'new words' }).waitFor()
+  await yorv.untilWritingIn('new words')
 })
 
 test('the page reaches the program only through its bridge, and stays where it is', async () => {

@@ -142,10 +142,8 @@ test('a folder of notes is read, counted and left as it is', async () => {
       ),
     )
   await yorv.until('the index', async () => {
-    const rows = await yorv.page.evaluate(() =>
-      window.appBridge!.runtimeDbQuery('SELECT count(*) AS count FROM notes_fts', []),
-    )
-    return rows[0]!.count === 150
+    const [row] = await yorv.query('SELECT count(*) AS count FROM notes_fts')
+    return row!.count === 150
   })
   expect(await read()).toEqual(texts)
 })

@@ -7,8 +7,7 @@ afterEach(() => yorv?.close())
 test('typing the letters on a button presses it', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'one\n' }, settings: { 'editor.linkHints': true } })
   const { page } = yorv
-  await page.getByRole('treeitem', { name: 'Plan' }).click()
-  await page.locator('.cm-content', { hasText: 'one' }).click()
+  await yorv.openNote('Plan', 'one')
   const hints = page.locator('[data-link-hints-overlay] kbd')
 
   await page.keyboard.press('Control+.')

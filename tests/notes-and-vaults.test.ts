@@ -11,26 +11,21 @@ const tabs = () => yorv.page.getByRole('tab').allTextContents()
 
 test('tabs follow a renamed note over a restart, and a deleted one stays deleted while it is written', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'one\n', 'Boat.md': 'two\n' } })
-  const inTree = (name: string) => yorv.page.getByRole('treeitem', { name, exact: true })
-  await inTree('Plan').click()
-  await yorv.page.locator('.cm-content', { hasText: 'one' }).waitFor()
-  await inTree('Plan').click({ button: 'right' })
-  await yorv.page.getByRole('menuitem', { name: 'Rename' }).click()
+  await yorv.openNote('Plan', 'one')
+  await yorv.chooseFor('Plan', 'Rename')
   const name = yorv.page.getByRole('tree').getByRole('textbox', { name: 'Name' })
   await name.fill('Journey')
   await name.press('Enter')
   await yorv.until('the new name', async () => existsSync(join(yorv.vault, 'Journey.md')))
-  await inTree('Boat').click({ button: 'middle' })
-  await yorv.page.locator('.cm-content', { hasText: 'two' }).waitFor()
+  await yorv.openNote('Boat', 'two', { inNewTab: true })
   await yorv.untilSessionHolds('Boat.md')
   await yorv.kill()
 
   await yorv.launch()
   await yorv.until('the tabs', async () => (await tabs()).join() === 'Journey,Boat')
   await yorv.page.locator('.cm-content', { hasText: 'two' }).click()
-  await yorv.page.keyboard.type('last words ')
-  await inTree('Boat').click({ button: 'right' })
-  await yorv.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await yorv.type('last words ')
+  await yorv.chooseFor('Boat', 'Delete')
   await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
   await yorv.until('the closed tab', async () => (await tabs()).join() === 'Journey')
   await yorv.page.waitForTimeout(1500)
@@ -43,22 +38,19 @@ test('another vault brings its own notes and nothing of the old one', async () =
   await mkdir(other)
   await writeFile(join(other, 'New.md'), 'kingfisher\n')
   const { page } = yorv
-  const query = (sql: string, params: string[] = []) =>
-    page.evaluate(([text, values]) => window.appBridge!.runtimeDbQuery(text, values), [sql, params] as const)
-  await query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [
+  await yorv.query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [
     JSON.stringify([yorv.vault, other]),
   ])
   await page.reload()
 
-  await page.getByRole('treeitem', { name: 'Old' }).click()
-  await page.locator('.cm-content', { hasText: 'heron' }).click()
-  await page.keyboard.type('late ')
+  await yorv.openNote('Old', 'heron')
+  await yorv.type('late ')
   await page.getByRole('button', { name: /^Switch vault/ }).click()
   await page.getByRole('menuitem', { name: 'second' }).click()
   await page.getByRole('treeitem', { name: 'New' }).waitFor()
   expect([await tabs(), await page.getByRole('treeitem').allTextContents()]).toEqual([[], ['New']])
   expect(await yorv.read('Old.md')).toContain('late ')
-  const indexed = () => query('SELECT title FROM notes_fts')
+  const indexed = () => yorv.query('SELECT title FROM notes_fts')
   await yorv.until('the new index', async () => (await indexed()).length > 0)
   await page.waitForTimeout(500)
   expect(await indexed()).toEqual([{ title: 'New' }])
@@ -99,8 +91,5 @@ test('a protected folder keeps the last words, and none of them can be read with
   await yorv.until('the closed tab', async () => (await tabs()).length === 0)
   await unlock()
   await page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
-  const rows = await page.evaluate(() =>
-    window.appBridge!.runtimeDbQuery("SELECT title FROM notes_fts WHERE notes_fts MATCH 'heron OR kingfisher'", []),
-  )
-  expect(rows).toEqual([])
+  expect(await yorv.query("SELECT title FROM notes_fts WHERE notes_fts MATCH 'heron OR kingfisher'")).toEqual([])
 })

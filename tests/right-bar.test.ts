@@ -16,7 +16,7 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   )
   await page.getByRole('checkbox', { name: 'Call the harbour' }).waitFor({ state: 'detached' })
 
-  await page.getByText('Boat', { exact: true }).first().click()
+  await yorv.openNote('Boat', 'Boat')
   await page.getByRole('tab', { name: 'This note' }).click()
   await page.getByPlaceholder('Add to Boat').fill('Mend the sail')
   await page.keyboard.press('Enter')

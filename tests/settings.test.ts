@@ -16,12 +16,7 @@ const untilStored = (key: string, value: unknown) =>
 
 async function openSettings(category: string): Promise<Locator> {
   const screen = yorv.page.getByRole('dialog', { name: 'Settings' })
-  // The frame of the window is drawn before it listens to keys.
-  await yorv.until('the settings', async () => {
-    await yorv.page.keyboard.press('Control+,')
-    await screen.waitFor({ timeout: 2000 })
-    return true
-  })
+  await yorv.runCommand('Open Settings')
   await screen.locator('nav button', { hasText: category }).click()
   return screen
 }

@@ -8,8 +8,7 @@ beforeEach(async () => {
     notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n', 'Gamma.md': `third\n${'\nmore'.repeat(200)}` },
   })
   for (const name of ['Alpha', 'Beta', 'Gamma']) {
-    await yorv.page.getByRole('treeitem', { name, exact: true }).click({ button: 'right' })
-    await yorv.page.getByRole('menuitem', { name: 'Open in New Tab' }).click()
+    await yorv.chooseFor(name, 'Open in New Tab')
     await tab(name).waitFor()
   }
 })

@@ -7,22 +7,18 @@ let yorv: Driver
 afterEach(() => yorv?.close())
 
 async function open(name: string, words: string) {
-  await yorv.page.getByRole('treeitem', { name, exact: true }).click()
-  await yorv.page.locator('.cm-content', { hasText: words }).click()
-  await yorv.page.keyboard.press('Control+Home')
+  await yorv.openNote(name, words)
+  await yorv.press('Control+Home')
 }
 
 test('what was typed just before quitting or reloading is saved', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\r\nlines\r\n' } })
   await open('Plan', 'old')
-  await yorv.page.keyboard.type('one ')
+  await yorv.type('one ')
   await yorv.page.reload()
-  await yorv.until(
-    'the text from before the reload',
-    async () => (await yorv.read('Plan.md')) === 'one old\r\nlines\r\n',
-  )
+  await yorv.untilSaved('Plan.md', 'one old\r\nlines\r\n')
   await open('Plan', 'one old')
-  await yorv.page.keyboard.type('two ')
+  await yorv.type('two ')
   await yorv.quit()
   expect(await yorv.read('Plan.md')).toBe('two one old\r\nlines\r\n')
 })
@@ -30,7 +26,7 @@ test('what was typed just before quitting or reloading is saved', async () => {
 test('with autosave off, quitting saves, and a killed program brings the text back unsaved', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 0 } })
   await open('Plan', 'old')
-  await yorv.page.keyboard.type('one ')
+  await yorv.type('one ')
   await yorv.page.waitForTimeout(1500)
   expect(await yorv.read('Plan.md')).toBe('old\n')
   await yorv.quit()
@@ -38,31 +34,30 @@ test('with autosave off, quitting saves, and a killed program brings the text ba
 
   await yorv.launch()
   await open('Plan', 'one old')
-  await yorv.page.keyboard.type('two ')
+  await yorv.type('two ')
   await yorv.page.waitForTimeout(2500)
   await yorv.kill()
   expect(await yorv.read('Plan.md')).toBe('one old\n')
   await yorv.launch()
   await open('Plan', 'two one old')
-  await yorv.page.keyboard.press('Control+s')
-  await yorv.until('the saved text', async () => (await yorv.read('Plan.md')) === 'two one old\n')
+  await yorv.press('Control+s')
+  await yorv.untilSaved('Plan.md', 'two one old\n')
 })
 
 test('a note that is renamed while it is written keeps its text and its undo history', async () => {
   yorv = await Driver.start({ notes: { 'Idea.md': 'old\n', 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Idea', 'old')
-  await page.keyboard.type('new ')
+  await yorv.type('new ')
   await page.getByText('Idea', { exact: true }).last().dblclick()
   await page.getByRole('textbox', { name: 'Name' }).fill('Plan')
-  await page.keyboard.press('Enter')
-  await yorv.until('the new name', async () => (await yorv.read('Plan.md')) === 'new old\n')
-  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ button: 'middle' })
-  await page.locator('.cm-content', { hasText: 'other' }).waitFor()
+  await yorv.press('Enter')
+  await yorv.untilSaved('Plan.md', 'new old\n')
+  await yorv.openNote('Other', 'other', { inNewTab: true })
   await page.getByRole('tab', { name: 'Plan' }).click()
   await page.locator('.cm-content', { hasText: 'new old' }).click()
-  await page.keyboard.press('Control+z')
-  await yorv.until('the undone text', async () => (await yorv.read('Plan.md')) === 'old\n')
+  await yorv.press('Control+z')
+  await yorv.untilSaved('Plan.md', 'old\n')
   await page.waitForTimeout(1500)
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(['Other.md', 'Plan.md'])
 })
@@ -71,10 +66,10 @@ test('what is typed while a new note gets its name belongs to its text', async (
   yorv = await Driver.start({ notes: { 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Other', 'other')
-  await page.keyboard.press('Control+n')
+  await yorv.press('Control+n')
   await page.getByRole('textbox', { name: 'Name' }).and(page.locator(':focus')).waitFor()
-  await page.keyboard.type('Herons\nThey stand in the river.')
-  await yorv.until('the text', async () => (await yorv.read('Herons.md')) === 'They stand in the river.')
+  await yorv.type('Herons\nThey stand in the river.')
+  await yorv.untilSaved('Herons.md', 'They stand in the river.')
 })
 
 test('a note that cannot be read takes no text, and none is written over it', async () => {
@@ -85,8 +80,8 @@ test('a note that cannot be read takes no text, and none is written over it', as
   await symlink('/proc/self/mem', join(yorv.vault, 'Second.md'))
   await page.getByRole('treeitem', { name: 'Second', exact: true }).click()
   await page.getByText("This note can't be read").waitFor()
-  await page.keyboard.type('lost')
-  await page.keyboard.press('Control+s')
+  await yorv.type('lost')
+  await yorv.press('Control+s')
   await page.waitForTimeout(1500)
   expect([await yorv.read('First.md'), await readlink(join(yorv.vault, 'Second.md'))]).toEqual([
     'first\n',
@@ -102,13 +97,12 @@ test('a long note is where it was left when its tab comes back', async () => {
   yorv = await Driver.start({ notes: { 'Book.md': parts.join(''), 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Book', 'Part 0')
-  await page.keyboard.press('Control+f')
-  await page.keyboard.type('Part 2000')
-  await page.keyboard.press('Escape')
+  await yorv.press('Control+f')
+  await yorv.type('Part 2000')
+  await yorv.press('Escape')
   const place = async () => Math.round((await page.locator('.cm-line', { hasText: 'Part 2001' }).boundingBox())!.y / 10)
   const before = await place()
-  await page.getByRole('treeitem', { name: 'Other', exact: true }).click({ button: 'middle' })
-  await page.locator('.cm-content', { hasText: 'other' }).waitFor()
+  await yorv.openNote('Other', 'other', { inNewTab: true })
   await page.getByRole('tab', { name: 'Book' }).click()
   await expect.poll(place, { timeout: 10_000 }).toBeCloseTo(before, -1)
 })

@@ -10,9 +10,8 @@ const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByR
 
 test('a restart brings back the open notes', async () => {
   yorv = await Driver.start({ notes: { 'One.md': '# One' } })
-  await yorv.page.getByText('One', { exact: true }).first().click()
-  await yorv.page.locator('.cm-content', { hasText: 'One' }).waitFor()
-  await yorv.page.keyboard.press('Control+n')
+  await yorv.openNote('One', 'One')
+  await yorv.press('Control+n')
   await yorv.untilSessionHolds('Untitled.md')
   await yorv.quit()
   await yorv.launch()
@@ -23,21 +22,19 @@ test('a restart brings back the open notes', async () => {
 
 test('the keys of the menu and of the window reach the workspace', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan' } })
-  const { keyboard } = yorv.page
-  await yorv.page.getByText('Plan', { exact: true }).first().click()
-  await yorv.page.locator('.cm-content', { hasText: 'Plan' }).waitFor()
-  await keyboard.press('Control+n')
+  await yorv.openNote('Plan', 'Plan')
+  await yorv.press('Control+n')
   await yorv.until('the new note', async () => (await tabs().count()) === 2)
-  await keyboard.press('Control+w')
+  await yorv.press('Control+w')
   await yorv.until('the closed tab', async () => (await tabs().count()) === 1)
-  await keyboard.press('Control+,')
+  await yorv.press('Control+,')
   const settingsScreen = yorv.page.getByRole('dialog')
   await settingsScreen.waitFor()
-  await keyboard.press('Escape')
+  await yorv.press('Escape')
   await settingsScreen.waitFor({ state: 'detached' })
-  await keyboard.press('Control+Shift+Enter')
+  await yorv.press('Control+Shift+Enter')
   await yorv.page.getByRole('button', { name: 'Esc to exit Zen' }).waitFor()
-  await keyboard.press('Escape')
+  await yorv.press('Escape')
   await yorv.page.getByText('Plan', { exact: true }).first().waitFor()
 })
 

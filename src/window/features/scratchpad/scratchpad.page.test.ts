@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
@@ -20,4 +21,5 @@ test('a jot is kept, appears in every window, and can become a note', async () =
   await jot.getByRole('button', { name: 'Promote to note' }).click()
   await jot.getByText('promoted').waitFor()
   expect([...files.values()]).toEqual([expect.stringContaining('Buy rope')])
+  expect(await accessibilityFaults(page)).toEqual([])
 })
