@@ -3,18 +3,20 @@ export const guardBinding = 'yorvDesktopOpen'
 
 /**
  * Runs apart from the page's own code in each of its documents.
- * A page never leaves its origin by itself: web addresses go to the user's browser.
+ * A page never leaves itself: web addresses go to the user's browser, and files of its own origin are no pages.
  */
 export const guardScript = `(() => {
   if (window !== window.top || window.__guarded) return
   window.__guarded = true
-  const own = (url) => { try { return new URL(url, location.href).origin === location.origin } catch { return false } }
+  const parse = (url) => { try { return new URL(url, location.href) } catch { return null } }
+  const own = (url) => parse(url)?.origin === location.origin
   // Whatever slips through, and the window's close button, comes by here and is asked about outside.
   addEventListener('beforeunload', (event) => event.preventDefault())
   window.navigation?.addEventListener('navigate', (event) => {
-    if (own(event.destination.url)) return
+    const { url } = event.destination
+    if (own(url) && parse(url).pathname === location.pathname) return
     event.preventDefault()
-    ${guardBinding}(event.destination.url)
+    if (!own(url)) ${guardBinding}(url)
   })
   const click = (event) => {
     const link = event.composedPath().find((node) => node.localName === 'a' && node.href)

@@ -123,8 +123,9 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     if (type !== 'beforeunload') return
     const target = leavingFor
     leavingFor = null
+    const staysInPage = target !== null && isOwn(target) && new URL(target).pathname === new URL(address).pathname
     // Answered at once, or Chromium shows its own question.
-    tell('Page.handleJavaScriptDialog', { accept: target !== null && isOwn(target) })
+    tell('Page.handleJavaScriptDialog', { accept: staysInPage })
     if (target === null) closeAsked()
     else if (!isOwn(target)) openFromPage(target)
   })

@@ -12,8 +12,24 @@ import { openXDisplay, type XDisplay } from './x-display.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'yorv-windows-'))
 const requests: string[] = []
+/** A page whose left half is a link to a file beside it, and whose right half leads to the web. */
+const linksPdf = (web: string) =>
+  [
+    '%PDF-1.4',
+    '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj',
+    '2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj',
+    '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 5 0 R]>>endobj',
+    '4 0 obj<</Type/Annot/Subtype/Link/Rect[0 0 200 400]/A<</S/URI/URI(other.png)>>>>endobj',
+    `5 0 obj<</Type/Annot/Subtype/Link/Rect[200 0 400 400]/A<</S/URI/URI(${web})>>>>endobj`,
+    'trailer<</Root 1 0 R>>',
+  ].join('\n')
 const server = createServer((request, response) => {
   requests.push(`${request.headers.host}${request.url}`)
+  if (request.url!.startsWith('/files/')) {
+    const headers = { 'Content-Type': 'application/pdf', 'Content-Security-Policy': "script-src 'none'" }
+    response.writeHead(200, headers).end(linksPdf('http://web.localhost/from-pdf'))
+    return
+  }
   response.writeHead(200, { 'Content-Type': 'text/html' })
     .end(`<!doctype html><title>Page</title><body style="height:100vh;margin:0">text
     <script>
@@ -193,6 +209,24 @@ test('a page never leaves the program, nor opens windows', async () => {
     false,
     true,
   ])
+})
+
+test('a link in a PDF leads to the web, but the window to no other file', async () => {
+  const window = await show(windows, {}, { x: 100, y: 100 })
+  const style = 'position:fixed;inset:0;width:100%;height:100%;border:0'
+  await window.evaluate(
+    `void (document.body.innerHTML = '<iframe style="${style}" src="/files/links.pdf#toolbar=0"></iframe>')`,
+  )
+  const click = (x: number) => xdotool('mousemove', String(x), '300', 'click', '1')
+  const led = async () => {
+    opened.length = 0
+    // The viewer takes its time to show the page.
+    await expect.poll(() => (click(500), opened[0]), { timeout: 20_000, interval: 500 }).toMatch(/from-pdf$/)
+  }
+  await led()
+  click(200)
+  await led()
+  expect(await window.evaluate('location.pathname')).toBe('/')
 })
 
 test('the page moves and resizes its window while the button is down', async () => {

@@ -1,15 +1,5 @@
 /** Files that a page could run as active content; refused whatever they hold. */
-export const EXECUTABLE_ASSET_EXTENSIONS: ReadonlySet<string> = new Set([
-  '.html',
-  '.htm',
-  '.xhtml',
-  '.shtml',
-  '.js',
-  '.mjs',
-  '.cjs',
-  '.svg',
-  '.svgz',
-])
+const executable = new Set(['html', 'htm', 'xhtml', 'shtml', 'js', 'mjs', 'cjs', 'svg', 'svgz'])
 
 const types: Record<string, string> = {
   png: 'image/png',
@@ -37,7 +27,12 @@ const types: Record<string, string> = {
   pdf: 'application/pdf',
 }
 
+/** Also of a file that is called nothing else, such as ".svg". */
+const extensionOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+
+export const isExecutableAsset = (path: string) => executable.has(extensionOf(path))
+
 export function assetMimeType(path: string): string {
-  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+  const extension = extensionOf(path)
   return (Object.hasOwn(types, extension) && types[extension]) || 'application/octet-stream'
 }

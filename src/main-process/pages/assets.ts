@@ -1,8 +1,8 @@
 import { open, stat } from 'node:fs/promises'
-import { extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { assetMimeType, EXECUTABLE_ASSET_EXTENSIONS } from './asset-types.ts'
+import { assetMimeType, isExecutableAsset } from './asset-types.ts'
 import { parseByteRange } from './byte-range.ts'
 
 /** Where a bare file name is looked for when the vault's top level has no such file. */
@@ -36,13 +36,14 @@ export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | 
       const path = assetPathFromUrl(request.url)
       const vault = getVaultPath()
       if (!vault) return plain(404, 'No vault configured')
-      if (EXECUTABLE_ASSET_EXTENSIONS.has(extname(path).toLowerCase())) {
-        console.warn('[Protocol] Refused executable asset:', path)
-        return plain(403, 'Forbidden')
-      }
       const inVault = relative(vault, resolve(vault, path))
       if (/^\.\.(?:[/\\]|$)/.test(inVault) || isAbsolute(inVault)) return plain(403, 'Forbidden')
       const { file, exists } = await findAsset(vault, path)
+      // The address itself may end otherwise: "drawing.svg/." is the same file.
+      if (isExecutableAsset(file)) {
+        console.warn('[Protocol] Refused executable asset:', path)
+        return plain(403, 'Forbidden')
+      }
       if (!exists) {
         console.warn('[Protocol] File not found:', file, '(from URL:', request.url, ')')
         return plain(404, 'Not found')
@@ -89,8 +90,14 @@ async function serveAssetFile(path: string, type: string, { headers }: AssetRequ
   const answer = (response: AssetResponse) => file.close().then(() => response)
   const { size, mtimeMs } = await file.stat()
   const version = `"${size.toString(36)}-${Math.round(mtimeMs * 1000).toString(36)}"`
-  // A file that is encrypted later must not stay readable in the browser's cache.
-  const common = { ...rangeResponseHeaders(type), ETag: version, 'Cache-Control': 'no-store' }
+  const common = {
+    ...rangeResponseHeaders(type),
+    ETag: version,
+    // A file that is encrypted later must not stay readable in the browser's cache.
+    'Cache-Control': 'no-store',
+    // Whatever a file turns out to be, no script runs in it. The PDF viewer doesn't work in a sandbox.
+    'Content-Security-Policy': type === 'application/pdf' ? "script-src 'none'" : "script-src 'none'; sandbox",
+  }
 
   // A player that goes on with a file that has changed since gets the new one whole.
   const resumesOther = headers['if-range'] !== undefined && headers['if-range'] !== version

@@ -9,5 +9,5 @@ export {
   createAssetHandler,
   readAsset,
 } from './assets.ts'
-export { assetMimeType, EXECUTABLE_ASSET_EXTENSIONS } from './asset-types.ts'
+export { assetMimeType } from './asset-types.ts'
 export { attachmentFolderFor, sanitizeImageFilename } from './attachment-names.ts'

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { extname, join } from 'node:path'
+import { extname, join, normalize } from 'node:path'
 
 export type PageHandler = (request: IncomingMessage, response: ServerResponse) => void | Promise<void>
 
@@ -36,7 +36,7 @@ export function servePageFolder(folder: string, policy: string, bridgeTag: strin
       return
     }
     try {
-      const path = decodeURIComponent((request.url ?? '/').split('?', 1)[0] ?? '/')
+      const path = normalize(decodeURIComponent((request.url ?? '/').split('?', 1)[0] ?? '/'))
       const name = path === '/' ? '/index.html' : path
       if (/(?:^|[/\\])\.\.(?:[/\\]|$)|\0/.test(name))
         throw Object.assign(new Error('Outside the page'), { code: 'ENOENT' })

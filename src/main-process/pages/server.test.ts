@@ -53,6 +53,7 @@ beforeAll(async () => {
     'vault/Attachments/photo.png': 'first',
     'vault/images/photo.png': 'second',
     'vault/drawing.svg': '<svg onload="steal()"/>',
+    'vault/.svg': '<svg onload="steal()"/>',
     'vault/..dots.png': 'dots',
   }
   for (const [name, content] of Object.entries(files)) {
@@ -137,7 +138,9 @@ describe('the door', () => {
 test('the start page brings the bridge first, and only named files are kept by the browser', async () => {
   const page = await get('/?mode=main', { cookie })
   const script = /<head><script src="(.+?)"><\/script><title>/.exec(page.body)?.[1] ?? ''
-  expect(page.headers['content-security-policy']).toMatch(/^default-src 'self'; script-src 'self' 'wasm-unsafe-eval';/)
+  for (const { headers } of [page, await get('//index.html', { cookie }), await get('/./index.html', { cookie })]) {
+    expect(headers['content-security-policy']).toMatch(/^default-src 'self'; script-src 'self' 'wasm-unsafe-eval';/)
+  }
   const kept = async (path: string) => {
     const { body, headers } = await get(path, { cookie })
     return [body, headers['cache-control']?.includes('immutable')]
@@ -158,12 +161,20 @@ describe('files of the vault', () => {
     ['..%2Fsecret.txt', 403, 'Forbidden'],
     ['%2Fetc%2Fpasswd', 403, 'Forbidden'],
     ['drawing.svg', 403, 'Forbidden'],
+    ['drawing.svg%2F.', 403, 'Forbidden'],
+    ['.svg', 403, 'Forbidden'],
     ['none.png', 404, 'Not found'],
     ['Images', 500, 'Internal error'],
     ['100%', 500, 'Internal error'],
   ])('%s: %i', async (path, status, body, type = 'text/plain') => {
     const answer = await get(`/vault/${path}`, { cookie })
     expect([answer.status, answer.body, answer.headers['content-type']]).toEqual([status, body, type])
+  })
+
+  test('run no script, whatever they hold', async () => {
+    const policy = async (name: string) => (await get(`/vault/${name}`, { cookie })).headers['content-security-policy']
+    expect(await policy('photo.png')).toBe("script-src 'none'; sandbox")
+    expect(await policy('hundred.pdf')).toBe("script-src 'none'")
   })
 
   const whole = '0123456789'.repeat(10)
