@@ -224,7 +224,10 @@ test('a link in a PDF leads to the web, but the window to no other file', async 
     await expect.poll(() => (click(500), opened[0]), { timeout: 20_000, interval: 500 }).toMatch(/from-pdf$/)
   }
   await led()
-  click(200)
+  for (let times = 0; times < 4; times++) {
+    await settle(400)
+    click(200)
+  }
   await led()
   expect(await window.evaluate('location.pathname')).toBe('/')
 })

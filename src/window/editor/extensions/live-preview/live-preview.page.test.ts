@@ -160,6 +160,21 @@ test('a hostile note runs nothing and keeps the page', async () => {
   expect(bench.page.url()).toBe(address)
 })
 
+test.each([
+  ['|\n<div style="position:fixed;inset:0">a</div>', live],
+  ['|\nx <b style="position:fixed!important;inset:0">a</b>', live],
+  ['|\nx <b style="position:fixed;inset:0">a</b>', preview],
+  ['x[^1]\n\n[^1]: <b style="position:fixed;inset:0">a</b>', preview],
+])('the HTML of a note covers nothing around it: %j', async (text, parts) => {
+  await bench.open(text, parts)
+  await eventually(() => classes('[style*=fixed]')).toEqual(['a'])
+  const isCovering = await bench.run((view) => {
+    const { top, bottom } = view.dom.querySelector('[style*=fixed]')!.getBoundingClientRect()
+    return bottom - top > innerHeight / 2
+  })
+  expect(isCovering).toBe(false)
+})
+
 test('front matter hides behind a pill, where nobody types into it unseen', async () => {
   const parts: Part[] = [...live, ['extensions/folding/frontmatter-collapse.ts', 'frontmatterCollapse']]
   await bench.open('|---\ntags: [a]\n---\ntext', parts)
