@@ -17,6 +17,8 @@ export interface Context {
   windows: Windows
   translate: MainTranslator['translate']
   getSetting: GetSetting
+  /** Holds the index, the settings and all else that the program keeps for itself. */
+  dataFolder: string
   /** The folder for what a test shares with the real program, such as downloaded models. */
   platformDataFolder: string
   getVaultPath(): string | null

@@ -52,6 +52,7 @@ export function createCore({ root, folder, packaged, settings, desktop, isQuitti
     getMainPage: () => pages.main(),
     desktop,
     getSetting,
+    dataFolder: folder,
     platformDataFolder: platformDataFolder(),
     getVaultPath,
     assertInsideVault(path: string, vault = getVaultPath()) {
@@ -65,7 +66,6 @@ export function createCore({ root, folder, packaged, settings, desktop, isQuitti
   }
   const telemetry = createTelemetrySubject({
     ...common,
-    dataFolder: folder,
     version,
     packaged,
     isDark: async () =>

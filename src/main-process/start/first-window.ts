@@ -8,7 +8,7 @@ import { createSettingsStore } from '../settings/settings-store.ts'
 import { handOverToNewest } from '../shell/updates.ts'
 import { MAIN_WINDOW } from '../shell/windows.ts'
 import { createDevelopmentPage } from './development-page.ts'
-import { platformDataFolder, programFolder } from './folders.ts'
+import { browserProfile, platformDataFolder, programFolder } from './folders.ts'
 
 /** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
 interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
@@ -55,7 +55,7 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
   const desktop = await createDesktop({
     port: server.port,
     entry: ({ id, path }) => server.entrance(withWindow(path, id)).slice(server.origin.length),
-    profile: join(folder, 'chromium'),
+    profile: browserProfile(folder),
     test: Boolean(process.env.YORV_TEST_USER_DATA_PATH),
     firstWindow: MAIN_WINDOW,
     gpu: !launch.argv.includes('--graphics-safe-mode') && settings.getSetting('advanced.hardwareAcceleration', true),

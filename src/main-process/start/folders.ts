@@ -9,6 +9,8 @@ export const platformDataFolder = () => join(process.env.XDG_CONFIG_HOME || join
 /** The same, unless a test has named one of its own. */
 export const dataFolder = () => resolve(process.env.YORV_TEST_USER_DATA_PATH || platformDataFolder())
 
+export const browserProfile = (dataFolder: string) => join(dataFolder, 'chromium')
+
 /** Creates the data folder, or corrects its access: what it knows of the notes is nobody's business but the user's. */
 export function openDataFolder(): string {
   const folder = dataFolder()

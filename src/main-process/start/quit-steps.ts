@@ -1,4 +1,5 @@
 import { savePages } from '../shell/save-pages.ts'
+import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
 
@@ -11,6 +12,7 @@ export const quitSteps = ({ context, shell, subjects, spelling, server }: Progra
   {
     spelling: () => spelling.stop(),
     windows: () => context.desktop.close(),
+    'what earlier versions left': () => removeBrowserCopies(context.dataFolder),
     'page server': () => server.close(),
     'index database': () => context.index.getDb().close(),
   },

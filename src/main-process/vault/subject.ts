@@ -1,9 +1,11 @@
+import { join } from 'node:path'
 import type { Context } from '../start/context.ts'
 import { registerVaultFileHandlers } from './channels/index.ts'
 import { createLockedFileApi } from './files/index.ts'
 import { registerFindInFilesHandlers } from './find/index.ts'
 import { registerObsidianImportHandlers } from './notes/index.ts'
 import { createProtectionSessions, type ProtectionSessions } from './protection/index.ts'
+import { createUnsavedTexts, registerUnsavedTextHandlers, type UnsavedTexts } from './unsaved-texts/index.ts'
 import { createVaultWatcher, registerFileWatcherHandlers } from './watcher/index.ts'
 import { createSyncWriteMarks } from './watcher/sync-write-marks.ts'
 
@@ -12,18 +14,22 @@ export interface VaultServices {
   protection: ProtectionSessions
   /** Old paths of renames under way, with forward slashes: the watcher stays silent about them. */
   pendingRenames: Set<string>
+  unsavedTexts: UnsavedTexts
 }
 
 export function createVaultSubject(context: Context) {
   const { channels, getVaultPath } = context
+  const protection = createProtectionSessions(createLockedFileApi(), getVaultPath)
   const services: VaultServices = {
-    protection: createProtectionSessions(createLockedFileApi(), getVaultPath),
+    protection,
     pendingRenames: new Set(),
+    unsavedTexts: createUnsavedTexts(join(context.dataFolder, 'unsaved-texts'), protection),
   }
   const marks = createSyncWriteMarks()
   const watcher = createVaultWatcher({ ...context, ...services, ...marks })
 
   registerVaultFileHandlers({ ...context, ...services })
+  registerUnsavedTextHandlers({ ...context, ...services })
   registerFindInFilesHandlers(context)
   registerObsidianImportHandlers(context)
   registerFileWatcherHandlers({ channels, watcher })

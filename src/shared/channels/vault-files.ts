@@ -18,6 +18,10 @@ export const vaultFilesChannels = {
   readDirectory: request<(path: string) => DirectoryEntry[]>()('read-directory'),
   readFile: request<(path: string) => string | null>()('read-file'),
   writeFile: request<(path: string, content: string) => boolean>()('write-file'),
+  /** What was typed and the note does not hold yet, in the editor's own form. */
+  keepUnsavedText: request<(path: string, text: string) => void>()('keep-unsaved-text'),
+  findUnsavedText: request<(path: string) => string | null>()('find-unsaved-text'),
+  forgetUnsavedText: request<(path: string) => void>()('forget-unsaved-text'),
   deleteFile: request<(path: string) => IpcResult>()('delete-file'),
   renameFile: request<(oldPath: string, newName: string) => Renamed>()('rename-file'),
   createFolder: request<(parentPath: string, folderName: string) => Created>()('create-folder'),

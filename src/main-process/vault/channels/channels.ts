@@ -30,10 +30,11 @@ import { moveAcrossProtection } from './move-across-protection.ts'
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
 export function registerVaultFileHandlers(context: Context & VaultServices) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
-  // The words of a note that is now locked go.
-  const files = withGivingWay(createLockedFileApi(), ({ from, to }) =>
-    index.moveNotePaths(from, to, { keepText: !isLockedFilePath(to) }),
-  )
+  const files = withGivingWay(createLockedFileApi(), async (move, key) => {
+    // The words of a note that is now locked go.
+    await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to) })
+    if (key) await context.unsavedTexts.follow(move, key)
+  })
   /** Renames that take the index and open protection sessions along. */
   const withIndex: FileApi = {
     ...files,

@@ -9,15 +9,15 @@ const unlocked = createLocalFileSystem()
  */
 export const withGivingWay = <Files extends ProtectionFiles>(
   files: Files,
-  moveIndexed: (move: PathMove) => Promise<void>,
+  follow: (move: PathMove, key?: Uint8Array) => Promise<void>,
 ): Files & ChangingFiles => ({
   ...files,
-  giveWay: (move: PathMove, changeToken?: string) =>
+  giveWay: (move: PathMove, changeToken?: string, key?: Uint8Array) =>
     withLockedFileAccess([move.from], async () => {
       if (changeToken && (await unlocked.stat(move.from)).changeToken !== changeToken) return false
       await unlocked.deleteFile(move.from)
       // The copy is the only one now: nobody may take this for a failure and remove it.
-      await moveIndexed(move).catch((error) => console.error('[protected-files] the index did not follow:', error))
+      await follow(move, key).catch((error) => console.error('[protected-files] the index did not follow:', error))
       return true
     }),
 })

@@ -225,7 +225,7 @@ async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8A
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
     const { changeToken } = await files.stat(lockPath)
     await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
-    if (await files.giveWay(move, changeToken)) return move
+    if (await files.giveWay(move, changeToken, key)) return move
   }
   await files.deleteFile(move.to)
   throw new Error('The file keeps changing')

@@ -41,7 +41,7 @@ async function seal(files: ProtectionFiles, key: Uint8Array, move: PathMove, hea
 async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Sealed): Promise<void> {
   let current = sealed
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    if (await files.giveWay(current, current.changeToken)) return
+    if (await files.giveWay(current, current.changeToken, key)) return
     const { modified } = await files.stat(current.from)
     current = await seal(files, key, current, { ...current.header, modified: modified.toISOString() })
   }
@@ -127,7 +127,7 @@ async function protectFolder(
 async function restore(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
   try {
     await files.writeFileBytes(from, await readDecrypted(files, key, to))
-    return await files.giveWay({ from: to, to: from })
+    return await files.giveWay({ from: to, to: from }, undefined, key)
   } catch {
     return false
   }

@@ -16,8 +16,11 @@ export interface ProtectionFiles {
 
 /** What it takes to put a sealed file in the place of an open one, or the other way round. */
 export interface ChangingFiles extends ProtectionFiles {
-  /** Deletes a file that has been copied; false, and nothing done, when it no longer has the token of its reading. */
-  giveWay(move: PathMove, changeToken?: string): Promise<boolean>
+  /**
+   * Deletes a file that has been sealed or opened with the key; false, and nothing done, when it no longer has the token
+   * of its reading.
+   */
+  giveWay(move: PathMove, changeToken?: string, key?: Uint8Array): Promise<boolean>
 }
 
 export interface ProtectedRoot {

@@ -62,8 +62,7 @@ function start(path: string, stored: string): NoteSession {
       return notesController.write(to, text, { index: true })
     },
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
-    // The disk never holds the open text of a protected note.
-    keep: async (to, typedOn, change) => (isLockedFilePath(to) ? undefined : unsavedCopies.keep(to, typedOn, change)),
+    keep: unsavedCopies.keep,
     forget: (from) => void unsavedCopies.forget(from),
     onSaving: setSaving,
     onUnsaved(changed, unsaved) {
@@ -118,7 +117,6 @@ async function restore(session: NoteSession) {
 }
 
 async function readSession(path: string): Promise<NoteSession | null> {
-  unsavedCopies.prepare()
   const stored = await read(path)
   const known = find(path)
   if (known || stored === null) return known ?? null

@@ -1,3 +1,5 @@
+import { requireAppBridge } from '#core/runtime/index.ts'
+
 /** What turns the text of a file into that of the editor. */
 export interface TypedChange {
   from: number
@@ -22,28 +24,8 @@ function fingerprint(text: string): string {
   return `${text.length}-${hash}`
 }
 
-const STORE = 'texts'
-
-let opened: Promise<IDBDatabase> | undefined
-/** Most notes have none, and needn't wait for an answer. */
-let known: Promise<Set<string>> | undefined
-
-const answerOf = <Answer>(request: IDBRequest<Answer>) =>
-  new Promise<Answer>((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error)
-  })
-
-function open(): Promise<IDBDatabase> {
-  if (opened) return opened
-  const request = indexedDB.open('yorv-unsaved-notes', 1)
-  request.onupgradeneeded = () => request.result.createObjectStore(STORE)
-  return (opened = answerOf(request))
-}
-
-const store = async (mode: IDBTransactionMode) => (await open()).transaction(STORE, mode).objectStore(STORE)
-const paths = () =>
-  (known ??= store('readonly').then(async (texts) => new Set((await answerOf(texts.getAllKeys())) as string[])))
+/** Paths of notes that may have one, so that not every save has to ask. */
+const kept = new Set<string>()
 
 const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', error)
 
@@ -52,21 +34,18 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
  * only this second safety, so nobody has to care.
  */
 export const unsavedCopies = {
-  /** Opening the store takes longer than reading a note. */
-  prepare: (): void => void paths().catch(warn),
   async keep(path: string, typedOn: string, change: TypedChange): Promise<void> {
     try {
       const copy: UnsavedCopy = { ...change, typedOn: fingerprint(typedOn) }
-      ;(await paths()).add(path)
-      await answerOf((await store('readwrite')).put(copy, path))
+      kept.add(path)
+      await requireAppBridge().keepUnsavedText(path, JSON.stringify(copy))
     } catch (error) {
       warn(error)
     }
   },
   async forget(path: string): Promise<void> {
     try {
-      if (!(await paths()).delete(path)) return
-      await answerOf((await store('readwrite')).delete(path))
+      if (kept.delete(path)) await requireAppBridge().forgetUnsavedText(path)
     } catch (error) {
       warn(error)
     }
@@ -74,10 +53,10 @@ export const unsavedCopies = {
   /** The change that was typed, and whether it was on this text. */
   async find(path: string, text: string): Promise<{ change: TypedChange; fits: boolean } | undefined> {
     try {
-      if (!(await paths()).has(path)) return undefined
-      const copy = (await answerOf((await store('readonly')).get(path))) as UnsavedCopy | undefined
+      const copy = await requireAppBridge().findUnsavedText(path)
       if (!copy) return undefined
-      const { typedOn, ...change } = copy
+      kept.add(path)
+      const { typedOn, ...change } = JSON.parse(copy) as UnsavedCopy
       return { change, fits: typedOn === fingerprint(text) }
     } catch (error) {
       warn(error)

@@ -1,0 +1,23 @@
+import type { Context } from '../../start/context.ts'
+import { takeBrowserCopies } from './browser-copies.ts'
+import type { UnsavedTexts } from './unsaved-texts.ts'
+
+type Given = Pick<Context, 'channels' | 'windows' | 'dataFolder' | 'assertInsideVault'> & { unsavedTexts: UnsavedTexts }
+
+export function registerUnsavedTextHandlers({ channels, windows, dataFolder, assertInsideVault, unsavedTexts }: Given) {
+  let taking: Promise<void> | undefined
+
+  channels.handle('keep-unsaved-text', (_page, path, text) => {
+    assertInsideVault(path)
+    return unsavedTexts.keep(path, text)
+  })
+  channels.handle('find-unsaved-text', async (page, path) => {
+    assertInsideVault(path)
+    taking ??= takeBrowserCopies(dataFolder, unsavedTexts, async (script) =>
+      windows.byId(page.windowId)?.evaluate(script),
+    ).catch((error) => console.error('[Editor] could not take over earlier unsaved texts:', error))
+    await taking
+    return unsavedTexts.find(path)
+  })
+  channels.handle('forget-unsaved-text', (_page, path) => unsavedTexts.forget(path))
+}

@@ -1,0 +1,3 @@
+export { removeBrowserCopies } from './browser-copies.ts'
+export { registerUnsavedTextHandlers } from './channels.ts'
+export { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts.ts'

@@ -1,0 +1,99 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+const password = 'correct horse'
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** The files below a folder that hold one of the words, in either of the encodings that a browser uses. */
+async function filesWith(words: string[], folder: string): Promise<string[]> {
+  const needles = words.flatMap((word) => [Buffer.from(word), Buffer.from(word, 'utf16le')])
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const found = []
+  for (const entry of entries.filter((entry) => entry.isFile())) {
+    const path = join(entry.parentPath, entry.name)
+    // A browser whose program was killed is still putting its things in order.
+    const bytes = await readFile(path).catch(() => Buffer.alloc(0))
+    const hits = needles.filter((needle) => bytes.includes(needle))
+    if (hits.length) found.push(`${path.slice(folder.length)} ${hits}`)
+  }
+  return found
+}
+
+async function open(name: string, words: string) {
+  await yorv.page.getByRole('treeitem', { name, exact: true }).click()
+  await yorv.page.locator('.cm-content', { hasText: words }).click()
+  await yorv.page.keyboard.press('Control+Home')
+}
+
+async function protect(name: string) {
+  const { page } = yorv
+  await page.getByRole('treeitem', { name, exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Protect with password...' }).click()
+  for (const label of ['Password', 'Confirm password']) await page.getByLabel(label, { exact: true }).fill(password)
+  for (const label of ['Answer 1', 'Answer 2']) await page.getByLabel(label).fill('Nowhere')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+}
+
+async function unlock(name: string) {
+  await yorv.page.getByRole('treeitem', { name }).click()
+  await yorv.page.getByLabel('Password', { exact: true }).fill(password)
+  await yorv.page.keyboard.press('Enter')
+}
+
+test('no file holds a word of a protected note, and yet what was typed outlives a kill', async () => {
+  yorv = await Driver.start({
+    notes: { 'Diary.md': 'zebrafinch\n![](pic.png)\n', 'pic.png': 'pelicanaut' },
+    settings: { 'editor.autoSaveDelay': 0 },
+  })
+  const { page } = yorv
+  await open('Diary', 'zebrafinch')
+  await page.keyboard.type('The quokkamole calls the #wombatino.\n- [ ] Feed [[Capybarist]]\n')
+  const words = ['zebrafinch', 'pelicanaut', 'quokkamole', 'wombatino', 'Capybarist']
+  const safety = join(yorv.data, 'unsaved-texts')
+  await yorv.until('the safety copy', async () => (await filesWith(['Capybarist'], safety)).length)
+  await page.keyboard.press('Control+s')
+  await yorv.until('the saved text', async () => (await yorv.read('Diary.md')).includes('Capybarist'))
+  await protect('Diary')
+  await rm(join(yorv.vault, 'pic.png'))
+  await yorv.quit()
+  expect(await filesWith(words, yorv.folder)).toEqual([])
+
+  await yorv.launch()
+  await unlock('Diary')
+  await open('Diary', 'zebrafinch')
+  await yorv.page.keyboard.type('A plumbagofen grows. ')
+  await yorv.until('the sealed copy', async () => (await readdir(safety)).length)
+  await yorv.kill()
+  expect(await filesWith([...words, 'plumbagofen'], yorv.folder)).toEqual([])
+  await yorv.launch()
+  await unlock('Diary')
+  await yorv.page.locator('.cm-content', { hasText: 'plumbagofen' }).waitFor()
+})
+
+test('what an earlier version kept in the browser is taken over and erased', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  await yorv.page.evaluate(
+    (path) =>
+      new Promise((resolve) => {
+        const opening = indexedDB.open('yorv-unsaved-notes', 1)
+        opening.onupgradeneeded = () => opening.result.createObjectStore('texts')
+        opening.onsuccess = () => {
+          const change = { from: 0, to: 0, insert: 'quokkamole ', typedOn: 'another text' }
+          const transaction = opening.result.transaction('texts', 'readwrite', { durability: 'strict' })
+          transaction.objectStore('texts').put(change, path)
+          transaction.oncomplete = resolve
+        }
+      }),
+    join(yorv.vault, 'Plan.md'),
+  )
+  await yorv.kill()
+  await yorv.launch()
+  await open('Plan', 'old')
+  await yorv.until('the text', async () => (await yorv.read('Plan (unsaved text).md')).includes('quokkamole'))
+  await yorv.quit()
+  expect(await filesWith(['quokkamole'], join(yorv.data, 'chromium'))).toEqual([])
+})
