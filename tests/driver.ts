@@ -202,6 +202,10 @@ export class Driver {
     return readFile(join(this.vault, name), 'utf8')
   }
 
+  readBytes(name: string): Promise<Buffer> {
+    return readFile(join(this.vault, name))
+  }
+
   /** Ends the program as a power cut would. */
   async kill(): Promise<void> {
     await this.end('SIGKILL')

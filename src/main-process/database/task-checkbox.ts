@@ -1,5 +1,5 @@
 import { statusToMarkdownCheckbox } from '#shared/markdown'
-import { editNote } from '../vault/files/index.ts'
+import { rewriteNote } from '../vault/note-texts/index.ts'
 
 const CHECKBOX = /^(\s*)- \[[ /xX>]\](?=\s+\S)/
 
@@ -15,7 +15,7 @@ export async function updateTaskInMarkdown(
 ): Promise<boolean> {
   let updated = false
   try {
-    await editNote(path, (text) => {
+    await rewriteNote(path, (text) => {
       const lines = text.split('\n')
       const line = lines[lineNumber - 1]
       if (line === undefined) {

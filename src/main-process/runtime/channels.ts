@@ -2,11 +2,12 @@ import { LONG_READ } from '#shared/database/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import type { VaultServices } from '../vault/index.ts'
+import { replaceNoteText } from '../vault/note-texts/index.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
-import { registerTaskMutationHandler } from './task-mutation.ts'
+import { registerNoteTexts } from './note-texts.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
 /** The window's own data layer: it writes its SQL and file operations itself, and these channels carry them out. */
@@ -15,7 +16,7 @@ export function registerRuntimeBridge(context: Context & VaultServices) {
   finishRenames(context.index).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
   )
-  registerTaskMutationHandler(context)
+  registerNoteTexts(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
   registerFileChannels(context)
@@ -90,9 +91,9 @@ function registerFileChannels(context: Context & VaultServices) {
     assertInsideVault(path)
     return files.readFile(path)
   })
-  channels.handle('runtime:fs:write-file', (_page, path, text) => {
+  channels.handle('runtime:fs:write-file', async (_page, path, text) => {
     assertInsideVault(path)
-    return files.writeFile(path, text)
+    await replaceNoteText(path, text)
   })
   channels.handle('runtime:fs:delete-file', async (_page, path) => {
     assertInsideVault(path)

@@ -1,30 +1,58 @@
 import type { Page, Pages } from '../channels/index.ts'
 
 const LONGEST_WAIT = 6000
+/** Somebody waits to write: the page merges that into its own text when it comes to. */
+const LONGEST_NOTE_WAIT = 2000
 
-const waiting = new WeakMap<Page, Map<number, () => void>>()
+const waiting = new WeakMap<Page, Map<number, (saved: boolean) => void>>()
 let lastId = 0
 
-function savePage(page: Page): Promise<void> {
+/** False when something could not be saved. Without a path the page is about to go, and saves everything. */
+function savePage(page: Page, path?: string): Promise<boolean> {
   return new Promise((resolve) => {
     const id = ++lastId
-    const answers = waiting.get(page) ?? new Map<number, () => void>()
-    waiting.set(page, answers.set(id, resolve))
-    page.onGone(resolve)
-    page.tellBridge('bridge:save', id)
+    const answers = waiting.get(page) ?? new Map<number, (saved: boolean) => void>()
+    const stop = page.onGone(() => resolve(true))
+    waiting.set(
+      page,
+      answers.set(id, (saved) => {
+        stop()
+        resolve(saved)
+      }),
+    )
+    page.tellBridge('bridge:save', { id, path })
   })
 }
 
 export function pageSaved(page: Page, id: number, saved: boolean) {
   if (!saved) console.error('[Main] A page could not save everything')
-  waiting.get(page)?.get(id)?.()
+  waiting.get(page)?.get(id)?.(saved)
   waiting.get(page)?.delete(id)
+}
+
+async function within<Answer>(longestWait: number, work: Promise<Answer>): Promise<Answer | undefined> {
+  let timer: NodeJS.Timeout | undefined
+  const tooLong = new Promise<undefined>((resolve) => (timer = setTimeout(resolve, longestWait, undefined)))
+  try {
+    return await Promise.race([work, tooLong])
+  } finally {
+    clearTimeout(timer)
+  }
 }
 
 /** What was typed last is still in the pages only. A page that hangs must not keep the program from ending. */
 export async function savePages(pages: Pick<Pages, 'all'>, longestWait = LONGEST_WAIT): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const tooLong = new Promise<void>((resolve) => (timer = setTimeout(resolve, longestWait)))
-  await Promise.race([Promise.all(pages.all().map(savePage)), tooLong])
-  clearTimeout(timer)
+  await within(longestWait, Promise.all(pages.all().map((page) => savePage(page))))
+}
+
+/** Has what editors hold of a note put on the disk. Fails when one can't; one that hangs is not waited for. */
+export async function saveNoteInPages(
+  pages: Pick<Pages, 'all'>,
+  path: string,
+  longestWait = LONGEST_NOTE_WAIT,
+): Promise<void> {
+  // Small windows have no editor.
+  const asked = pages.all().filter(({ mode }) => mode === 'main')
+  const saved = await within(longestWait, Promise.all(asked.map((page) => savePage(page, path))))
+  if (saved?.includes(false)) throw new Error('What was typed into this note could not be saved.')
 }

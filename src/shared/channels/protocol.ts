@@ -50,8 +50,8 @@ export interface BridgeEvents {
   'bridge:replace-word': string
   'bridge:question': Question
   'bridge:path-question': PathQuestion & { id: number }
-  /** The page is about to go; the number names the answer. */
-  'bridge:save': number
+  /** The page is about to go, or somebody is about to write the note of this path; the id names the answer. */
+  'bridge:save': { id: number; path?: string }
 }
 
 export interface Question {
@@ -99,10 +99,12 @@ export interface BridgeMenuItem {
 /** Sent to the window when a menu is to be shown; whoever draws it answers with the chosen item. */
 export const MENU_EVENT = 'yorv-menu'
 
-/** Sent to the window before it closes or reloads, so that everyone writes down what only the page knows. */
+/** Sent to the window before it closes or reloads, or a note changes: what only the page knows is to be written down. */
 export const SAVE_EVENT = 'yorv-save'
 
 export interface SaveRequest {
+  /** Only this note is concerned, and the page stays. */
+  path?: string
   /** The page stays until the work is done, or too much time has passed. It rejects when something is not saved. */
   wait(work: Promise<unknown>): void
 }

@@ -1,17 +1,17 @@
 import { event, request } from './define.ts'
+import type { NoteText, NoteWriteAnswer } from '../notes/index.ts'
 import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 
 /** The window's own data layer: SQL, files, and news for the other windows. */
 export const runtimeChannels = {
-  runtimeTaskMutation:
+  /** Null when there is no such note, or it still is as in the known version. "settled": editors save it before. */
+  readNoteText:
+    request<(path: string, options?: { known?: string; settled?: boolean }) => NoteText | null>()('runtime:notes:read'),
+  /** Counts only while the note still is as in the expected version, null for a new one. "keepsOther": what stands there goes into a copy. */
+  writeNoteText:
     request<
-      (request: {
-        kind: 'replace'
-        path: string
-        content: string
-        expected: string | null
-      }) => { written: true } | { written: false; current: string | null }
-    >()('runtime:tasks:mutate'),
+      (path: string, text: string, given: { expected: string | null; keepsOther?: boolean }) => NoteWriteAnswer
+    >()('runtime:notes:write'),
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
   runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
   runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
@@ -41,6 +41,7 @@ export const runtimeChannels = {
   foundationAppMoveCall: request<(...args: unknown[]) => unknown>()('foundation:app-move:call'),
   foundationAttachmentCall: request<(...args: unknown[]) => unknown>()('foundation:attachment:call'),
   foundationRecordCall: request<(...args: unknown[]) => unknown>()('foundation:record:call'),
+  onNoteWritten: event<{ path: string; version: string }>()('note-written'),
   onIndexingComplete: event()('indexing-complete'),
   /** The index misses what comes while its disk is full, and can catch up once there is room again. */
   onIndexFull: event<{ isFull: boolean }>()('index-full'),

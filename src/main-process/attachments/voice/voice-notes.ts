@@ -8,7 +8,8 @@ import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/inde
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import { readVoiceSidecar } from '../../indexing/voice-sidecar.ts'
 import type { Context } from '../../start/context.ts'
-import { editNote, type FileApi } from '../../vault/files/index.ts'
+import type { FileApi } from '../../vault/files/index.ts'
+import { rewriteNote } from '../../vault/note-texts/index.ts'
 import {
   audioMimeForPath,
   formatDurationLabel,
@@ -251,7 +252,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
       if (!recording) return { success: false, error: 'Recording not found' } as const
       const notePath = recording.note_path
       assertInsideVault(notePath)
-      await editNote(notePath, (text) => replaceVoiceTranscript(text, recordingId, transcript))
+      await rewriteNote(notePath, (text) => replaceVoiceTranscript(text, recordingId, transcript))
       const finished = await inTurn(() => {
         index.touchNoteModified(notePath)
         if (!index.getAudioRecording(recordingId)) return false

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
-import { editNote } from '../../vault/files/index.ts'
+import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 
@@ -155,7 +155,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
     async rewriteMentionAsWikilink(path: string, lineNumber: number, name: string): Promise<MentionRewrite> {
       let result: MentionRewrite = { success: false, error: '' }
       try {
-        await editNote(path, (text) => {
+        await rewriteNote(path, (text) => {
           const linked = linkMention(text, lineNumber, name)
           result = linked.success ? { success: true, line: linked.line } : linked
           return linked.success ? linked.text : null

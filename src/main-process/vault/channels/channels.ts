@@ -10,6 +10,7 @@ import { renameInVault } from '../../runtime/index.ts'
 import { askInPage } from '../../shell/questions.ts'
 import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, type FileApi, withLockedFileAccess } from '../files/index.ts'
+import { replaceNoteText } from '../note-texts/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
 import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
 import type { VaultServices } from '../subject.ts'
@@ -100,8 +101,13 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
   }
   handleChecked(channels, 'write-file', textFile, async (_page, { path, content }) => {
     assertInsideVault(path)
-    const { handled, ok } = await protection.writeProtectedFile(path, content)
-    return handled ? ok : NoteFileService.write(files, path, content)
+    try {
+      await replaceNoteText(path, content)
+      return true
+    } catch (error) {
+      console.error('[files] write failed:', error)
+      return false
+    }
   })
 
   handleChecked(channels, 'delete-file', nonEmptyText('filePath'), async (_page, given) => {

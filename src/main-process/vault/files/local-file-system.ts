@@ -3,7 +3,6 @@ import {
   constants,
   fstatSync,
   lstatSync,
-  mkdirSync,
   opendirSync,
   openSync,
   readFile,
@@ -14,13 +13,14 @@ import {
   type Dirent,
   type Stats,
 } from 'node:fs'
-import { copyFile, mkdir, rm, rmdir, unlink, writeFile } from 'node:fs/promises'
+import { copyFile, rm, rmdir, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from './file-api.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
+import { createFolder, createMissingFolders } from './missing-folders.ts'
 import { placeFile } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
 
@@ -108,7 +108,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
 
   async function write(path: string, content: string | Uint8Array, replace = true): Promise<void> {
     await keepTurnShort()
-    mkdirSync(dirname(path), { recursive: true })
+    createMissingFolders(dirname(path))
     await placeFile(path, { followLinks, replace }, writeContent(content))
   }
 
@@ -125,9 +125,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
     removeEmptyDirectory: (path) => rmdir(path),
     rename: async (from, to) => renameSync(from, to),
     renameNoReplace: async (from, to) => renameNoReplace(from, to),
-    async mkdir(path) {
-      await mkdir(path, { recursive: true })
-    },
+    mkdir: async (path) => createFolder(path),
     async exists(path) {
       await keepTurnShort()
       return statSync(path, { throwIfNoEntry: false }) !== undefined

@@ -7,7 +7,7 @@ type Moved = IpcResult<{ newPath: string }>
 const INVALID_NAME = /^\.{0,2}$|[/\\\p{Cc}]/u
 
 /**
- * Reads, writes, renames and moves single entries of the vault. It answers failures and never throws.
+ * Reads, renames and moves single entries of the vault. It answers failures and never throws.
  * For `rename` and `move` the given file access must rename without replacing another file, and take along what the
  * index knows of the path.
  */
@@ -18,16 +18,6 @@ export const NoteFileService = {
     } catch (error) {
       console.error('[NoteFileService] read failed:', error)
       return null
-    }
-  },
-
-  async write(files: FileApi, path: string, text: string): Promise<boolean> {
-    try {
-      await files.writeFile(path, text)
-      return true
-    } catch (error) {
-      console.error('[NoteFileService] write failed:', error)
-      return false
     }
   },
 

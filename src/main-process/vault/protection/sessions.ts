@@ -10,6 +10,7 @@ export interface ProtectionSession {
 }
 
 export type ProtectedRead = { handled: false } | { handled: true; content: string | null }
+export type ProtectedBytes = { handled: false } | { handled: true; bytes: Uint8Array | null }
 export interface ProtectedWrite {
   handled: boolean
   ok: boolean
@@ -49,24 +50,31 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
       return dek ? { rootPath: root.rootPath, dek } : null
     }
 
+    /** The open content; null while it is locked, or can't be read. */
+    async function readProtectedBytes(path: string): Promise<ProtectedBytes> {
+      if (isManifestPath(path)) return { handled: true, bytes: null }
+      if (!isProtectedPath(path)) return { handled: false }
+      try {
+        const session = await protectionSessionFor(path)
+        const bytes = session && (await withKeyCopy(session, (key) => readDecrypted(files, key, path)))
+        return { handled: true, bytes: session && isCurrent(session) ? bytes : null }
+      } catch (error) {
+        console.error('[protected-files] decrypt failed:', error)
+        return { handled: true, bytes: null }
+      }
+    }
+
     return {
       findProtectedRootOf,
       protectionSessionFor,
+      readProtectedBytes,
 
       async readProtectedFile(path: string): Promise<ProtectedRead> {
         if (isManifestPath(path)) return { handled: true, content: null }
-        if (!isProtectedPath(path)) return { handled: false }
-        try {
-          const session = await protectionSessionFor(path)
-          if (!session) return { handled: true, content: LOCKED_FILE_MESSAGE }
-          const text = await withKeyCopy(session, async (key) =>
-            new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readDecrypted(files, key, path)),
-          )
-          return { handled: true, content: isCurrent(session) ? text : LOCKED_FILE_MESSAGE }
-        } catch (error) {
-          console.error('[protected-files] decrypt failed:', error)
-          return { handled: true, content: LOCKED_FILE_MESSAGE }
-        }
+        const read = await readProtectedBytes(path)
+        if (!read.handled) return read
+        const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+        return { handled: true, content: read.bytes ? decoder.decode(read.bytes) : LOCKED_FILE_MESSAGE }
       },
 
       async writeProtectedFile(path: string, text: string): Promise<ProtectedWrite> {

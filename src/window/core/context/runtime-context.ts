@@ -3,6 +3,7 @@ import { SyncSettingsStore, type SyncTypeToggles } from '#shared/sync/sync-setti
 import { CreateNoteFileService } from '../note-files/create-note-file-service.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { QuickCaptureFileService } from '../note-files/quick-capture-file-service.ts'
+import { rewriteNote } from '../note-files/rewrite-note.ts'
 import { getRuntimeAdapters, type RuntimeAdapters } from '../runtime/adapters.ts'
 import { createPreferences } from '../runtime/preferences.ts'
 import { backlinkModel } from '../search/backlink-model.ts'
@@ -29,11 +30,11 @@ export function createRuntimeContext(adapters: RuntimeAdapters) {
         const vault = vaultDir() ?? (await preferences.show('vaultPath')) ?? (await preferences.show('vault_path'))
         return QuickCaptureFileService.create(db, fs, vault, title, content)
       },
-      append: (path: string, text: string) => QuickCaptureFileService.append(db, fs, path, text),
+      append: (path: string, text: string) => QuickCaptureFileService.append(path, text),
     },
     noteFiles: {
       show: (path: string) => NoteFileService.read(fs, path),
-      update: (path: string, text: string) => NoteFileService.write(db, fs, path, text, { index: true }),
+      update: (path: string, text: string) => rewriteNote(path, () => text),
       create: (vaultPath: string, title: string, content: string, isQuickCapture: boolean, location?: string) =>
         CreateNoteFileService.call(db, fs, {
           vaultPath,

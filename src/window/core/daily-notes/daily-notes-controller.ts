@@ -29,7 +29,7 @@ import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts
 import { moodService, type MoodRecord } from './moods.ts'
 import { reflectionService } from './reflections.ts'
 
-export interface DailyNotesControllerOptions extends Partial<Omit<DailyNotesPort, 'emitNoteContentUpdated'>> {
+export interface DailyNotesControllerOptions extends Partial<DailyNotesPort> {
   db?: RuntimeDatabase
   fs?: FsDriver
   platform?: DailyNotesPort
@@ -71,18 +71,6 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     return NoteFileService.read(fs, path)
   }
 
-  /** False when the text is not on the disk; then nobody is told of it, either. */
-  async function writeNote(path: string, content: string): Promise<boolean> {
-    if (!(await NoteFileService.write(db, fs, path, content))) return false
-    noteWritten(path, content)
-    return true
-  }
-
-  function noteWritten(path: string, content: string): void {
-    notesController.updateContent(path, content)
-    port().emitNoteContentUpdated(path)
-  }
-
   const index = async (
     vaultPath = vault(),
     settings = dailyNoteSettings(),
@@ -96,10 +84,14 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     index,
     async changeToday(vaultPath, settings, change) {
       const daily = vaultPath ? await find({ vaultPath, settings }) : null
-      const text = daily?.success ? await readNote(daily.path) : null
-      if (!daily?.success || text === null) return null
-      const changed = change(text)
-      return changed === text || (await writeNote(daily.path, changed)) ? daily.path : null
+      if (!daily?.success) return null
+      try {
+        await notesController.rewrite(daily.path, change)
+        return daily.path
+      } catch (error) {
+        console.error("[dailyNotesController] today's note could not be changed:", error)
+        return null
+      }
     },
   }
 
@@ -145,9 +137,6 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     },
 
     readNote,
-    writeNote,
-    /** For those who wrote the file themselves. */
-    noteWritten,
     async show(path: string): Promise<IpcResult<{ content: string }>> {
       const content = await readNote(path)
       return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }

@@ -2,7 +2,6 @@ import type { AppBridge, CalendarDays, DayEventsAnswer } from '#shared/channels/
 import { todayDateString } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
-import { sendWindowEvent } from '../registry/window-events.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 
 /** Answers null where the platform has no calendar. */
@@ -15,7 +14,6 @@ export interface DailyNotesPort {
     ...event: Parameters<AppBridge['calendarCreateMeetingNote']>
   ): Promise<Awaited<ReturnType<AppBridge['calendarCreateMeetingNote']>> | null>
   onOpenDailyNoteFromTray(handler: () => void): () => void
-  emitNoteContentUpdated(path: string): void
 }
 
 /** The main process may be older than the window, or come without a calendar. */
@@ -44,7 +42,6 @@ const bridgePort: DailyNotesPort = {
   connectCalendar: () => ifHandled(findAppBridge()?.calendarConnect?.()),
   createMeetingNote: (event) => ifHandled(findAppBridge()?.calendarCreateMeetingNote?.(event)),
   onOpenDailyNoteFromTray: (handler) => findAppBridge()?.onOpenDailyNoteFromTray?.(() => handler()) ?? (() => {}),
-  emitNoteContentUpdated: (path) => sendWindowEvent('note-content-updated', { path }),
 }
 
 export const getDailyNotesPort = (): DailyNotesPort => getPlatformPort<DailyNotesPort>('dailyNotes') ?? bridgePort

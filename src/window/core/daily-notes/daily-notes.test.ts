@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { dailyNotesController as daily, dailyNoteSettings } from './daily-notes-controller.ts'
@@ -83,19 +82,13 @@ test('a day is opened once it is one, and only then anything happens', async () 
 test('a mood joins what is being typed, keeps its older tags, and is not reported when the disk is full', async () => {
   openVault({ '2026-01-28.md': 'old' })
   const typed = '---\nmood: 2\nmood_tags: ["busy"]\n---\nnew words'
-  const close = openEditorRegistry.register({
-    path: () => today,
-    lock: () => {},
-    rename: () => {},
-    flush: async () => void fake.files.set(today, typed),
-  })
+  fake.saveEditors = async () => void fake.files.set(today, typed)
   expect(await daily.quickSaveMoodToToday('/v', 4, dailyNoteSettings())).toBe(today)
-  close()
   const saved = fake.files.get(today)!
   expect(saved).toMatch(
     /^---\nmood: 4\nmood_tags: \["busy"\]\nmood_label: good\nmood_logged: "2026-.*Z"\n---\nnew words$/,
   )
-  fake.bridge.runtimeFsWriteFile = () => Promise.reject(new Error('disk full'))
+  fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
   expect(await daily.quickSaveMoodToToday('/v', 1, dailyNoteSettings())).toBeNull()
   expect(await daily.saveReflectionToToday('/v', 'Why?', 'So', dailyNoteSettings())).toBeNull()
 })

@@ -27,3 +27,4 @@ export {
   type OpenEditorRegistry,
 } from './open-editor-registry.ts'
 export { QuickCaptureFileService } from './quick-capture-file-service.ts'
+export { rewriteNote } from './rewrite-note.ts'

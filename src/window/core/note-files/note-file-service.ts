@@ -3,14 +3,12 @@ import {
   forwardSlashPath,
   isLockedFilePath,
   LOCKED_FILE_SUFFIX,
-  noteBaseName,
   noteFileSuffix,
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { findProtectedFolder } from './note-paths.ts'
-import { SearchModel } from '../search/search-model.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -54,28 +52,6 @@ export const NoteFileService = {
       console.error('[NoteFileService] read failed:', error)
       return null
     }
-  },
-
-  async write(
-    db: RuntimeDatabase,
-    fs: FsDriver,
-    path: string,
-    text: string,
-    options: { index?: boolean } = {},
-  ): Promise<boolean> {
-    try {
-      await fs.writeFile(path, text)
-    } catch (error) {
-      console.error('[NoteFileService] write failed:', error)
-      return false
-    }
-    // The note is saved whatever comes of its row.
-    if (options.index && !isLockedFilePath(path)) {
-      await SearchModel.replaceContent(db, forwardSlashPath(path), noteBaseName(path), text).catch((error) =>
-        console.error('[NoteFileService] indexing failed:', error),
-      )
-    }
-    return true
   },
 
   async existsDirectory(fs: FsDriver, path: string): Promise<boolean> {

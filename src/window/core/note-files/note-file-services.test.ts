@@ -5,7 +5,6 @@ import { getRuntime } from '../context/index.ts'
 import { setRuntimeVaultDir } from '../runtime/index.ts'
 import { CreateNoteFileService } from './create-note-file-service.ts'
 import { NoteFileService } from './note-file-service.ts'
-import { openEditorRegistry } from './open-editor-registry.ts'
 import { QuickCaptureFileService } from './quick-capture-file-service.ts'
 import { tagService } from '../tags/tag-service.ts'
 
@@ -59,7 +58,6 @@ test('a protected folder gets encrypted files, and their words stay out of the i
       targetDirectory,
     })
   expect(await create('/v/Secret')).toEqual({ success: true, path: '/v/Secret/x.md.yorv-lock' })
-  expect(await NoteFileService.write(db, fs, '/v/Secret/x.md.yorv-lock', 'more', { index: true })).toBe(true)
   expect([rows('SELECT path, bucket FROM notes'), rows('SELECT * FROM notes_fts')]).toEqual([
     [['/v/Secret/x.md.yorv-lock', 'active']],
     [],
@@ -133,19 +131,12 @@ test('a confirmed tag is written behind what is still being typed', async () => 
   openVault({ 'a.md': 'old\n\n#later #reading\n' })
   await db.run("INSERT INTO auto_tags (note_path, tag, source, confidence) VALUES ('/v/a.md', 'Idea', 'text', 0.9)")
   let unsaved: string | null = 'typed\n\n#later #reading\n'
-  const locked: boolean[] = []
-  const remove = openEditorRegistry.register({
-    path: () => '/v/a.md',
-    lock: (flag) => void locked.push(flag),
-    flush: async () => {
-      if (unsaved) fake.files.set('/v/a.md', unsaved)
-      unsaved = null
-    },
-    rename() {},
-  })
-  await tagService.confirmAutoTag(db, fs, '/v/a.md', 'Idea')
-  remove()
-  expect([fake.files.get('/v/a.md'), locked]).toEqual(['typed\n\n#later #reading #Idea\n', [true, false]])
+  fake.saveEditors = async () => {
+    if (unsaved) fake.files.set('/v/a.md', unsaved)
+    unsaved = null
+  }
+  await tagService.confirmAutoTag(db, '/v/a.md', 'Idea')
+  expect(fake.files.get('/v/a.md')).toBe('typed\n\n#later #reading #Idea\n')
   expect(
     rows(
       'SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)',

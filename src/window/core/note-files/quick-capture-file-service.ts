@@ -1,5 +1,6 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { forwardSlashPath, isLockedFilePath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { withLinesAdded } from '#shared/notes/index.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { sanitizeNoteTitle } from './note-paths.ts'
 import { SearchModel } from '../search/search-model.ts'
@@ -7,7 +8,7 @@ import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
 import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
-import { openEditorRegistry } from './open-editor-registry.ts'
+import { rewriteNote } from './rewrite-note.ts'
 
 function failed(operation: string, error: unknown): FileOperationResult {
   console.error(`[QuickCaptureFileService] ${operation} failed:`, error)
@@ -58,18 +59,9 @@ export const QuickCaptureFileService = {
     }
   },
 
-  async append(db: RuntimeDatabase, fs: FsDriver, path: string, text: string): Promise<FileOperationResult> {
+  async append(path: string, text: string): Promise<FileOperationResult> {
     try {
-      // An editor with unsaved text would overwrite the addition.
-      const content = await openEditorRegistry.run(async () => {
-        const extended = `${(await fs.readFile(path)).trimEnd()}\n${text}`
-        await fs.writeFile(path, extended)
-        return extended
-      }, forwardSlashPath(path))
-      if (!isLockedFilePath(path)) {
-        const title = withoutNoteSuffix(pathBaseName(path))
-        await SearchModel.replaceContent(db, forwardSlashPath(path), title, content)
-      }
+      await rewriteNote(path, (present) => withLinesAdded(present, text))
       return { success: true }
     } catch (error) {
       return failed('append', error)

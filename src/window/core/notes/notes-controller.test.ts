@@ -21,7 +21,7 @@ async function openVault(files: Record<string, string>) {
 }
 
 /** An editor that holds a text which the disk lacks. */
-function typeInto(path: string, text: string, save = () => notes.write(path, text)) {
+function typeInto(path: string, text: string, save = async () => (await notes.rewrite(path, () => text)) !== null) {
   let pending = true
   return openEditorRegistry.register({
     path: () => path,
@@ -154,12 +154,6 @@ test('copies of protected notes are never readable by others', async () => {
     ['/v/own (copy).md.yorv-lock', 'sealed'],
     ['/v/Secret/a (copy).md.yorv-lock', 'text of a'],
   ])
-})
-
-test('a note on the disk is saved, even when it cannot be indexed', async () => {
-  await openVault({ 'a.md': 'old' })
-  fake.bridge.indexNoteContent = () => Promise.reject(new Error('no index'))
-  expect([await notes.write('/v/a.md', 'new', { index: true }), fake.files.get('/v/a.md')]).toEqual([true, 'new'])
 })
 
 test('each outcome of a save is reported once a day, and again while nothing is sent', () => {

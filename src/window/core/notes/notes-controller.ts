@@ -1,7 +1,9 @@
+import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
-import { noteBaseName } from '#shared/paths/index.ts'
+import type { NoteEdit, NoteWriteAnswer } from '#shared/notes/index.ts'
 import { isAtOrBelow } from '../note-files/note-paths.ts'
 import { isNativeMobile } from '../platform/platform.ts'
+import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
@@ -13,6 +15,7 @@ import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
 import { openDailyNoteInWorkspace } from './open-daily-note-in-workspace.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { rewriteNote } from '../note-files/rewrite-note.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -128,15 +131,6 @@ export function createNotesController(options: NotesControllerOptions) {
 
   function dropRecords(path: string): void {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
-  }
-
-  /** Nobody waits for it, and the note is saved whatever comes of it. */
-  async function indexSaved(path: string, content: string): Promise<void> {
-    try {
-      await port().indexNoteContent(path, noteBaseName(path), content)
-    } catch (error) {
-      console.error('[notesController] indexing failed:', path, error)
-    }
   }
 
   /** The last text is saved before, and nothing is typed while the file is on its way. */
@@ -260,14 +254,26 @@ export function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    async write(path: string, content: string, { index = false }: { index?: boolean } = {}): Promise<boolean> {
-      // The main process writes the row for searching, too.
-      const saved = await NoteFileService.write(db, fs, path, content, { index: index && isNativeMobile() })
-      if (!isNativeMobile()) onboardingExperiment.saveResult(path, content, saved)
-      if (!saved) return false
-      controller.updateContent(path, content)
-      if (index) void indexSaved(path, content)
-      return true
+    /** For editors: the text counts only while the file still is as the editor has read it. The main process indexes it. */
+    async save(...[path, text, given]: Parameters<AppBridge['writeNoteText']>): Promise<NoteWriteAnswer> {
+      try {
+        const answer = await requireAppBridge().writeNoteText(path, text, given)
+        if ('version' in answer) {
+          onboardingExperiment.saveResult(path, text, true)
+          controller.updateContent(path, text)
+        }
+        return answer
+      } catch (error) {
+        onboardingExperiment.saveResult(path, text, false)
+        throw error
+      }
+    },
+
+    /** Changes a note that is there, see `rewriteNote`. */
+    async rewrite(path: string, edit: NoteEdit): Promise<string | null> {
+      const text = await rewriteNote(path, edit)
+      if (text !== null) controller.updateContent(path, text)
+      return text
     },
 
     /** The trash gets the last text, and no editor can bring the file back. */

@@ -13,13 +13,7 @@ export interface NotesPort {
   shareNote(title: string, text: string): Promise<boolean>
   onOpenNoteRequest: AppBridge['onOpenNoteRequest']
   isAvailable(): boolean
-  indexNoteContent(path: string, title: string, content: string): Promise<boolean>
 }
-
-/** The main process refuses more, and reads the text itself: only one that may be too long has to be sent. */
-const SURELY_ACCEPTED_LENGTH = (16 * 1024 * 1024) / 3
-
-export const textForIndex = (content: string): string => (content.length <= SURELY_ACCEPTED_LENGTH ? '' : content)
 
 export const getNotesPort = (): NotesPort =>
   getPlatformPort<NotesPort>('notes') ?? {
@@ -32,6 +26,4 @@ export const getNotesPort = (): NotesPort =>
     shareNote: (_title, text) => copyToClipboard(text),
     onOpenNoteRequest: (callback) => findAppBridge()?.onOpenNoteRequest?.(callback) ?? (() => {}),
     isAvailable: () => findAppBridge() !== undefined,
-    indexNoteContent: async (path, title, content) =>
-      (await findAppBridge()?.indexNoteContent?.(path, title, textForIndex(content))) ?? false,
   }

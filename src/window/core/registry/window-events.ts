@@ -20,8 +20,6 @@ export interface WindowEvents {
   'yorv:open-toolbox': Nothing
   'yorv:start-pomodoro': { label?: string }
   'yorv:extract-selection-to-new-note': { source: 'shortcut' | 'palette' | 'selection_toolbar' }
-  // Something was written.
-  'note-content-updated': { path: string }
 }
 
 export type WindowEventName = keyof WindowEvents

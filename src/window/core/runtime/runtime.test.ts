@@ -48,8 +48,6 @@ test('a transaction that waits for the outer database ends after a while', async
 test('without a bridge everything can be built, and fails when it is used', async () => {
   vi.stubGlobal('window', {})
   const { adapters, preferences, vaults } = getRuntime()
-  const mutation = adapters.taskMutation({ kind: 'replace', path: '/v/a.md', expected: '', content: 'x' })
-  await expect(mutation).rejects.toThrow('Native task editing is unavailable.')
   await expect(adapters.fs.readFile('/v/a.md')).rejects.toThrow('not available')
   expect([await preferences.index([]), vaults.show(), getRuntime().adapters === adapters]).toEqual([{}, null, true])
 })

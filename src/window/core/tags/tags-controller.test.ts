@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { FsDriver } from '../runtime/files.ts'
 import { createTagsController, type TagsState } from './tags-controller.ts'
 
 /** Answers lookups of a tag's notes when told to. */
@@ -17,7 +16,6 @@ function tagSearch() {
   } as unknown as RuntimeDatabase
   const controller = createTagsController({
     db,
-    fs: {} as FsDriver,
     store: { setState: (changed) => void Object.assign(state, changed) },
     setSidebarCollapsed: () => {},
   })

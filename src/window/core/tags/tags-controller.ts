@@ -3,7 +3,6 @@ import { getRuntimeAdapters } from '../runtime/adapters.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { FsDriver } from '../runtime/files.ts'
 import { tagService } from './tag-service.ts'
 import { throttledReload } from '../lib/throttled-reload.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
@@ -22,7 +21,6 @@ export interface TagsState {
 
 export interface TagsControllerOptions {
   db: RuntimeDatabase
-  fs: FsDriver
   store: { setState(changed: Partial<TagsState>): void }
   setSidebarCollapsed(collapsed: boolean): unknown
   track?: TrackEvent
@@ -43,13 +41,7 @@ function createNewestOnly() {
 const startTagLookup = createNewestOnly()
 const startSuggestionLoad = createNewestOnly()
 
-export function createTagsController({
-  db,
-  fs,
-  store,
-  setSidebarCollapsed,
-  track = trackEvent,
-}: TagsControllerOptions) {
+export function createTagsController({ db, store, setSidebarCollapsed, track = trackEvent }: TagsControllerOptions) {
   const logged = async (operation: string, work: () => Promise<void>, isCurrent = () => true) => {
     try {
       await work()
@@ -97,7 +89,7 @@ export function createTagsController({
     },
 
     async confirmAutoTag(path: string, tag: string): Promise<void> {
-      await tagService.confirmAutoTag(db, fs, path, tag)
+      await tagService.confirmAutoTag(db, path, tag)
       track('auto_tag_confirmed')
       await controller.loadAutoTagsForNote(path)
       await controller.loadTags()
@@ -124,11 +116,10 @@ export function createTagsController({
 
 export type TagsController = ReturnType<typeof createTagsController>
 
-const { db, fs } = getRuntimeAdapters()
+const { db } = getRuntimeAdapters()
 
 export const tagsController = createTagsController({
   db,
-  fs,
   store: appStore,
   setSidebarCollapsed: uiController.setSidebarCollapsed,
 })

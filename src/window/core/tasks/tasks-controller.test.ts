@@ -3,7 +3,6 @@ import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { buildTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
@@ -86,16 +85,16 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
 test('a change finds its line in a note that has changed, also while it is written', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
   fake.files.set('/v/a.md', 'New words\n- [ ] Two\n- [ ] One')
-  const mutate = fake.bridge.runtimeTaskMutation
+  const write = fake.bridge.writeNoteText
   let others = 0
-  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementation(async (request) => {
+  vi.spyOn(fake.bridge, 'writeNoteText').mockImplementation(async (...request) => {
     if (others++ < 2) fake.files.set('/v/a.md', `${note('a.md')}\nmore`)
-    return mutate(request)
+    return write(...request)
   })
   await tasks.mutate(idOf('Two'), { priority: 'urgent', due_date: '2025-04-01T10:00', text: 'Two #x' })
   expect(note('a.md')).toBe('New words\n- [ ] Two #x 🔺 📅 2025-04-01\n- [ ] One\nmore\nmore')
 
-  others = -9
+  others = -99
   await expect(tasks.mutate(idOf('One'), { status: 'done' })).rejects.toThrow('The note kept changing. Try again.')
   expect(statuses()).toEqual({ One: 'open', Two: 'open' })
 })
@@ -114,19 +113,14 @@ test('a task that has gone comes back to the list', async () => {
 
 test('what an open editor holds is saved first', async () => {
   await openVault({ 'a.md': '- [ ] One' })
-  const close = openEditorRegistry.register({
-    path: () => '/v/a.md',
-    lock: () => {},
-    rename: () => {},
-    flush: async () => void fake.files.set('/v/a.md', '- [ ] One\ntyped'),
-  })
+  fake.saveEditors = async () => void fake.files.set('/v/a.md', '- [ ] One\ntyped')
   expect(await tasks.migrate(idOf('One'))).toEqual({ success: true, taskText: 'One', status: 'open' })
-  close()
   expect([note('a.md'), stored()]).toEqual(['- [>] One\ntyped', []])
 })
 
 test('new tasks go to the day, under its tasks', async () => {
   await openVault({ 'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More' })
+  await fake.bridge.runtimeFsMkdir('/v')
   const made = [
     await tasks.create(
       '* [x] Call #Bob ✅ 2025-01-01 📅 2025-03-09',

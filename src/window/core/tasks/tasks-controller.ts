@@ -5,17 +5,17 @@ import {
   withTaskTime,
   type TaskTime,
 } from '#shared/markdown/index.ts'
-import { todayDateString } from '#shared/paths/index.ts'
+import type { NoteEdit } from '#shared/notes/index.ts'
+import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
-import { sendWindowEvent } from '../registry/window-events.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
@@ -28,7 +28,7 @@ import {
   replaceTaskLine,
   type LineEdit,
 } from './note-lines.ts'
-import { createNoteRewriter, type NoteRewriteOptions } from './rewrite-note.ts'
+import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
 import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
 import { readTasks } from './task-reader.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
@@ -37,7 +37,9 @@ import { plannedDateOf } from './task-views.ts'
 import { getTasksPort } from './tasks-port.ts'
 import { tasksStore } from './tasks-store.ts'
 
-export interface TasksControllerOptions extends NoteRewriteOptions {
+export interface TasksControllerOptions extends TaskRefreshOptions {
+  rewriteNote(path: string, edit: NoteEdit): Promise<string | null>
+  readNote(path: string): Promise<string | null>
   vaultDir(): string | null
   /** Finds the daily note of a day, or makes it. */
   ensureDailyNote(date: string): Promise<{ success: boolean; path?: string; error?: string }>
@@ -83,7 +85,7 @@ const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'd
  */
 export function createTasksController(options: TasksControllerOptions) {
   const { db, store, getPort, trackEvent: report, vaultDir } = options
-  const { refreshNoteTasks, rewriteNoteGuarded } = createNoteRewriter(options)
+  const refreshNoteTasks = createTaskRefresh(options)
   const taskOf = (id: string) => store.getState().tasks.get(id)
 
   function resolveNotePath(path: string): string {
@@ -92,13 +94,23 @@ export function createTasksController(options: TasksControllerOptions) {
     return `${vault}/${path}`
   }
 
+  /** Rows and lists follow the note at once. */
+  async function rewriteTasks(path: string, edit: NoteEdit): Promise<string | null> {
+    const text = await options.rewriteNote(path, edit)
+    if (text !== null) await refreshNoteTasks(path, text)
+    return text
+  }
+
+  async function createTaskNote(path: string, content: string): Promise<void> {
+    const made = await options.createNote({ title: noteBaseName(path), content, targetFolder: pathDirName(path) })
+    if (!made.success || !made.path) throw new Error(made.error || 'Could not create the note of the task')
+    await refreshNoteTasks(made.path, content)
+  }
+
   async function rewriteTaskInNote(task: ActionItem, edit: LineEdit): Promise<ActionItem | null> {
-    let problem = 'The task is no longer in its note'
-    const written = await rewriteNoteGuarded(resolveNotePath(task.note_path), (text) => {
-      if (text === null) problem = "The task's note is missing"
-      return text === null ? null : (replaceTaskLine(text, task, edit)?.content ?? null)
-    })
-    if (written === null) throw new Error(problem)
+    const path = resolveNotePath(task.note_path)
+    const written = await rewriteTasks(path, (text) => replaceTaskLine(text, task, edit)?.content ?? null)
+    if (written === null) throw new Error('The task is no longer in its note')
     return taskOf(task.id) ?? null
   }
 
@@ -168,11 +180,13 @@ export function createTasksController(options: TasksControllerOptions) {
       path = daily.path
     }
     let lineNumber = 0
-    await rewriteNoteGuarded(path, (text) => {
-      const { content, index } = insertTaskUnderHeading(text ?? '', line)
+    const insert = (text: string) => {
+      const { content, index } = insertTaskUnderHeading(text, line)
       lineNumber = index + 1
       return content
-    })
+    }
+    if ((await options.readNote(path)) === null) await createTaskNote(path, insert(''))
+    else await rewriteTasks(path, insert)
     const added = (task: ActionItem) => task.note_path === path && task.line_number === lineNumber
     return { success: true, task: [...store.getState().tasks.values()].find(added) ?? null }
   }
@@ -184,14 +198,12 @@ export function createTasksController(options: TasksControllerOptions) {
     const path = `${vault}/${TASK_INBOX}.md`
     let { content, added } = planInboxMigration(rows, null)
     if ((await options.readNote(path)) !== null) {
-      await rewriteNoteGuarded(path, (text) => {
+      await rewriteTasks(path, (text) => {
         ;({ content, added } = planInboxMigration(rows, text))
         return content
       })
     } else if (content !== null) {
-      const made = await options.createNote({ title: TASK_INBOX, content, targetFolder: vault })
-      if (!made.success || !made.path) throw new Error(made.error || 'Could not create the Task Inbox note')
-      await refreshNoteTasks(made.path, content)
+      await createTaskNote(path, content)
     }
     for (const { id } of rows) await taskRepository.destroy(db, id)
     report('tasks_inbox_migrated', { count: added })
@@ -314,8 +326,7 @@ export function createTasksController(options: TasksControllerOptions) {
       if (!['open', 'in_progress', 'done'].includes(status)) return false
       const symbol = TASK_STATUS_SYMBOLS[status]
       try {
-        const written = await rewriteNoteGuarded(resolveNotePath(notePath), (text) => {
-          if (text === null) return null
+        const written = await rewriteTasks(resolveNotePath(notePath), (text) => {
           const equal = linesOf(text).flatMap((line, index) => (line === lineText ? [index] : []))
           const index = nearest(equal, (lineNumber ?? 0) - 1)
           return index === undefined ? null : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol))
@@ -364,21 +375,16 @@ export function createTasksController(options: TasksControllerOptions) {
 
 export type TasksController = ReturnType<typeof createTasksController>
 
-const { db, taskMutation, vaultDir } = getRuntime().adapters
+const { db, vaultDir } = getRuntime().adapters
 
 export const tasksController = createTasksController({
   db,
-  taskMutation,
   vaultDir,
   store: tasksStore,
   getPort: getTasksPort,
   getSettings: () => settingsStore.getState().settings,
-  flushEditor: (path) => openEditorRegistry.flush(path),
+  rewriteNote: notesController.rewrite,
   readNote: notesController.read,
-  noteWritten(path, content) {
-    notesController.updateContent(path, content)
-    sendWindowEvent('note-content-updated', { path })
-  },
   ensureDailyNote: (date) => dailyNotesController.ensureDate(date),
   createNote: ({ title, content, targetFolder }) =>
     notesController.create({ title, content, targetDirectory: targetFolder, isQuickCapture: false }),

@@ -1,4 +1,5 @@
 import type { AppBridge, FileInfo, RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
+import type { NoteText } from '#shared/notes/index.ts'
 import { isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 
 /** A real connection to the index database, for tests that ask it more than the gallery does. */
@@ -15,6 +16,8 @@ export interface FakeBridge {
   send(member: string, ...payload: unknown[]): void
   /** Another program writes a file. */
   writeOutside(path: string, text: string): void
+  /** What the main process asks of all editors before a note is changed. */
+  saveEditors(path: string): Promise<void>
 }
 
 export interface FakeVault {
@@ -49,6 +52,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
         all.add(folder)
     return all
   }
+  const describeText = (text: string): NoteText => ({ text, version: text, isOwn: true, isUtf8: true })
   const exists = (path: string) => files.has(path) || allFolders().has(path)
   const send = (member: string, ...payload: unknown[]) =>
     listeners.get(member)?.forEach((listener) => listener(...payload))
@@ -119,11 +123,17 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     ],
     runtimeFsCopyFile: async (source, target) => void files.set(target, files.get(source)!),
     runtimeFsDeleteFile: async (path) => void (await members.deleteFile!(path)),
-    runtimeTaskMutation: async ({ path, expected, content }) => {
-      const current = files.get(path) ?? null
-      if (current !== expected) return { written: false, current }
-      files.set(path, content)
-      return { written: true }
+    readNoteText: async (path, { known, settled } = {}) => {
+      if (settled) await fake.saveEditors(path)
+      const text = files.get(path)
+      return text === undefined || text === known ? null : describeText(text)
+    },
+    writeNoteText: async (path, text, { expected }) => {
+      const current = files.get(path)
+      if (current !== (expected ?? undefined)) return { current: current === undefined ? null : describeText(current) }
+      files.set(path, text)
+      send('onNoteWritten', { path, version: text })
+      return { version: text }
     },
     runtimeFsRename: async (oldPath, newPath) => {
       for (const [path, text] of files)
@@ -185,14 +195,16 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     },
   }) as AppBridge
 
-  return {
+  const fake: FakeBridge = {
     bridge,
     files,
     send,
+    saveEditors: async () => {},
     writeOutside(path, text) {
       const known = files.has(path)
       files.set(path, text)
       send(known ? 'onFileChanged' : 'onFileAdded', info(path, false))
     },
   }
+  return fake
 }

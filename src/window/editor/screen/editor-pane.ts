@@ -4,7 +4,7 @@ import { notesController } from '#core/notes/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { changeBetween } from '../session/change-between.ts'
+import { changeBetween } from '#shared/notes/index.ts'
 import { droppableFiles, droppedFileMarkdown, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 

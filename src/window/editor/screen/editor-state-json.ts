@@ -4,7 +4,7 @@ import { EditorState, Transaction, type Extension } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
-import { changesBetween } from '../session/change-between.ts'
+import { changesBetween } from '#shared/notes/index.ts'
 
 const fields = { history: historyField, folds: foldState }
 registerEditorStateFields(fields)

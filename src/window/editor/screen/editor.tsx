@@ -21,7 +21,7 @@ import { shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
-import { Button, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
+import { Button, Callout, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
@@ -55,7 +55,7 @@ const dropHints: Record<DropKind, string> = {
   note: 'Drop to insert link',
 }
 
-const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, text: '' }))
+const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
 
 /** One editor for the pane, whatever notes it shows. */
 function useMarkdownEditor(tabId: string, path: string) {
@@ -172,6 +172,14 @@ const Unreadable = ({ path }: { path: string }) => (
   </div>
 )
 
+const OnlyReadable = () => (
+  <div className="only-readable">
+    <Callout kind="warning" title="This note can only be read here">
+      It is not UTF-8 text. Saved by Yorv, it would no longer open in the program that it comes from.
+    </Callout>
+  </div>
+)
+
 const Locked = () => (
   <div className="middle">
     <EmptyState icon={Lock} title="This protected item is locked.">
@@ -246,6 +254,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
         </header>
       )}
       {!zenMode && parts(noteParts.toolbars)}
+      {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
       <div className="note-area">
         <div className="surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
         {view && editor && <view.View editor={editor} path={path} />}

@@ -1,4 +1,4 @@
-import { Compartment, EditorState, StateEffect, Transaction, type ChangeSpec, type Extension } from '@codemirror/state'
+import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, type Extension } from '@codemirror/state'
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
@@ -10,7 +10,6 @@ import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { noteExtensions, noteExtensionSettings } from '../extensions/note-extensions.ts'
-import { changesBetween } from '../session/change-between.ts'
 import type { NoteSession, NoteViewer } from '../session/note-session.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import { getActiveEditorView, setActiveEditorView } from './active-editor-view.ts'
@@ -25,6 +24,8 @@ export interface ShownNote {
   state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable'
   /** The note whose text the editor holds. */
   path: string | null
+  /** Text in another encoding can only be read. */
+  isWritable: boolean
   /** A moment old while the user types: for what describes the text, never for saving it. */
   text: string
 }
@@ -41,7 +42,7 @@ const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
 
 /** The note editor of one pane: shows the note of one tab after another, and loses nothing on the way. */
 export class MarkdownEditor {
-  readonly shown = createStore<ShownNote>(() => ({ state: 'none', path: null, text: '' }))
+  readonly shown = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
   readonly view: EditorView
   tabId: string | null = null
   #session: NoteSession | null = null
@@ -96,8 +97,8 @@ export class MarkdownEditor {
     if (tabId === null || !mayRead) return this.#showNothing(path === null ? 'none' : 'locked')
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
-      follow: (changes) => this.#take(changes),
-      replace: (text) => this.#take(changesBetween(this.text, text)),
+      // Until the text is on show it is the session that takes changes in.
+      follow: (changes) => this.#viewer === viewer && this.#take(changes),
       lock: (locked) => this.#hold(locked),
     }
     // What is typed before the next note is there would belong to none.
@@ -114,12 +115,12 @@ export class MarkdownEditor {
     this.#viewer = viewer
     const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
     this.view.setState(state)
-    if (session.locked) this.#hold(true)
+    if (this.#isLocked) this.#hold(true)
     if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.view.scrollDOM.scrollTop = 0
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
-    this.shown.setState({ state: 'loaded', path, text: isShort ? session.text : '' })
+    this.shown.setState({ state: 'loaded', path, isWritable: session.isWritable, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
   }
 
@@ -170,8 +171,18 @@ export class MarkdownEditor {
   }
 
   /** What another editor or the disk has changed already. */
-  #take(changes: ChangeSpec) {
-    this.view.dispatch({ changes, annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)] })
+  #take(changes: ChangeSet) {
+    const { selection } = this.view.state
+    this.view.dispatch({
+      changes,
+      // Whoever writes at the very start goes on below lines that come in front.
+      selection: selection.main.head === 0 ? selection.map(changes, 1) : undefined,
+      annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
+    })
+  }
+
+  get #isLocked(): boolean {
+    return this.#session !== null && (this.#session.locked || !this.#session.isWritable)
   }
 
   #setLocked(locked: boolean, extension = asLocked(locked)) {
@@ -181,11 +192,13 @@ export class MarkdownEditor {
     if (hadFocus) this.view.focus()
   }
 
-  #held = (): Extension => [asLocked(true), this.#heldKeys.extension]
+  /** What is typed while something happens to the file counts later, unless nobody may type at all. */
+  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : []]
 
-  /** While something happens to the file. */
   #hold(locked: boolean) {
-    if (locked) return this.#setLocked(true, this.#held())
+    const isWritable = this.#session?.isWritable ?? true
+    this.shown.setState({ isWritable })
+    if (locked || !isWritable) return this.#setLocked(true, this.#held())
     this.#setLocked(false)
     this.#heldKeys.replay(this.view)
   }
@@ -222,7 +235,7 @@ export class MarkdownEditor {
         rawMode,
         isNarrow: this.#narrow.matches,
         vim: this.#vim ?? [],
-        lock: this.#lock.of(this.#session?.locked ? this.#held() : asLocked(false)),
+        lock: this.#lock.of(this.#isLocked ? this.#held() : asLocked(false)),
         getNotePath: () => this.path,
         getNoteNames,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),

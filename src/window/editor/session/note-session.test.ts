@@ -13,24 +13,29 @@ afterEach(() => {
 
 /** A disk whose writes end when the test says so, and the log of what the session told. */
 function open(text = 'old', saveDelay = 1000) {
-  const disk = { text, broken: false, slow: [] as (() => void)[], hold: false }
+  const disk = { path: '/v/a.md', text, isOwn: true, broken: false, slow: [] as (() => void)[], hold: false }
   const told: string[] = []
   const copies = new Map<string, string>()
+  const others: string[] = []
   const wait = async () => {
     if (disk.hold) await new Promise<void>((done) => disk.slow.push(done))
   }
-  const session = new NoteSession('/v/a.md', text, {
+  const present = () => ({ text: disk.text, version: disk.text, isOwn: disk.isOwn, isUtf8: true })
+  const session = new NoteSession('/v/a.md', present(), {
     async read() {
-      const { text } = disk
+      const found = present()
       await wait()
-      return text
+      return found
     },
-    async write(path, next) {
+    async write(path, next, { expected, keepsOther }) {
       await wait()
       if (disk.broken) throw new Error('disk full')
+      if (path !== disk.path) return { current: null }
+      if (disk.text !== expected) return { current: present() }
+      if (keepsOther) others.push(disk.text)
       told.push(`write ${path} ${next}`)
-      disk.text = next
-      return true
+      Object.assign(disk, { text: next, isOwn: true })
+      return { version: next, ...(keepsOther && { keptAs: 'copy' }) }
     },
     saveDelay: () => saveDelay,
     keep: async (path, typedOn, { from, to, insert }) =>
@@ -40,24 +45,25 @@ function open(text = 'old', saveDelay = 1000) {
     onSaving: () => {},
     onFailure: (_path, trigger) => told.push(`failed ${trigger}`),
     onResult: () => {},
+    onOtherKept: (copy) => told.push(`kept ${copy}`),
   })
-  /** The user replaces the whole text. */
-  const write = (text: string) => {
-    const changes = ChangeSet.of({ from: 0, to: session.text.length, insert: text }, session.text.length)
-    session.edited(Text.of(text.split('\n')), changes)
+  const edit = (from: number, to: number, insert: string) => {
+    const changes = ChangeSet.of({ from, to, insert }, session.text.length)
+    session.edited(changes.apply(Text.of(session.text.split('\n'))), changes)
   }
+  /** The user replaces the whole text. */
+  const write = (text: string) => edit(0, session.text.length, text)
   const release = () => {
     disk.hold = false
     disk.slow.splice(0).forEach((done) => done())
   }
   const viewer = {
-    shown: [] as string[],
-    follow: () => {},
-    replace: (text: string) => viewer.shown.push(text),
+    doc: Text.of(session.text.split('\n')),
+    follow: (changes: ChangeSet) => void (viewer.doc = changes.apply(viewer.doc)),
     lock: () => {},
   }
   session.viewers.add(viewer satisfies NoteViewer)
-  return { disk, told, session, write, release, viewer, copies }
+  return { disk, told, session, edit, write, release, viewer, copies, others }
 }
 
 test('saves once, after the last key, and only when asked with a delay of 0', async () => {
@@ -102,20 +108,55 @@ test('a failed save keeps the text, says so once and tries again', async () => {
   expect([session.unsaved, disk.text, told.at(-1)]).toEqual([false, 'new', 'saved /v/a.md'])
 })
 
-test('a clean note takes changes from outside, an edited one keeps its own', async () => {
-  const { session, write, disk, viewer, release } = open()
-  disk.text = 'theirs'
-  await session.fileChanged()
-  expect([viewer.shown, session.text]).toEqual([['theirs'], 'theirs'])
+test('who types without a pause is saved after five seconds', async () => {
+  const { edit, disk } = open()
+  for (let count = 0; count < 10; count++) {
+    edit(0, 0, 'x')
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect(disk.text).toBe('xxxxxxxxxxold')
+  const slow = open('old', 10_000)
+  slow.edit(0, 0, 'x')
+  await vi.advanceTimersByTimeAsync(9000)
+  slow.edit(0, 0, 'x')
+  expect(slow.disk.text).toBe('old')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(slow.disk.text).toBe('xxold')
+})
 
-  disk.hold = true
-  const late = session.fileChanged()
-  write('mine')
-  const saved = session.save('manual')
-  release()
-  await Promise.all([late, saved])
+test('what another program writes is shown, or kept as a copy when something was typed', async () => {
+  const { session, write, disk, viewer, others, told } = open()
+  Object.assign(disk, { text: 'theirs', isOwn: false })
   await session.fileChanged()
-  expect([viewer.shown, session.text, disk.text]).toEqual([['theirs'], 'mine', 'mine'])
+  expect([viewer.doc.toString(), session.text, session.unsaved]).toEqual(['theirs', 'theirs', false])
+
+  write('mine')
+  Object.assign(disk, { text: 'theirs again', isOwn: false })
+  await session.fileChanged()
+  expect([session.text, await session.save('manual'), disk.text]).toEqual(['mine', true, 'mine'])
+  expect([others, told.includes('kept copy')]).toEqual([['theirs again'], true])
+
+  // The same text, written once more, is nothing new.
+  write('mine!')
+  Object.assign(disk, { text: 'mine!', isOwn: false })
+  expect([await session.save('manual'), others.length]).toEqual([true, 1])
+})
+
+test.each<[string, base: string, typed: [number, string], written: string, merged: string]>([
+  ['behind the text', 'a', [1, ' b'], 'a\nnew', 'a b\nnew'],
+  ['on the last, empty line', 'a\n', [2, 'b'], 'a\nnew\n', 'a\nnew\nb'],
+  ['at the very start', 'a', [0, 'b'], '---\nmood: 3\n---\na\nnew', '---\nmood: 3\n---\nba\nnew'],
+  ['in a line that changes', '- [ ] buy milk', [14, ' now'], '- [x] buy milk ✅ today', '- [x] buy milk ✅ today now'],
+  ['in a line that goes', 'a\nb\nc', [3, '!'], 'a\nc', 'a\n!c'],
+])('our own writers and typing %s are merged', async (_where, base, [at, typed], written, merged) => {
+  for (const isTold of [true, false]) {
+    const { session, disk, viewer, edit, others } = open(base)
+    edit(at, at, typed)
+    disk.text = written
+    if (isTold) await session.fileChanged()
+    expect(await session.save('manual')).toBe(true)
+    expect([disk.text, session.text, viewer.doc.toString(), others]).toEqual([merged, merged, merged, []])
+  }
 })
 
 test('nothing is written to the old place of a note that moves', async () => {
@@ -126,21 +167,23 @@ test('nothing is written to the old place of a note that moves', async () => {
   expect([disk.text, await session.save('manual')]).toEqual(['old', false])
   disk.hold = true
   const saved = session.save('registry')
-  session.follow('/v/b.md')
+  disk.path = '/v/b.md'
+  session.follow(disk.path)
   release()
   expect([await saved, session.unsaved]).toEqual([true, false])
   expect(told.slice(-2)).toEqual(['write /v/b.md new', 'saved /v/b.md'])
 })
 
 test('text that waits long is kept as a copy until it is saved', async () => {
-  const { session, write, copies } = open('old', 0)
+  const { session, disk, write, copies } = open('old', 0)
   write('one')
   await vi.advanceTimersByTimeAsync(1000)
   write('two')
   expect(copies.size).toBe(0)
   await vi.advanceTimersByTimeAsync(500)
   expect([...copies]).toEqual([['/v/a.md', 'two']])
-  session.follow('/v/b.md')
+  disk.path = '/v/b.md'
+  session.follow(disk.path)
   await vi.advanceTimersByTimeAsync(1500)
   expect([...copies]).toEqual([['/v/b.md', 'two']])
   await session.save('manual')
@@ -149,16 +192,12 @@ test('text that waits long is kept as a copy until it is saved', async () => {
 })
 
 test('a copy holds only what was touched, also behind a save', async () => {
-  const { session, disk, copies, release } = open('one two three', 0)
-  const type = (from: number, to: number, insert: string) => {
-    const changes = ChangeSet.of({ from, to, insert }, session.text.length)
-    session.edited(changes.apply(Text.of([session.text])), changes)
-  }
-  type(4, 7, '2')
+  const { session, disk, copies, release, edit } = open('one two three', 0)
+  edit(4, 7, '2')
   disk.hold = true
   const saved = session.save('manual')
-  type(6, 6, 'x')
-  type(0, 1, 'O')
+  edit(6, 6, 'x')
+  edit(0, 1, 'O')
   release()
   await saved
   await vi.advanceTimersByTimeAsync(1500)

@@ -1,67 +1,94 @@
-import type { ChangeSet, Text } from '@codemirror/state'
+import { ChangeSet, type Text } from '@codemirror/state'
 import { getDocText } from '#editor/dialect/index.ts'
-import { ChangedPart } from './changed-part.ts'
+import {
+  changesBetween,
+  StoredText,
+  type NoteText,
+  type NoteWriteAnswer,
+  type TextChange,
+} from '#shared/notes/index.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
-import { StoredText } from './stored-text.ts'
-import type { TypedChange } from './unsaved-copies.ts'
 
 /** `step`: a part of something larger. `registry`: whoever is about to change the file has asked for the last text. */
 export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
 
 export interface NoteSessionPorts {
-  /** Null when there is nothing to read. */
-  read(path: string): Promise<string | null>
-  write(path: string, text: string): Promise<boolean>
+  /** Null when there is nothing to read, or nothing but the known version. */
+  read(path: string, known: string): Promise<NoteText | null>
+  write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
   /** Milliseconds after the last key; 0 leaves saving to the user. */
   saveDelay(): number
   /** Keeps a copy of text that has waited for a while, in case that the page ends without a word. */
-  keep(path: string, typedOn: string, change: TypedChange): Promise<void>
+  keep(path: string, typedOn: string, change: TextChange): Promise<void>
   forget(path: string): void
   onUnsaved(path: string, unsaved: boolean): void
   onSaving(path: string, saving: boolean): void
-  onFailure(path: string, trigger: SaveTrigger): void
+  onFailure(path: string, trigger: SaveTrigger, error: unknown): void
   onResult(trigger: SaveTrigger, outcome: 'saved' | 'failed'): void
+  /** Another program had written a text that nobody has seen; it now lies in a copy. */
+  onOtherKept(copy: string): void
 }
 
 /** An editor that shows the note. */
 export interface NoteViewer {
-  /** The text was changed in another editor. */
+  /** The text was changed in another editor, or in the file. */
   follow(changes: ChangeSet): void
-  /** The file has another text now. */
-  replace(text: string): void
   lock(locked: boolean): void
 }
 
 const retryDelay = 10_000
 /** Who pauses for a second is saved, and needs no copy. */
 const copyDelay = 1500
+/** Who never pauses is saved after so long. */
+const longestUnsaved = 5000
+
+/** Each refusal means that somebody else has written. */
+const mostAttempts = 50
+
+const textChanges = (changes: ChangeSet): TextChange[] => {
+  const list: TextChange[] = []
+  changes.iterChanges((from, to, _fromB, _toB, insert) => list.push({ from, to, insert: insert.toString() }))
+  return list
+}
 
 /**
  * The text of one open note and its way to the disk. All editors of the note share it, and it outlives them as long as
  * something is unsaved. It exists only for a note that could be read, so that no text is ever saved over another.
+ *
+ * It knows the text that it last saw on the disk, and what was typed since. A save counts only while the file still
+ * holds that text; otherwise what others wrote is merged, or kept as a copy, and the save is tried again.
  */
 export class NoteSession {
   path: string
   readonly viewers = new Set<NoteViewer>()
   #ports: NoteSessionPorts
   #disk: StoredText
+  /** The state of the file that holds this text; null once it is gone. */
+  #version: string | null
+  #isUtf8: boolean
   /** What the editors hold, unless it is the text of the disk. */
   #doc: Text | null = null
-  /** What edits have touched since the text of the disk was written, or is being written. */
-  #changed = new ChangedPart()
-  #changedSinceWrite = new ChangedPart()
+  /** What turns the text of the disk into that of the editors. */
+  #typed: ChangeSet
+  /** The part of it that a save on its way does not hold. */
+  #typedSinceWrite: ChangeSet | null = null
   #edits = 0
   #savedEdits = 0
   #writing: Promise<boolean> | null = null
   #hasFailed = false
   #locked = false
   #timer: ReturnType<typeof setTimeout> | undefined
+  /** When the first key was pressed that no save holds. */
+  #unsavedSince = 0
   #copyTimer: ReturnType<typeof setTimeout> | undefined
 
-  /** Takes the text as it stands in the file. */
-  constructor(path: string, stored: string, ports: NoteSessionPorts) {
+  /** Takes the note as it stands in the file. */
+  constructor(path: string, { text, version, isUtf8 }: NoteText, ports: NoteSessionPorts) {
     this.path = path
-    this.#disk = new StoredText(stored)
+    this.#disk = new StoredText(text)
+    this.#version = version
+    this.#isUtf8 = isUtf8
+    this.#typed = ChangeSet.empty(this.#disk.text.length)
     this.#ports = ports
   }
 
@@ -77,12 +104,17 @@ export class NoteSession {
     return this.#locked
   }
 
+  /** Text in another encoding can only be shown. */
+  get isWritable(): boolean {
+    return this.#isUtf8
+  }
+
   /** Called at every edit, so the text itself is only asked for when it is saved. */
   edited(doc: Text, changes: ChangeSet, by?: NoteViewer) {
     const wasSaved = !this.unsaved
     this.#doc = doc
-    this.#changed.add(changes)
-    this.#changedSinceWrite.add(changes)
+    this.#typed = this.#typed.compose(changes)
+    this.#typedSinceWrite = this.#typedSinceWrite?.compose(changes) ?? null
     this.#edits++
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
@@ -96,36 +128,24 @@ export class NoteSession {
     while (this.#savedEdits < wanted) {
       // The file is on its way elsewhere, and whoever moves it has saved this text before.
       if (this.#locked && trigger !== 'registry') return false
-      this.#writing ??= this.#write(trigger).finally(() => (this.#writing = null))
+      this.#writing ??= this.#save(trigger).finally(() => (this.#writing = null))
       if (!(await this.#writing)) return false
     }
     return true
   }
 
-  #write(trigger: SaveTrigger): Promise<boolean> {
+  #save(trigger: SaveTrigger): Promise<boolean> {
     clearTimeout(this.#timer)
+    this.#unsavedSince = 0
     const { path } = this
     const edits = this.#edits
-    const stored = this.#disk.withText(this.text)
-    this.#changedSinceWrite = new ChangedPart()
     this.#ports.onSaving(path, true)
     return SaveEditorNoteService.call({
-      write: async () => {
-        const saved = await this.#ports.write(path, stored)
-        // A note that was renamed meanwhile lacks the text in its new place.
-        if (saved && this.path === path) {
-          this.#savedEdits = edits
-          this.#disk = new StoredText(stored)
-          this.#changed = this.#changedSinceWrite
-          this.#changedSinceWrite = new ChangedPart()
-          this.#forgetCopy(path)
-        }
-        return saved
-      },
-      isCurrent: () => this.path === path && this.#edits === edits,
-      setHasChanges: (hasChanges) => this.#ports.onUnsaved(path, hasChanges),
-      onFailure: () => {
-        if (!this.#hasFailed || trigger !== 'auto') this.#ports.onFailure(path, trigger)
+      write: () => this.#write(),
+      isCurrent: () => this.#edits === edits,
+      setHasChanges: (hasChanges) => this.#ports.onUnsaved(this.path, hasChanges),
+      onFailure: (error) => {
+        if (!this.#hasFailed || trigger !== 'auto') this.#ports.onFailure(path, trigger, error)
         this.#schedule(retryDelay)
         void this.keepCopy()
       },
@@ -137,18 +157,83 @@ export class NoteSession {
     })
   }
 
-  /** The file was written, perhaps by ourselves. What the user has typed wins over it. */
-  async fileChanged(): Promise<void> {
+  /** Tries until the file is the one that the text was typed on. */
+  async #write(): Promise<boolean> {
+    let keepsOther = false
+    for (let attempt = 0; attempt < mostAttempts; attempt++) {
+      const { path, text } = this
+      const typed = this.#typed
+      const edits = this.#edits
+      const stored = this.#disk.withText(text, () => textChanges(typed))
+      this.#typedSinceWrite = ChangeSet.empty(typed.newLength)
+      const answer = await this.#ports.write(path, stored, { expected: this.#version, keepsOther })
+      if ('version' in answer) {
+        // A file that was renamed meanwhile has taken the text along.
+        this.#savedEdits = edits
+        this.#disk = new StoredText(stored)
+        this.#version = answer.version
+        this.#typed = this.#typedSinceWrite
+        this.#typedSinceWrite = null
+        this.#forgetCopy(this.path)
+        if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
+        return true
+      }
+      if (this.path === path) keepsOther = this.#meet(answer.current, stored)
+    }
+    throw new Error('The note kept changing.')
+  }
+
+  /** The file is not as it was. True when it holds what nobody here has seen, and typing wins over it. */
+  #meet(current: NoteText | null, written: string): boolean {
+    if (current?.isOwn) {
+      this.#merge(current)
+      return false
+    }
+    this.#version = current?.version ?? null
+    return current !== null && current.text !== this.#disk.stored && current.text !== written
+  }
+
+  /** The file was written, perhaps by ourselves. What the user has typed wins over other programs. */
+  async fileChanged(version?: string): Promise<void> {
+    await this.#writing
     const { path } = this
-    const edits = this.#edits
-    if (this.unsaved) return
-    const stored = await this.#ports.read(path)
-    // What was typed and even saved meanwhile is newer than what was read.
-    if (stored === null || stored === this.#disk.stored || this.#edits !== edits || this.path !== path) return
-    this.#disk = new StoredText(stored)
-    this.#doc = null
-    this.#changed = new ChangedPart()
-    for (const viewer of this.viewers) viewer.replace(this.#disk.text)
+    const known = this.#version
+    if (version === known) return
+    const current = await this.#ports.read(path, known ?? '')
+    // A save that is on its way meets the file by itself, and one that has ended was told of it.
+    if (!current || this.#writing || this.#version !== known || this.path !== path) return
+    if (current.isOwn || !this.unsaved) this.#merge(current)
+  }
+
+  /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
+  #merge({ text, version, isUtf8 }: NoteText) {
+    const old = this.#disk.text
+    this.#disk = new StoredText(text)
+    this.#version = version
+    this.#typedSinceWrite = null
+    if (this.#isUtf8 !== isUtf8) {
+      this.#isUtf8 = isUtf8
+      this.lock(this.#locked)
+    }
+    const changes = changesBetween(old, this.#disk.text)
+    // New lines in front of all others push down whoever writes in the first one. Elsewhere new lines come behind.
+    const [first] = changes
+    if (first?.to === 0) {
+      this.#take(ChangeSet.of(first, old.length), true)
+      changes.shift()
+      for (const change of changes) {
+        change.from += first.insert.length
+        change.to += first.insert.length
+      }
+    }
+    if (changes.length) this.#take(ChangeSet.of(changes, this.#typed.length), false)
+  }
+
+  #take(theirs: ChangeSet, areFirst: boolean) {
+    const changes = theirs.map(this.#typed, areFirst)
+    this.#typed = this.#typed.map(theirs, !areFirst)
+    if (this.#doc) this.#doc = changes.apply(this.#doc)
+    for (const viewer of this.viewers) viewer.follow(changes)
   }
 
   /** While locked nobody types, and nothing is written that was not asked for by the registry. */
@@ -170,7 +255,10 @@ export class NoteSession {
 
   #schedule(delay = this.#ports.saveDelay()) {
     clearTimeout(this.#timer)
-    if (delay) this.#timer = setTimeout(() => void this.save('auto'), delay)
+    if (!delay) return
+    this.#unsavedSince ||= Date.now()
+    const left = this.#unsavedSince + Math.max(delay, longestUnsaved) - Date.now()
+    this.#timer = setTimeout(() => void this.save('auto'), Math.min(delay, left))
   }
 
   /** So that the text is there again when it can't be saved before the page goes. */
@@ -178,8 +266,14 @@ export class NoteSession {
     clearTimeout(this.#copyTimer)
     this.#copyTimer = undefined
     if (!this.unsaved || !this.#doc) return
-    const typedOn = this.#disk.text
-    await this.#ports.keep(this.path, typedOn, this.#changed.changeFrom(typedOn.length, this.#doc))
+    const changes = textChanges(this.#typed)
+    const [from, to] = [changes[0]?.from ?? 0, changes.at(-1)?.to ?? 0]
+    const behind = this.#typed.length - to
+    await this.#ports.keep(this.path, this.#disk.text, {
+      from,
+      to,
+      insert: this.#doc.sliceString(from, this.#doc.length - behind),
+    })
   }
 
   #scheduleCopy() {

@@ -3,7 +3,7 @@ export interface EditorSaveRequest {
   /** Whether the editor still holds the text that was written. */
   isCurrent(): boolean
   setHasChanges(hasChanges: boolean): void
-  onFailure(): void
+  onFailure(error: unknown): void
   onResult(outcome: 'saved' | 'failed'): void
 }
 
@@ -11,13 +11,15 @@ export interface EditorSaveRequest {
 export const SaveEditorNoteService = {
   async call({ write, isCurrent, setHasChanges, onFailure, onResult }: EditorSaveRequest): Promise<boolean> {
     let saved = false
+    let failure: unknown
     try {
       saved = await write()
     } catch (error) {
+      failure = error
       console.error('[Editor] Error saving file:', error)
     }
     if (isCurrent()) setHasChanges(!saved)
-    if (!saved) onFailure()
+    if (!saved) onFailure(failure)
     onResult(saved ? 'saved' : 'failed')
     return saved
   },

@@ -5,10 +5,11 @@ import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { EDITOR_SAVE_REQUIRED, isAtOrBelow, openEditorRegistry, stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import { onWindowEvent } from '#core/registry/window-events.ts'
+import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { VAULT_GONE, type NoteText } from '#shared/notes/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
-import { isLockedFilePath, LOCKED_FILE_MESSAGE, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
@@ -31,6 +32,8 @@ const failures: Record<SaveTrigger, string | null> = {
   registry: null,
 }
 
+const vaultGone = 'The vault folder is gone. Your text is kept here, and saved once the folder is back.'
+
 const sessions = new Map<NoteSession, () => void>()
 const opening = new Map<string, Promise<NoteSession | null>>()
 
@@ -46,20 +49,16 @@ function forgetIfDone(session: NoteSession) {
 /** The window tells that a note has changes once the first key is on the page. */
 const tellDelay = 100
 
-/** A locked note answers with a notice, which must never pass for its text. */
-async function read(path: string): Promise<string | null> {
-  const stored = await notesController.read(path)
-  return isLockedFilePath(path) && stored === LOCKED_FILE_MESSAGE ? null : stored
-}
+const read = (path: string, known?: string) => requireAppBridge().readNoteText(path, { known })
 
-function start(path: string, stored: string): NoteSession {
+function start(path: string, stored: NoteText): NoteSession {
   let telling: ReturnType<typeof setTimeout> | undefined
   const session: NoteSession = new NoteSession(path, stored, {
     read,
-    write(to, text) {
+    write(to, text, given) {
       // What comes from here was typed, however soon it is saved.
       onboardingExperiment.edited(to, text)
-      return notesController.write(to, text, { index: true })
+      return notesController.save(to, text, given)
     },
     saveDelay: () => settingsStore.getState().getSetting('editor.autoSaveDelay'),
     keep: unsavedCopies.keep,
@@ -74,9 +73,14 @@ function start(path: string, stored: string): NoteSession {
       setUnsaved(changed, false)
       queueMicrotask(() => forgetIfDone(session))
     },
-    onFailure(_path, trigger) {
+    onFailure(_path, trigger, error) {
       const message = failures[trigger]
-      if (message) uiController.showToast(message, 'error')
+      const isGone = error instanceof Error && error.message === VAULT_GONE
+      if (message) uiController.showToast(isGone ? vaultGone : message, 'error')
+    },
+    onOtherKept(copy) {
+      const title = stripKnownNoteSuffix(pathBaseName(copy))
+      uiController.showToast(`This note was changed by another program. Its text is now in "${title}"`, 'warning')
     },
     onResult(trigger, outcome) {
       if (trigger === 'auto' || trigger === 'manual') notesController.editorSaveCompleted({ trigger, outcome })
@@ -168,11 +172,14 @@ let isFollowing = false
 function followFiles() {
   if (isFollowing) return
   isFollowing = true
-  const reload = ({ path }: { path: string }) => void find(path)?.fileChanged()
+  const reload = ({ path, version }: { path: string; version?: string }) => void find(path)?.fileChanged(version)
   // Many programs replace a file instead of writing into it.
   vaultFileEvents.onFileAdded(reload)
   vaultFileEvents.onFileChanged(reload)
-  // The watcher takes a second, in which the next key would bring the old text back.
-  onWindowEvent('note-content-updated', reload)
-  addEventListener(SAVE_EVENT, (event) => (event as CustomEvent<SaveRequest>).detail.wait(saveBeforeLeaving()))
+  // Of our own writes the main process tells at once.
+  requireAppBridge().onNoteWritten(reload)
+  addEventListener(SAVE_EVENT, (event) => {
+    const { path, wait } = (event as CustomEvent<SaveRequest>).detail
+    wait(path === undefined ? saveBeforeLeaving() : openEditorRegistry.flush(path))
+  })
 }

@@ -1,13 +1,8 @@
 import { requireAppBridge } from '#core/runtime/index.ts'
+import type { TextChange } from '#shared/notes/index.ts'
 
 /** What turns the text of a file into that of the editor. */
-export interface TypedChange {
-  from: number
-  to: number
-  insert: string
-}
-
-interface UnsavedCopy extends TypedChange {
+interface UnsavedCopy extends TextChange {
   /** Tells the text on which it was typed. */
   typedOn: string
 }
@@ -34,7 +29,7 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
  * only this second safety, so nobody has to care.
  */
 export const unsavedCopies = {
-  async keep(path: string, typedOn: string, change: TypedChange): Promise<void> {
+  async keep(path: string, typedOn: string, change: TextChange): Promise<void> {
     try {
       const copy: UnsavedCopy = { ...change, typedOn: fingerprint(typedOn) }
       kept.add(path)
@@ -51,7 +46,7 @@ export const unsavedCopies = {
     }
   },
   /** The change that was typed, and whether it was on this text. */
-  async find(path: string, text: string): Promise<{ change: TypedChange; fits: boolean } | undefined> {
+  async find(path: string, text: string): Promise<{ change: TextChange; fits: boolean } | undefined> {
     try {
       const copy = await requireAppBridge().findUnsavedText(path)
       if (!copy) return undefined

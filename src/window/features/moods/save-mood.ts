@@ -1,23 +1,15 @@
 import type { MoodRecord } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { openEditorRegistry } from '#core/note-files/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { mergeFrontMatter } from '#shared/markdown/index.ts'
 
 async function writeMood({ mood, mood_label, mood_tags, mood_note, mood_logged }: MoodRecord): Promise<void> {
   if (!appStore.getState().vaultPath) return
   const daily = await notesController.openDaily(0)
-  if (!daily.success) return
-  // What is being typed into the note is part of it.
-  await openEditorRegistry.flush(daily.path)
-  const text = await notesController.read(daily.path)
-  if (text === null) return
+  if (!daily.success) throw new Error(daily.error)
   const tags = mood_tags.length ? mood_tags : undefined
   const fields = { mood, mood_label, mood_tags: tags, mood_note: mood_note || undefined, mood_logged }
-  if (await notesController.write(daily.path, mergeFrontMatter(text, fields), { index: true })) {
-    sendWindowEvent('note-content-updated', { path: daily.path })
-  }
+  await notesController.rewrite(daily.path, (text) => mergeFrontMatter(text, fields))
 }
 
 /** Into the front matter of today's note. */
@@ -26,5 +18,6 @@ export async function saveMoodToDailyNote(record: MoodRecord): Promise<void> {
     await writeMood(record)
   } catch (error) {
     console.error('[App] Mood save failed:', error)
+    uiController.showToast('Your mood could not be saved', 'error')
   }
 }

@@ -9,7 +9,7 @@ type SavedImage = IpcResult<{ relativePath: string }>
 export interface ImagePastePorts {
   save(bytes: Uint8Array, fileName: string, notePath: string | null): Promise<SavedImage>
   /** Changes a note that is not shown here any more; null leaves it as it is. */
-  editNote(path: string, change: (text: string) => string | null): Promise<void>
+  editNote(path: string, change: (text: string) => string | null): Promise<unknown>
 }
 
 /** An image on its way into a note. */

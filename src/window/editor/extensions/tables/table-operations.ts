@@ -1,5 +1,5 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state'
-import { changeBetween } from '#editor/session/change-between.ts'
+import { changeBetween } from '#shared/notes/index.ts'
 import { findTableAt } from './find-tables.ts'
 import {
   formatMarkdownTable,

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { setTaskLineStatus } from '#core/tasks/index.ts'
-import { changeBetween } from '#editor/session/change-between.ts'
+import { changeBetween } from '#shared/notes/index.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
 

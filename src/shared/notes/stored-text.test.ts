@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { changeBetween } from './change-between.ts'
 import { StoredText } from './stored-text.ts'
+import { changeBetween } from './text-changes.ts'
 
 test('a note goes back to the disk with the line ends it came with', () => {
   const edits: [stored: string, edit: (text: string) => string, written: string][] = [
@@ -10,6 +10,9 @@ test('a note goes back to the disk with the line ends it came with', () => {
     ['', () => 'a\nb', 'a\nb'],
     ['a\nb\r\nc\rd\n', (text) => text.replace('c', 'c\nnew'), 'a\nb\r\nc\rnew\rd\n'],
     ['a\nb\r\nc\rd\n', (text) => text.replace('b\nc\n', ''), 'a\nd\n'],
+    ['a\r\n\n\r\nb\nc', (text) => text.replace('a', 'x').replace('c', 'y\nz'), 'x\r\n\n\r\nb\ny\nz'],
+    ['\uFEFFa\r\nb', (text) => `---\n${text}`, '\uFEFF---\r\na\r\nb'],
+    ['\uFEFFa', (text) => `x${text}`, '\uFEFFxa'],
   ]
   expect(
     edits.map(([stored, edit]) => {

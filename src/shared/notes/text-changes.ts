@@ -1,5 +1,12 @@
+/** Replaces what lies between two places of a text. */
+export interface TextChange {
+  from: number
+  to: number
+  insert: string
+}
+
 /** The one change that turns a text into another, so that the cursor and the view stay where they are. */
-export function changeBetween(old: string, next: string) {
+export function changeBetween(old: string, next: string): TextChange {
   const shorter = Math.min(old.length, next.length)
   let start = 0
   while (start < shorter && old[start] === next[start]) start++
@@ -19,15 +26,28 @@ function singleLines(text: string): Map<string, number | null> {
   return starts
 }
 
+/**
+ * New lines could as well begin at the end of the line before them as at the start of the one behind. Seen the first
+ * way, they part no line from a cursor or from words that are typed there at the same time.
+ */
+function atLineEnd(old: string, change: TextChange): TextChange {
+  const { from, to, insert } = change
+  const shift = insert.length - insert.lastIndexOf('\n')
+  if (from !== to || shift > insert.length || old.slice(from - shift, from) !== insert.slice(-shift)) return change
+  return { from: from - shift, to: from - shift, insert: insert.slice(-shift) + insert.slice(0, -shift) }
+}
+
 /** The same for a text that has changed in several places: the lines between them are left alone. */
-export function changesBetween(old: string, next: string) {
+export function changesBetween(old: string, next: string): TextChange[] {
+  const whole = changeBetween(old, next)
+  if (whole.from === whole.to) return whole.insert ? [atLineEnd(old, whole)] : []
   const nextStarts = singleLines(next)
-  const changes: ReturnType<typeof changeBetween>[] = []
+  const changes: TextChange[] = []
   let oldFrom = 0
   let nextFrom = 0
   const compareUpTo = (oldTo: number, nextTo: number) => {
     const { from, to, insert } = changeBetween(old.slice(oldFrom, oldTo), next.slice(nextFrom, nextTo))
-    if (from < to || insert) changes.push({ from: oldFrom + from, to: oldFrom + to, insert })
+    if (from < to || insert) changes.push(atLineEnd(old, { from: oldFrom + from, to: oldFrom + to, insert }))
   }
   for (const [line, start] of singleLines(old)) {
     const nextStart = nextStarts.get(line) ?? -1

@@ -1,0 +1,39 @@
+import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
+import { saveNoteInPages } from '../shell/save-pages.ts'
+import type { Context } from '../start/context.ts'
+import { keepVaultFolder } from '../vault/files/index.ts'
+import type { VaultServices } from '../vault/index.ts'
+import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
+
+/** Notes as the windows read and write them, and news of every write for the editors. */
+export function registerNoteTexts({
+  channels,
+  pages,
+  protection,
+  indexing,
+  getVaultPath,
+  assertInsideVault,
+}: Context & Pick<VaultServices, 'protection'>) {
+  const saveEditors = (path: string) => saveNoteInPages(pages, forwardSlashPath(path))
+  keepVaultFolder(getVaultPath)
+  connectNoteTexts({
+    getVaultPath,
+    protection,
+    saveEditors,
+    noteChanged(given, version) {
+      const path = forwardSlashPath(given)
+      pages.broadcast('note-written', { path, version })
+      indexing.indexNoteContent(path, noteBaseName(path))
+    },
+  })
+
+  channels.handle('runtime:notes:read', async (_page, path, { known, settled } = {}) => {
+    assertInsideVault(path)
+    if (settled) await saveEditors(path)
+    return readNoteText(path, known)
+  })
+  channels.handle('runtime:notes:write', (_page, path, text, given) => {
+    assertInsideVault(path)
+    return writeNoteText(path, text, given)
+  })
+}

@@ -1,0 +1,137 @@
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import {
+  editNoteText,
+  NOT_UTF8,
+  VAULT_GONE,
+  type NoteEdit,
+  type NoteText,
+  type NoteWriteAnswer,
+} from '#shared/notes/index.ts'
+import { LOCKED_FILE_MESSAGE, noteFileSuffix } from '#shared/paths/index.ts'
+import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
+import type { ProtectionSessions } from '../protection/index.ts'
+import { decodeNote } from './decode-note.ts'
+
+/** What start-up lends to all who read and write notes. Without it there are only the files. */
+export interface NoteTextServices {
+  getVaultPath(): string | null
+  protection: Pick<ProtectionSessions, 'hooksOver'>
+  /** Has every editor put on the disk what it holds of the note; fails when one can't. */
+  saveEditors(path: string): Promise<void>
+  /** The note was there before, and now holds another text. */
+  noteChanged(path: string, version: string): void
+}
+
+let services: NoteTextServices | null = null
+export const connectNoteTexts = (given: NoteTextServices): void => void (services = given)
+
+const files = createLocalFileSystem()
+
+const MOST_VERSIONS = 10_000
+/** The newest states of files that we wrote. */
+const ownVersions = new Set<string>()
+
+function versionOf(path: string): string | null {
+  const status = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
+}
+
+// From here on, what ends in "Held" needs the lock on the note's path.
+
+async function readBytesHeld(path: string): Promise<Uint8Array> {
+  const read = await services?.protection.hooksOver(files).readProtectedBytes(path)
+  if (!read?.handled) return files.readFileBytes(path)
+  if (!read.bytes) throw new Error(LOCKED_FILE_MESSAGE)
+  return read.bytes
+}
+
+async function readHeld(path: string): Promise<NoteText | null> {
+  // Looked at before the text: if another program writes just now, the version is outdated and not the text.
+  const version = versionOf(path)
+  if (version === null) return null
+  return { ...decodeNote(await readBytesHeld(path)), version, isOwn: ownVersions.has(version) }
+}
+
+async function writeHeld(path: string, text: string, isNew = false): Promise<string> {
+  const sealed = await services?.protection.hooksOver(files).writeProtectedFile(path, text)
+  if (!sealed?.handled) await files.writeFile(path, text)
+  else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
+  const version = versionOf(path)!
+  ownVersions.add(version)
+  if (ownVersions.size > MOST_VERSIONS) ownVersions.delete(ownVersions.values().next().value!)
+  if (!isNew) services?.noteChanged(path, version)
+  return version
+}
+
+/** A copy of the file as it is, under a free name beside it. */
+async function keepBesideHeld(path: string): Promise<string> {
+  const bytes = await files.readFileBytes(path)
+  const suffix = noteFileSuffix(path)
+  const start = `${path.slice(0, path.length - suffix.length)} (other program`
+  for (let count = 1; ; count++) {
+    const copy = `${start}${count > 1 ? ` ${count}` : ''})${suffix}`
+    try {
+      await files.writeFileBytesNoReplace(copy, bytes)
+      return copy
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */
+function assertVaultIsThere(): void {
+  const vault = services?.getVaultPath()
+  if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw new Error(VAULT_GONE)
+}
+
+/** The note as it stands on the disk; null when there is none, or none but the known version. Fails for one that is locked. */
+export const readNoteText = (path: string, known?: string): Promise<NoteText | null> =>
+  withLockedFileAccess([path], () => (known && versionOf(path) === known ? null : readHeld(path)), { exclusive: false })
+
+export interface NoteWrite {
+  /** The version that the writer has read; null when there must be no file. */
+  expected: string | null
+  /** What stands there goes into a copy beside the note. */
+  keepsOther?: boolean
+}
+
+/** Writes the text, unless the file has changed since the writer read it: then it gets what stands there now. */
+export function writeNoteText(
+  path: string,
+  text: string,
+  { expected, keepsOther }: NoteWrite,
+): Promise<NoteWriteAnswer> {
+  return withLockedFileAccess([path], async () => {
+    if (versionOf(path) !== expected) {
+      const current = await readHeld(path)
+      if (!current) assertVaultIsThere()
+      return { current }
+    }
+    const keptAs = keepsOther ? await keepBesideHeld(path) : undefined
+    return { version: await writeHeld(path, text, expected === null), ...(keptAs && { keptAs }) }
+  })
+}
+
+/** For a file that nobody is editing. Whatever it held is gone, unless that was text of another encoding. */
+export function replaceNoteText(path: string, text: string): Promise<string> {
+  return withLockedFileAccess([path], async () => {
+    const current = await readHeld(path)
+    if (current && !current.isUtf8) throw new Error(NOT_UTF8)
+    return writeHeld(path, text, current === null)
+  })
+}
+
+/**
+ * The one way in which the main process changes a note that is there. What editors hold is saved before, the edit gets
+ * the text then on the disk, and the editors take in what became of it. Answers the new text, null when the edit left
+ * the note alone; fails when something could not be saved.
+ */
+export async function rewriteNote(path: string, edit: NoteEdit): Promise<string | null> {
+  await services?.saveEditors(path)
+  return withLockedFileAccess([path], async () => {
+    const { text, written } = editNoteText(await readHeld(path), edit)
+    if (written !== null) await writeHeld(path, written)
+    return text
+  })
+}

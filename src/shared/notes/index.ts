@@ -1,0 +1,12 @@
+export {
+  editNoteText,
+  NOT_UTF8,
+  NOTE_MISSING,
+  VAULT_GONE,
+  withLinesAdded,
+  type NoteEdit,
+  type NoteText,
+  type NoteWriteAnswer,
+} from './note-text.ts'
+export { StoredText } from './stored-text.ts'
+export { changeBetween, changesBetween, type TextChange } from './text-changes.ts'

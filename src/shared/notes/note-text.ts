@@ -1,0 +1,43 @@
+import { StoredText } from './stored-text.ts'
+
+/** A note's text at one moment. */
+export interface NoteText {
+  /** With the line ends of the file. */
+  text: string
+  /** Names this state of the file: a write that gives it counts only while the file still is as it was read. */
+  version: string
+  /** Yorv wrote it, and not another program. */
+  isOwn: boolean
+  /** Text in another encoding can be shown, but not be written back without harm. */
+  isUtf8: boolean
+}
+
+/** The version that was written, or what the file holds instead of what the writer has read; null when it is gone. */
+export type NoteWriteAnswer = { version: string; keptAs?: string } | { current: NoteText | null }
+
+/**
+ * Makes a note's new text from its present one, null to leave it alone. Lines end in "\n". It may run several times, so
+ * it must not do anything else.
+ */
+export type NoteEdit = (text: string) => string | null
+
+export const NOTE_MISSING = 'The note is missing.'
+export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
+export const VAULT_GONE = 'The vault folder is gone.'
+
+/** What an edit makes of a note: its text, and what to write; null when nothing changes. Fails for what can't be edited. */
+export function editNoteText(
+  current: NoteText | null,
+  edit: NoteEdit,
+): { text: string | null; written: string | null } {
+  if (!current) throw new Error(NOTE_MISSING)
+  const stored = new StoredText(current.text)
+  const text = edit(stored.text)
+  if (text === null || text === stored.text) return { text, written: null }
+  if (!current.isUtf8) throw new Error(NOT_UTF8)
+  return { text, written: stored.withText(text) }
+}
+
+/** A text with lines added at its end; nothing that stands there is touched. */
+export const withLinesAdded = (text: string, lines: string): string =>
+  text === '' || text.endsWith('\n') ? `${text}${lines}\n` : `${text}\n${lines}`
