@@ -32,7 +32,7 @@ test('the page reaches the program only through its bridge, and stays where it i
       Object.values(value).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : leaves(member)), 0)
     return leaves(window.appBridge!)
   })
-  expect(count).toBe(270)
+  expect(count).toBe(272)
   const outside = await page.evaluate(
     (paths) => Promise.all(paths.map((path) => window.appBridge!.readFile(path).catch(String))),
     ['/etc/passwd', join(yorv.vault, '..', 'x')],

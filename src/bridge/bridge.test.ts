@@ -77,7 +77,7 @@ afterEach(async () => {
 
 test('the bridge has every member once', () => {
   const bridge = openPage()
-  expect(Object.keys(bridge).length - 1 + Object.keys(bridge.connector).length).toBe(270)
+  expect(Object.keys(bridge).length - 1 + Object.keys(bridge.connector).length).toBe(272)
 })
 
 test('values cross in both directions as they are', async () => {

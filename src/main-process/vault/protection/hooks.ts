@@ -1,4 +1,3 @@
-import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
 import type { FileApi } from '../files/index.ts'
 import type { ProtectionSessions } from './sessions.ts'
 
@@ -18,21 +17,6 @@ export function withProtectedTexts(files: FileApi, { readProtectedFile, writePro
       const { handled, ok } = await writeProtectedFile(path, text)
       if (!handled) return files.writeFile(path, text)
       if (!ok) throw new Error('This file is locked and cannot be written.')
-    },
-  }
-}
-
-/** The same for work that must know a note's real text: a locked one is an error, not a notice. */
-export function withProtectedFileHooks(files: FileApi, hooks: Hooks): FileApi {
-  const open = withProtectedTexts(files, hooks)
-  return {
-    ...open,
-    async readFile(path) {
-      const text = await open.readFile(path)
-      if (text === LOCKED_FILE_MESSAGE && (await hooks.readProtectedFile(path)).handled) {
-        throw new Error('This file is locked. Unlock it to change its tasks.')
-      }
-      return text
     },
   }
 }

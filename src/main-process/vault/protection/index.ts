@@ -1,6 +1,6 @@
 export { registerProtectionHandlers } from './channels.ts'
 export { findProtectedRoot, plaintextPathFor } from './locate.ts'
-export { withProtectedFileHooks, withProtectedTexts } from './hooks.ts'
+export { withProtectedTexts } from './hooks.ts'
 export { readDecrypted, writeEncrypted } from './protect.ts'
 export { createProtectionSessions, type ProtectionSessions } from './sessions.ts'
 export type { ChangingFiles, PathMove, ProtectedRoot, ProtectionFiles, SyncReplacement } from './types.ts'
