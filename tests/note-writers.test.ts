@@ -7,9 +7,8 @@ let yorv: Driver
 afterEach(() => yorv?.close())
 
 async function open(name: string, words: string) {
-  await yorv.page.getByRole('treeitem', { name, exact: true }).click()
-  await yorv.page.locator('.cm-content', { hasText: words }).click()
-  await yorv.page.keyboard.press('Control+Home')
+  await yorv.openNote(name, words)
+  await yorv.press('Control+Home')
 }
 
 test('a note in another encoding is shown, and neither a key nor a save changes a byte of it', async () => {
@@ -17,11 +16,10 @@ test('a note in another encoding is shown, and neither a key nor a save changes 
   const latin = Buffer.from('Caf\xe9 cr\xe8me\n', 'latin1')
   await yorv.write('Menu.md', latin)
   const { page } = yorv
-  await page.getByRole('treeitem', { name: 'Menu', exact: true }).click()
-  await page.locator('.cm-content', { hasText: 'Café crème' }).click()
+  await yorv.openNote('Menu', 'Café crème')
   await page.getByText('not UTF-8').waitFor()
-  await page.keyboard.type('lost')
-  await page.keyboard.press('Control+s')
+  await yorv.type('lost')
+  await yorv.press('Control+s')
   await page.waitForTimeout(1500)
   expect(await yorv.readBytes('Menu.md')).toEqual(latin)
 })
@@ -38,9 +36,9 @@ test('what another program wrote while the user typed is kept as a copy', async 
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 0 } })
   const { page } = yorv
   await open('Plan', 'old')
-  await page.keyboard.type('mine ')
+  await yorv.type('mine ')
   await yorv.write('Plan.md', 'theirs\n')
-  await page.keyboard.press('Control+s')
+  await yorv.press('Control+s')
   await page.getByText('changed by another program').waitFor()
   expect(await yorv.read('Plan.md')).toBe('mine old\n')
   const names = (await readdir(yorv.vault)).filter((name) => name.endsWith('.md') && name !== 'Plan.md')
@@ -53,10 +51,10 @@ test('a vault that is gone is not made anew, and gets the text once it is back',
   await open('Plan', 'old')
   const away = join(yorv.folder, 'away')
   await rename(yorv.vault, away)
-  await page.keyboard.type('new ')
+  await yorv.type('new ')
   await page.getByText('folder is gone').waitFor()
   expect(await readdir(yorv.folder)).not.toContain('vault')
   await rename(away, yorv.vault)
-  await page.keyboard.press('Control+s')
-  await yorv.until('the text', async () => (await yorv.read('Plan.md')) === 'new old\n')
+  await yorv.press('Control+s')
+  await yorv.untilSaved('Plan.md', 'new old\n')
 })
