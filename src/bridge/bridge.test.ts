@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket as Socket } from 'ws'
 import { createChannels, type Channels, type Page } from '#main/channels'
 import { startPageServer, type PageServer } from '#main/pages'
-import type { AppBridge, EventName } from '#shared/channels'
+import { bridgeTable, type AppBridge, type EventName } from '#shared/channels'
 import { buildBridge } from './build-bridge.ts'
 import { connect } from './connection.ts'
 
@@ -75,9 +75,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-test('the bridge has every member once', () => {
+test('the bridge has every member', () => {
   const bridge = openPage()
-  expect(Object.keys(bridge).length - 1 + Object.keys(bridge.connector).length).toBe(272)
+  const own = ['getPlatform', 'getPathForFile', 'inlineAutocorrectSuggestions']
+  expect(Object.keys(bridge).toSorted()).toEqual([...Object.keys(bridgeTable), ...own].toSorted())
 })
 
 test('values cross in both directions as they are', async () => {
