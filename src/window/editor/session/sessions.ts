@@ -9,7 +9,7 @@ import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { VAULT_GONE, type NoteText } from '#shared/notes/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
-import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
