@@ -72,13 +72,14 @@ test('the clipboard takes any text', async () => {
 test.each([
   ['pages', {}, [595.92, 841.92]],
   ['slides', { landscapeSlides: true }, [960, 540]],
-])('a PDF with %s shows pictures and runs no script', async (_name, options, size) => {
+])('a PDF with %s shows pictures, runs no script and stays with its text', async (_name, options, size) => {
   const asked: string[] = []
   const asset = async (url: string): Promise<Asset> => {
     asked.push(url)
     return { status: 200, contentType: 'image/png', body: picture }
   }
-  const html = `<img src="yorv-asset://vault/a.png"><script>new Image().src = 'yorv-asset://vault/script.png'</script><!--${'x'.repeat(3e6)}-->`
+  const html = `<meta http-equiv="refresh" content="0"><meta http-equiv="refresh" content="0;url=https://yorv.invalid">
+    <img src="yorv-asset://vault/a.png"><img src="https://yorv.invalid/of-the-web.png"><script>new Image().src = 'yorv-asset://vault/script.png'</script><!--${'x'.repeat(3e6)}-->`
   const pdf = Buffer.from(await desktop.pdf(html, { ...options, asset })).toString('latin1')
   const box = /MediaBox\s*\[0 0 ([\d.]+) ([\d.]+)\]/
     .exec(pdf)!

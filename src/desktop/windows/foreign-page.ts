@@ -33,15 +33,20 @@ export async function serveOnce(html: string): Promise<OneShot> {
 
 /** Lets a page without scripts load itself, what `asset` knows, and pictures of the web: no other address hears of it. */
 export function limitPage(session: Session, address: string, asset: AssetSource): void {
+  let isLoaded = false
   const answer = async (requestId: string, url: string, type: string) => {
-    if (url === address || url.startsWith('data:')) return session.send('Fetch.continueRequest', { requestId })
-    const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
-    if (new URL(url).origin === new URL(address).origin) return refuse()
+    const proceed = () => session.send('Fetch.continueRequest', { requestId })
+    const refuse = (errorReason = 'BlockedByClient') => session.send('Fetch.failRequest', { requestId, errorReason })
+    if (url === address && !isLoaded) {
+      isLoaded = true
+      return proceed()
+    }
+    if (url.startsWith('data:')) return proceed()
+    // A note's HTML may want to lead elsewhere, or to be loaded again: broken off, the page stays as it is.
+    if (type === 'Document') return refuse('Aborted')
+    if (/^https?:/.test(url)) return type === 'Image' && url.startsWith('https:') ? proceed() : refuse()
     const found = await asset(url).catch(() => null)
-    if (!found)
-      return type === 'Image' && url.startsWith('https:')
-        ? session.send('Fetch.continueRequest', { requestId })
-        : refuse()
+    if (!found) return refuse()
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: found.status,
