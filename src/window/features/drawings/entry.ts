@@ -8,14 +8,6 @@ declare module '#core/registry/overlays.ts' {
     drawing: { filePath: string }
   }
 }
-declare module '#core/registry/feature-services.ts' {
-  interface FeatureServices {
-    'new-items': {
-      newDiagram(): unknown
-      openMindMap(source: string): unknown
-    }
-  }
-}
 declare module '#core/registry/window-events.ts' {
   interface WindowEvents {
     'excalidraw-modal-open': { filePath: string }

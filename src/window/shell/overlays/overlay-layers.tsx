@@ -14,7 +14,7 @@ type AnyOverlay = (typeof overlays.entries)[number]
 function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   const given = openOverlays((state): object | undefined => state[overlay.id as OverlayId])
   const isOpen = given !== undefined
-  useTextAfter(isOpen || !overlay.isInWorkspace)
+  useTextAfter(isOpen && overlay.isInWorkspace === true)
   if (!isOpen && !overlay.isAlwaysOpen) return null
   const close = () => closeOverlay(overlay.id)
   // Each has properties of its own, which `openOverlay` has checked.
