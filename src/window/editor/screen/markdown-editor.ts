@@ -117,11 +117,18 @@ export class MarkdownEditor {
     this.view.setState(state)
     if (this.#isLocked) this.#hold(true)
     if (scrollTo) this.view.dispatch({ effects: scrollTo })
-    else this.view.scrollDOM.scrollTop = 0
+    else this.#scrollToTop()
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
     this.shown.setState({ state: 'loaded', path, isWritable: session.isWritable, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
+  }
+
+  #scrollToTop() {
+    const { scrollDOM } = this.view
+    scrollDOM.scrollTop = 0
+    // With the focus the view goes back to where it last heard of scrolling, and the browser tells it too late.
+    scrollDOM.dispatchEvent(new Event('scroll'))
   }
 
   #showNothing(state: 'none' | 'locked' | 'unreadable') {
