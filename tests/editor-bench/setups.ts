@@ -15,6 +15,7 @@ import { livePreviewExtensions } from '#editor/extensions/live-preview/live-prev
 import {
   editorContextMenu,
   linkClickHandler,
+  linkResolver,
   tripleClickLineSelection,
   urlClickHandler,
   wikilinkClickHandler,
@@ -37,12 +38,14 @@ export const bareEditor = (): Extension => [basics, markdown({ base: markdownLan
 export const liveEditor = (): Extension => [
   basics,
   markdownLanguageSupport(),
-  livePreviewExtensions(() => noteNames),
+  livePreviewExtensions,
+  linkResolver.of(resolveLink),
   frontmatterCollapse,
   foldingExtension({}),
 ]
 
 const noteNames = new Set(['lorem', 'dolor sit'])
+const resolveLink = (name: string) => (noteNames.has(name) ? { path: `${name}.md`, anchor: '' } : null)
 
 /** All that a note is written with; what a part of it throws fails the test. */
 export const wholeEditor = (): Extension => [
@@ -54,9 +57,9 @@ export const wholeEditor = (): Extension => [
     vim: [],
     lock: [],
     getNotePath: () => null,
-    getNoteNames: () => noteNames,
     scrollToLine() {},
-    links: { resolve: () => null, open() {} },
+    resolveLink,
+    links: { open() {} },
   }),
   EditorView.exceptionSink.of(reportError),
 ]
@@ -75,15 +78,16 @@ export const imagePasteEditor = (): Extension => [
 
 /** Every name but "missing" is a note; what the clicks lead to stands among the calls. */
 export function linksEditor(rawMode = false): Extension {
-  const note = (name: string) => (name === 'missing' ? null : { path: `${name}.md` })
+  const note = (name: string) => (name === 'missing' ? null : { path: `${name}.md`, anchor: '' })
   const tell =
     (name: string) =>
     (...given: unknown[]) =>
       void window.bench.calls.push([name, ...given])
   return [
     markdownLanguageSupport(),
-    rawMode ? [] : [livePreviewExtensions(), linkClickHandler(tell('scroll')), urlClickHandler],
-    wikilinkClickHandler({ resolve: note, open: tell('open'), create: tell('create'), rawMode }),
+    rawMode ? [] : [livePreviewExtensions, linkClickHandler(tell('scroll')), urlClickHandler],
+    linkResolver.of(note),
+    wikilinkClickHandler({ open: tell('open'), create: tell('create'), rawMode }),
     tripleClickLineSelection,
     editorContextMenu,
   ]

@@ -6,13 +6,14 @@ interface NamedFile {
   path: string
 }
 
-export type KnownNames = Pick<NoteNames, 'has'>
-
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
+  /** What links with a folder mean: thousands of notes may have one name, and each drawing of the link asks. */
+  readonly #found = new Map<string, File | undefined>()
 
   add(file: File): void {
+    this.#found.clear()
     const key = withoutNoteSuffix(file.name).toLowerCase()
     const namesakes = this.#files.get(key)
     if (namesakes) namesakes.push(file)
@@ -20,6 +21,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   }
 
   remove(file: File): void {
+    this.#found.clear()
     const key = withoutNoteSuffix(file.name).toLowerCase()
     const left = this.#files.get(key)?.filter(({ path }) => path !== file.path)
     if (left?.length) this.#files.set(key, left)
@@ -41,9 +43,21 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   /** The file that a link means: by its name, or by the end of its path. */
   find(target: string): File | undefined {
     const wanted = `/${forwardSlashPath(target.trim()).toLowerCase()}`
+    if (this.#found.has(wanted)) return this.#found.get(wanted)
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
     const isMeant = ({ path }: File) =>
       [path, withoutNoteSuffix(path)].some((one) => one.toLowerCase().endsWith(wanted))
-    return this.filesNamed(withoutNoteSuffix(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
+    const file = this.filesNamed(withoutNoteSuffix(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
+    if (name.length < wanted.length - 1) this.#found.set(wanted, file)
+    return file
+  }
+
+  /** Where a link leads. A "#" in it may belong to the note's name; else a heading or a block follows. */
+  locate(target: string): { file: File; anchor: string } | undefined {
+    for (const end of [target.length, target.lastIndexOf('#'), target.indexOf('#')]) {
+      const file = end > 0 ? this.find(target.slice(0, end)) : undefined
+      if (file) return { file, anchor: target.slice(end + 1).trim() }
+    }
+    return undefined
   }
 }

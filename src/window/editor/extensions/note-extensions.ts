@@ -1,6 +1,5 @@
 import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, placeholder } from '@codemirror/view'
-import type { KnownNames } from '#core/note-files/note-names.ts'
 import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
@@ -10,10 +9,12 @@ import { fencedCodeAutoClose, formatKeymap, moveLineKeymap } from './formatting/
 import {
   editorContextMenu,
   linkClickHandler,
+  linkResolver,
   modKeyHeldMarker,
   tripleClickLineSelection,
   urlClickHandler,
   wikilinkClickHandler,
+  type LinkResolver,
   type WikilinkOptions,
 } from './links-and-menus/index.ts'
 import { listKeymap } from './lists/index.ts'
@@ -36,9 +37,9 @@ export interface NoteExtensionOptions {
   /** Read-only while the note is renamed, moved or synchronised. */
   lock: Extension
   getNotePath(): string | null
-  getNoteNames(): KnownNames | undefined
   scrollToLine(line: number): void
-  links: Pick<WikilinkOptions, 'resolve' | 'open' | 'create'>
+  resolveLink: LinkResolver
+  links: Pick<WikilinkOptions, 'open' | 'create'>
 }
 
 /** Stands in the place of a feature that does not exist yet. */
@@ -57,7 +58,7 @@ const narrowWindow: Extension = [
  * It is made anew only when a setting or a mode changes: whatever changes with the note is asked for by functions.
  */
 export function noteExtensions(options: NoteExtensionOptions): Extension[] {
-  const { get, previewMode, rawMode, isNarrow, getNotePath, getNoteNames, scrollToLine, links } = options
+  const { get, previewMode, rawMode, isNarrow, getNotePath, resolveLink, scrollToLine, links } = options
   const unlessRaw = (...extensions: Extension[]): Extension => (rawMode ? [] : extensions)
   return [
     get('editor.vimMode') ? options.vim : [],
@@ -72,7 +73,8 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     editorSyntaxColors,
     placeholder("What's on your mind?"),
     EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: String(get('editor.spellcheck')) }),
-    unlessRaw(livePreviewExtensions(getNoteNames)),
+    linkResolver.of(resolveLink),
+    unlessRaw(livePreviewExtensions),
     /* preview of a hovered link */ later,
     unlessRaw(linkClickHandler(scrollToLine)),
     unlessRaw(urlClickHandler),

@@ -15,7 +15,6 @@ import {
   uiStore,
   unsavedNotes,
 } from '#core/workspace/index.ts'
-import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
@@ -33,8 +32,9 @@ import { isImagePath, isPdfPath } from './file-kinds.ts'
 import { ImageFileView, PdfFileView } from './file-views.tsx'
 import { followRequests } from './follow-requests.ts'
 import { LifecycleStatusPicker } from './lifecycle-status.tsx'
-import { createAndOpenNote } from './linked-notes.ts'
+import { createAndOpenNote, openPlace } from './linked-notes.ts'
 import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
+import { resolveLink } from './note-names.ts'
 import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
 import { NoteViewSwitch } from './note-view-switch.tsx'
@@ -115,7 +115,8 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
       followRequests(editor),
       exportController.onTriggerExport((format) => void exportShownNote(editor, format)),
       shellController.onWikilinkContextMenuCommand((command, path, name) => {
-        if (command === 'open-new-tab' && path) notesController.open(path, true, 'wikilink')
+        if (command === 'open-new-tab' && path)
+          openPlace({ path, anchor: resolveLink(name, editor.path)?.anchor ?? '' }, true)
         if (command === 'create-note' && name) void createAndOpenNote(name)
       }),
       shellController.onEditorContextMenuCommand((command) => {

@@ -1,4 +1,6 @@
 import { editorPanelsStore } from '#core/workspace/index.ts'
+import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
+import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 /** Puts the cursor where another screen has asked for it. */
@@ -12,6 +14,12 @@ export function followRequests(editor: MarkdownEditor): () => void {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
     if (state !== 'loaded') return
+    const { place } = awaitedPlace.getState()
+    if (place?.path === path) {
+      awaitedPlace.setState({ place: null })
+      const line = findAnchorLine(editor.view.state, place.anchor)
+      if (line !== null) editor.scrollToLine(line, 'heading')
+    }
     if (pendingScrollLine !== null) {
       timer = setTimeout(() => {
         editor.scrollToLine(pendingScrollLine, 'pending line')
@@ -24,7 +32,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
       consumeEditorFocus(pendingEditorFocus.requestId)
     })
   }
-  const removers = [editorPanelsStore.subscribe(answer), editor.shown.subscribe(answer)]
+  const removers = [editorPanelsStore.subscribe(answer), awaitedPlace.subscribe(answer), editor.shown.subscribe(answer)]
   answer()
   return () => {
     clearTimeout(timer)

@@ -17,7 +17,7 @@ import { editorTheme } from './editor-theme.ts'
 import { createState, keepState } from './editor-state-json.ts'
 import { HeldKeys } from './held-keys.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
-import { findNoteByName, getNoteNames } from './note-names.ts'
+import { resolveLink } from './note-names.ts'
 
 export interface ShownNote {
   /** "locked": a protected note without its password. "unreadable": there is no text, and nothing can be saved. */
@@ -244,11 +244,10 @@ export class MarkdownEditor {
         vim: this.#vim ?? [],
         lock: this.#lock.of(this.#isLocked ? this.#held() : asLocked(false)),
         getNotePath: () => this.path,
-        getNoteNames,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),
+        resolveLink: (target) => resolveLink(target, this.path),
         links: {
-          resolve: findNoteByName,
-          open: (path, newTab) => void openLinkedNote(this.#session, path, newTab),
+          open: (place, newTab) => void openLinkedNote(this.#session, place, newTab),
           create: (title) => void createAndOpenNote(title),
         },
       }),

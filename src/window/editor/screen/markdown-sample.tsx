@@ -14,7 +14,7 @@ interface MarkdownSampleProps {
 }
 
 const locked = [EditorState.readOnly.of(true), EditorView.editable.of(false)]
-const formatted = [livePreviewExtensions(), previewModeFacet.of(true)]
+const formatted = [livePreviewExtensions, previewModeFacet.of(true)]
 
 /** A text that looks as it would in a note, and can't be changed. */
 export default function MarkdownSample({ text, label, isRaw = false }: MarkdownSampleProps) {

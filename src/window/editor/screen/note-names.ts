@@ -1,19 +1,11 @@
-import { appStore, vaultTree } from '#core/workspace/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
+import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
 
-/** The names of the links that lead somewhere; none as long as nobody can tell. */
-export function getNoteNames() {
+/** Where a link in this note leads: to another one, or with "#heading" alone to a place in the note itself. */
+export function resolveLink(target: string, notePath: string | null): LinkPlace | null | undefined {
   const { index, isComplete } = vaultTree.getState()
-  return isComplete ? index?.names : undefined
-}
-
-export const findNoteByName = (name: string) => vaultTree.getState().index?.names.find(name) ?? null
-
-/** The file that a drawing's link names, also one that isn't there yet. */
-export function resolveWikilinkTarget(name: string, currentPath: string | null): { path: string } | undefined {
-  const { vaultPath, notes } = appStore.getState()
-  if (!vaultPath) return undefined
-  const wanted = name.toLowerCase()
-  const found = notes.find(({ path, isDirectory }) => !isDirectory && path.toLowerCase().endsWith(`/${wanted}`))
-  const folder = currentPath?.slice(0, currentPath.lastIndexOf('/')) ?? vaultPath
-  return { path: found?.path ?? `${folder}/${name}` }
+  const found = index?.names.locate(target)
+  if (found) return { path: found.file.path, anchor: found.anchor }
+  if (target.startsWith('#') && notePath) return { path: notePath, anchor: target.slice(1) }
+  return isComplete ? null : undefined
 }

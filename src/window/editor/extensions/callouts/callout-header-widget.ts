@@ -1,5 +1,6 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
 import { analyzeBlocks } from '../live-preview/index.ts'
+import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { renderTableCellHtml } from '../tables/cell-html.ts'
 import { toggleCalloutFold } from './callout-folds.ts'
 import { calloutIcon, calloutTitle, canonicalCalloutType } from './callout-types.ts'
@@ -38,8 +39,10 @@ export class CalloutHeaderWidget extends WidgetType {
     header.innerHTML = calloutIcon(this.type)
     const label = document.createElement('span')
     label.className = 'cm-callout-label'
-    if (this.title) label.innerHTML = renderTableCellHtml(this.title)
-    else label.textContent = calloutTitle(this.type)
+    if (this.title) {
+      label.innerHTML = renderTableCellHtml(this.title)
+      markWikilinks(label, view.state.facet(linkResolver))
+    } else label.textContent = calloutTitle(this.type)
     header.append(label)
     if (this.fold.fold) header.prepend(this.#foldButton(view))
     return header

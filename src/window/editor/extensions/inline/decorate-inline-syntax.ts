@@ -1,7 +1,6 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
 import type { SelectionRange, Text } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
-import type { KnownNames } from '#core/note-files/note-names.ts'
 import { normalizeLinkLabel, withoutAngleBrackets } from '#editor/dialect/index.ts'
 import {
   dimmedSyntax,
@@ -11,6 +10,7 @@ import {
   rangeTouchesSelection,
   type PendingDecoration,
 } from '../live-preview/index.ts'
+import { wikilinkClass, type LinkResolver } from '../links-and-menus/link-resolver.ts'
 import { highlightColor } from './highlight-colors.ts'
 import { ImageWidget } from './image-widget.ts'
 import { EntityWidget } from './small-widgets.ts'
@@ -26,8 +26,7 @@ export interface InlineSyntaxInput {
   selections: readonly SelectionRange[]
   hasFocus: boolean
   previewMode: boolean
-  /** Lower-cased names of the vault's notes; without them no link is told to lead nowhere. */
-  noteNames?: KnownNames
+  resolveLink: LinkResolver
   isInSpan(from: number, to: number): boolean
   /** The address that a reference link's normalised label stands for. */
   linkReference(label: string): string | undefined
@@ -196,17 +195,16 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
     if (textOf({ from: node.from - 1, to: node.from }) === '!') return
     const target = node.getChild('WikiLinkTarget')!
     const name = textOf(target).trim()
-    const known = input.noteNames?.has(name.toLowerCase())
-    const state = known === undefined ? '' : known ? ' cm-wikilink-resolved' : ' cm-wikilink-unresolved'
+    const look = wikilinkClass(name, input.resolveLink)
     const attributes = { 'data-wikilink-target': name }
     if (isRevealed(node)) {
-      mark(node.from, node.to, Decoration.mark({ class: `cm-wikilink cm-wikilink-active${state}`, attributes }))
+      mark(node.from, node.to, Decoration.mark({ class: `${look} cm-wikilink-active`, attributes }))
       return
     }
     const alias = node.getChild('WikiLinkAlias')
     const shown = alias && alias.to > alias.from ? alias : target
     hide(node.from, shown.from, node)
-    mark(shown.from, shown.to, Decoration.mark({ class: `cm-wikilink${state}`, attributes }))
+    mark(shown.from, shown.to, Decoration.mark({ class: look, attributes }))
     hide(shown.to, node.to, node)
   }
 

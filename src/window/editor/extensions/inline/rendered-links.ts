@@ -1,5 +1,7 @@
 import { EditorView, ViewPlugin } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
+import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
+import { forceLivePreviewRefresh } from '../live-preview/index.ts'
 
 const outside = /^(?:https?|mailto|tel):/i
 
@@ -18,6 +20,13 @@ export const renderedLinks = ViewPlugin.define((view: EditorView) => {
   view.dom.addEventListener('click', follow)
   view.dom.addEventListener('auxclick', follow)
   return {
+    update({ transactions, state }) {
+      // Notes have come or gone.
+      if (!transactions.some(({ effects }) => effects.some((effect) => effect.is(forceLivePreviewRefresh)))) return
+      for (const drawn of view.contentDOM.querySelectorAll('.cm-table-container, .cm-callout-header')) {
+        markWikilinks(drawn, state.facet(linkResolver))
+      }
+    },
     destroy() {
       view.dom.removeEventListener('click', follow)
       view.dom.removeEventListener('auxclick', follow)

@@ -24,14 +24,18 @@ function isAnchorLine(line: string, anchor: string, slug: string): boolean {
   )
 }
 
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    // Note links hold headings as they are, such as "50% off".
+    return text
+  }
+}
+
 /** The line that "#anchor" leads to: a heading, an HTML anchor or, for "#^id", a marked block. */
 export function findAnchorLine({ doc }: EditorState, encoded: string): number | null {
-  let anchor: string
-  try {
-    anchor = decodeURIComponent(encoded)
-  } catch {
-    return null
-  }
+  const anchor = decoded(encoded)
   const slug = slugifyHeading(anchor)
   const isBlock = anchor.startsWith('^')
   if (!anchor || anchor === '^') return null

@@ -1,6 +1,7 @@
 export { findAnchorLine, slugifyHeading } from './anchors.ts'
 export { editorContextMenu } from './editor-context-menu.ts'
 export { addFloatingMenuItem, createFloatingMenu, dismissFloatingMenu, removeFloatingMenu } from './floating-menu.ts'
+export { linkResolver, type LinkPlace, type LinkResolver } from './link-resolver.ts'
 export { linkClickHandler, urlClickHandler } from './link-clicks.ts'
 export { modKeyHeldMarker } from './mod-key-held.ts'
 export { tripleClickLineSelection } from './triple-click.ts'

@@ -46,9 +46,9 @@ const text = `|first
 `
 
 test.each<[string, Click, unknown[][]]>([
-  ['my plan', {}, [['open', 'Plan.md', false]]],
-  ['my plan', { modifiers: ['Control'] }, [['open', 'Plan.md', true]]],
-  ['my plan', { button: 'middle' }, [['open', 'Plan.md', true]]],
+  ['my plan', {}, [['open', { path: 'Plan.md', anchor: '' }, false]]],
+  ['my plan', { modifiers: ['Control'] }, [['open', { path: 'Plan.md', anchor: '' }, true]]],
+  ['my plan', { button: 'middle' }, [['open', { path: 'Plan.md', anchor: '' }, true]]],
   ['my plan', { modifiers: ['Shift'] }, []],
   ['missing', {}, [['create', 'missing']]],
   ['site', {}, []],
@@ -77,7 +77,7 @@ test('in raw mode links need the modifier, and code holds none', async () => {
     await click('Plan'),
     await click('Plan', { modifiers: ['Control'] }),
     await click('Code', { modifiers: ['Control'] }),
-  ]).toEqual([[], [['open', 'Plan.md', false]], []])
+  ]).toEqual([[], [['open', { path: 'Plan.md', anchor: '' }, false]], []])
 })
 
 test('three clicks select a line without its break', async () => {
@@ -95,8 +95,9 @@ test.each([
   ['النهاية', 7],
   ['%', null],
   ['^', null],
+  ['50% off', 8],
   ['nowhere', null],
 ])('#%s leads to line %s', (anchor, line) => {
-  const doc = 'text\n## The End ##\n# Two {#own}\nsee <a id="place"></a>\nblock ^b1 \n# البداية\n# النهاية'
+  const doc = 'text\n## The End ##\n# Two {#own}\nsee <a id="place"></a>\nblock ^b1 \n# البداية\n# النهاية\n## 50% off'
   expect(findAnchorLine(EditorState.create({ doc }), anchor)).toBe(line)
 })

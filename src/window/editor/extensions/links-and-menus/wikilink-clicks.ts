@@ -1,12 +1,11 @@
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
+import { linkResolver, type LinkPlace } from './link-resolver.ts'
 import { elementUnder, isModClick, positionUnder, take } from './pointer.ts'
-import { wikilinkTargetAt, wikilinkTargetOf } from './wikilink-target.ts'
+import { wikilinkTargetAt } from './wikilink-target.ts'
 
 export interface WikilinkOptions {
-  /** The note that a link's target names. */
-  resolve(name: string): { path: string } | null | undefined
-  open(path: string, newTab: boolean): void
+  open(place: LinkPlace, newTab: boolean): void
   /** Without it, a link to a missing note leads nowhere. */
   create?(name: string): void
   rawMode?: boolean
@@ -25,16 +24,17 @@ function followedTarget(event: MouseEvent, view: EditorView, rawMode: boolean): 
   if (!link) return null
   const isPlain = !isMiddle && !isModClick(event)
   if (isPlain && (event.altKey || event.shiftKey || link.classList.contains('cm-wikilink-active'))) return null
-  return wikilinkTargetOf(view, link)
+  return link.dataset.wikilinkTarget ?? null
 }
 
-export function wikilinkClickHandler({ resolve, open, create, rawMode = false }: WikilinkOptions) {
+export function wikilinkClickHandler({ open, create, rawMode = false }: WikilinkOptions) {
   function follow(event: MouseEvent, view: EditorView): boolean {
     const target = followedTarget(event, view, rawMode)
     if (!target) return false
-    const note = resolve(target)
-    if (note) open(note.path, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
-    else create?.(target)
+    const place = view.state.facet(linkResolver)(target)
+    if (place) open(place, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
+    // As long as nobody can tell, the note may well be there.
+    else if (place === null) create?.(target)
     return take(event)
   }
   return EditorView.domEventHandlers({
@@ -42,10 +42,10 @@ export function wikilinkClickHandler({ resolve, open, create, rawMode = false }:
     // The middle button makes no click.
     mousedown: (event, view) => event.button === 1 && follow(event, view),
     contextmenu(event, view) {
-      const link = elementUnder(event, '.cm-wikilink')
-      const noteName = link && wikilinkTargetOf(view, link)
-      if (!noteName) return false
-      const notePath = resolve(noteName)?.path ?? null
+      const noteName = elementUnder(event, '.cm-wikilink')?.dataset.wikilinkTarget
+      const place = noteName ? view.state.facet(linkResolver)(noteName) : undefined
+      if (!noteName || place === undefined) return false
+      const notePath = place?.path ?? null
       return shellController.showWikilinkContextMenu({ notePath, noteName, exists: notePath !== null }) && take(event)
     },
   })

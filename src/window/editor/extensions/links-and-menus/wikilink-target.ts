@@ -30,15 +30,3 @@ function wikilinksIn({ state: { doc } }: EditorView, from: number, to: number): 
 
 export const wikilinkTargetAt = (view: EditorView, position: number): string | null =>
   wikilinksIn(view, position, position)[0]?.target || null
-
-/** A link in a table's cell or a title tells only its text; its line in the note knows the rest. */
-export function wikilinkTargetOf(view: EditorView, element: HTMLElement): string | null {
-  const known = element.dataset.wikilinkTarget
-  if (known) return known
-  const shown = element.textContent.trim()
-  const text = shown.startsWith('[[') && shown.endsWith(']]') ? shown.slice(2, -2).split('|')[0]!.trim() : shown
-  if (!text) return null
-  const line = view.state.doc.lineAt(view.posAtDOM(element))
-  const links = wikilinksIn(view, line.from, line.to)
-  return links.find(({ target, alias }) => (alias || target) === text || target === text)?.target || text
-}

@@ -1,10 +1,10 @@
 import { Decoration, type EditorView } from '@codemirror/view'
-import type { KnownNames } from '#core/note-files/note-names.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from '../code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isUnderlineBegun } from '../headings/headings.ts'
 import { decorateInlineSyntax } from '../inline/decorate-inline-syntax.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
+import { linkResolver } from '../links-and-menus/link-resolver.ts'
 import { lineDecorators } from './line-decorators.ts'
 import {
   analyzeBlocksIn,
@@ -97,11 +97,7 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
 }
 
 /** Those of the visible lines, or of the lines among them that lie in a range of whole blocks. */
-export function buildLivePreviewDecorations(
-  view: EditorView,
-  noteNames?: KnownNames,
-  within?: TextRange,
-): SortedDecorations {
+export function buildLivePreviewDecorations(view: EditorView, within?: TextRange): SortedDecorations {
   const { state } = view
   const { doc, selection } = state
   const previewMode = state.facet(previewModeFacet)
@@ -166,7 +162,7 @@ export function buildLivePreviewDecorations(
       selections: selection.ranges,
       hasFocus,
       previewMode,
-      noteNames,
+      resolveLink: state.facet(linkResolver),
       isInSpan,
       linkReference: (label) => spans.linkReferences.get(label),
       decorations,

@@ -1,6 +1,5 @@
 import { EditorSelection, type Range } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view'
-import type { KnownNames } from '#core/note-files/note-names.ts'
 import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from '../callouts/callout-folds.ts'
@@ -44,16 +43,14 @@ interface ShownDecorations {
 
 class LivePreview {
   shown: ShownDecorations
-  readonly #noteNames: (() => KnownNames | undefined) | undefined
   #isDestroyed = false
 
-  constructor(view: EditorView, noteNames?: () => KnownNames | undefined) {
-    this.#noteNames = noteNames
+  constructor(view: EditorView) {
     this.shown = this.#build(view)
   }
 
   #build(view: EditorView): ShownDecorations {
-    const { decorations, atomic } = buildLivePreviewDecorations(view, this.#noteNames?.())
+    const { decorations, atomic } = buildLivePreviewDecorations(view)
     return { decorations: Decoration.set(decorations, true), atomic: Decoration.set(atomic, true) }
   }
 
@@ -75,7 +72,7 @@ class LivePreview {
 
   /** Decorates only the blocks of a range; all others stay as they are. */
   #renew({ view, changes }: ViewUpdate, range: TextRange): ShownDecorations {
-    const renewed = buildLivePreviewDecorations(view, this.#noteNames?.(), range)
+    const renewed = buildLivePreviewDecorations(view, range)
     const isOutside = (from: number, to: number) => to < range.from || from >= range.to
     const exchange = (old: DecorationSet, add: Range<Decoration>[]) =>
       old.map(changes).update({ filterFrom: range.from, filterTo: range.to, filter: isOutside, add, sort: true })
@@ -116,11 +113,10 @@ function isolatesOf(decorations: DecorationSet): DecorationSet {
 }
 
 /** Hides what the cursor is not near, and gives the rest the look of a finished note. */
-export const livePreviewPlugin = (noteNames?: () => KnownNames | undefined) =>
-  ViewPlugin.define((view) => new LivePreview(view, noteNames), {
-    decorations: ({ shown }) => shown.decorations,
-    provide: (plugin) => [
-      EditorView.atomicRanges.of((view) => view.plugin(plugin)?.shown.atomic ?? Decoration.none),
-      EditorView.bidiIsolatedRanges.of((view) => isolatesOf(view.plugin(plugin)?.shown.decorations ?? Decoration.none)),
-    ],
-  })
+export const livePreviewPlugin = ViewPlugin.define((view) => new LivePreview(view), {
+  decorations: ({ shown }) => shown.decorations,
+  provide: (plugin) => [
+    EditorView.atomicRanges.of((view) => view.plugin(plugin)?.shown.atomic ?? Decoration.none),
+    EditorView.bidiIsolatedRanges.of((view) => isolatesOf(view.plugin(plugin)?.shown.decorations ?? Decoration.none)),
+  ],
+})

@@ -3,6 +3,7 @@ import { EditorSelection, EditorState } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
+import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { setLivePreviewHold } from '../live-preview/index.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
@@ -89,6 +90,7 @@ class CellEditor {
     if (!isEdited(cell)) return
     if (cell.isConnected) this.commit(cell)
     closeCell(cell)
+    markWikilinks(cell, this.#view.state.facet(linkResolver))
   }
 
   #insert(cell: HTMLElement, text: string) {

@@ -4,7 +4,11 @@ import { renderTableCellHtml } from './cell-html.ts'
 test.each([
   ['# **a** _b_ ~~c~~ ==🟢d==', '# <strong>a</strong> <em>b</em> <s>c</s> <mark>d</mark>'],
   ['a \\| `x\\|y` \\* &amp; 1 < 2', 'a | <code>x|y</code> * &amp; 1 &lt; 2'],
-  ['[[Note|*shown*]] [[b]]', '<span class="cm-wikilink">*shown*</span> <span class="cm-wikilink">b</span>'],
+  [
+    '[[Note "1"|*shown*]] [[b]]',
+    '<span class="cm-wikilink" data-wikilink-target="Note &quot;1&quot;">*shown*</span> ' +
+      '<span class="cm-wikilink" data-wikilink-target="b">b</span>',
+  ],
   [
     '[*l*](https://a.b/"x) <https://c.d>',
     '<a href="https://a.b/&quot;x"><em>l</em></a> <a href="https://c.d">https://c.d</a>',

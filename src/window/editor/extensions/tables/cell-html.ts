@@ -89,8 +89,11 @@ function renderNode(text: string, node: PlainSyntaxNode): string {
     case 'Image':
       return renderImage(text, node)
     case 'WikiLink': {
-      const shown = childNamed(node, 'WikiLinkAlias') ?? childNamed(node, 'WikiLinkTarget')!
-      return `<span class="cm-wikilink">${escapeHtmlText(text.slice(shown.from, shown.to))}</span>`
+      const target = childNamed(node, 'WikiLinkTarget')!
+      const shown = childNamed(node, 'WikiLinkAlias') ?? target
+      const name = escapeHtmlAttribute(text.slice(target.from, target.to).trim())
+      const label = escapeHtmlText(text.slice(shown.from, shown.to))
+      return `<span class="cm-wikilink" data-wikilink-target="${name}">${label}</span>`
     }
     case 'Link':
     case 'Autolink':

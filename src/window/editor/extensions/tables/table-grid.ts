@@ -1,3 +1,5 @@
+import type { EditorView } from '@codemirror/view'
+import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { detectLineDirection } from '../setup/line-direction.ts'
 import { setCellText } from './cell-text.ts'
 import type { TableAlignment, TableContent } from './table-model.ts'
@@ -60,15 +62,15 @@ function setSide(cell: HTMLElement, side: Side) {
 /** The rows and cells of one table in the page. */
 export class DrawnGrid {
   readonly table: HTMLTableElement
-  readonly #scroller: HTMLElement
+  readonly #view: EditorView
   #content: TableGrid
   #parts: Part[] = []
   #numeric: boolean[] = []
   #observer: IntersectionObserver | undefined
 
-  constructor(table: HTMLTableElement, scroller: HTMLElement, content: TableGrid) {
+  constructor(table: HTMLTableElement, view: EditorView, content: TableGrid) {
     this.table = table
-    this.#scroller = scroller
+    this.#view = view
     this.#content = content
     this.#drawAll()
   }
@@ -89,7 +91,12 @@ export class DrawnGrid {
       setCellText(cell, rows[index]![column] ?? '')
       row.append(cell)
     }
+    this.#markLinks(row)
     return row
+  }
+
+  #markLinks(row: HTMLTableRowElement) {
+    markWikilinks(row, this.#view.state.facet(linkResolver))
   }
 
   #drawAll() {
@@ -124,12 +131,12 @@ export class DrawnGrid {
         if (part.isDrawn) continue
         // What is read must not move when rows above it turn out higher than they were thought.
         const { top, height } = target.getBoundingClientRect()
-        const isAbove = top < this.#scroller.getBoundingClientRect().top
+        const isAbove = top < this.#view.scrollDOM.getBoundingClientRect().top
         this.#draw(part)
-        if (isAbove) this.#scroller.scrollTop += target.getBoundingClientRect().height - height
+        if (isAbove) this.#view.scrollDOM.scrollTop += target.getBoundingClientRect().height - height
       }
     }
-    return new IntersectionObserver(draw, { root: this.#scroller, rootMargin: `${margin}px 0px` })
+    return new IntersectionObserver(draw, { root: this.#view.scrollDOM, rootMargin: `${margin}px 0px` })
   }
 
   #startOf(part: Part): number {
@@ -215,7 +222,9 @@ export class DrawnGrid {
   #write(index: number) {
     if (index && !this.#partOf(index).part.isDrawn) return
     const texts = this.#content.rows[index]!
-    for (const [column, cell] of [...this.row(index).cells].entries()) setCellText(cell, texts[column] ?? '')
+    const row = this.row(index)
+    for (const [column, cell] of [...row.cells].entries()) setCellText(cell, texts[column] ?? '')
+    this.#markLinks(row)
   }
 
   #insert(index: number) {

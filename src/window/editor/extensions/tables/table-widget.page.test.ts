@@ -154,7 +154,10 @@ test('a link in a cell is followed with the Mod key, and by whoever only reads',
   const link = bench.page.locator('td .cm-wikilink')
   await open(note, links)
   await link.click({ modifiers: ['Control'] })
-  expect([await bench.calls(), await shown()]).toEqual([[['open', 'Note.md', true]], ['a', 'Note']])
+  expect([await bench.calls(), await shown()]).toEqual([
+    [['open', { path: 'Note.md', anchor: '' }, true]],
+    ['a', 'Note'],
+  ])
   await link.click()
   expect([(await bench.calls()).length, await shown()]).toEqual([1, ['a', '[<[[Note]]>]']])
   await open(note, [...links, ['/tests/editor-bench/setups.ts', 'readOnly']])

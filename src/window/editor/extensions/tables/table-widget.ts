@@ -65,7 +65,7 @@ export class TableWidget extends WidgetType {
     table.spellcheck = false
     frame.append(table)
     container.append(frame)
-    keepGrid(container, new DrawnGrid(table, view.scrollDOM, this.grid))
+    keepGrid(container, new DrawnGrid(table, view, this.grid))
     addTableButtons(container, view)
     editCells(container, view)
     container.addEventListener('load', () => view.requestMeasure(), true)

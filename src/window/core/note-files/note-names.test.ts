@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { FileIndex, vaultFileOf } from './file-index.ts'
+
+const paths = ['Budget.md', 'Work/Plan.md', 'Home/Plan.md', 'C.md', 'C# notes.md', 'Pictures/lamp.png']
+const { names } = new FileIndex(
+  '/v',
+  paths.map((path) => vaultFileOf({ path: `/v/${path}`, isDirectory: false })),
+)
+
+test.each([
+  ['budget', 'Budget.md', ''],
+  ['Budget.md', 'Budget.md', ''],
+  ['Budget#Lamps', 'Budget.md', 'Lamps'],
+  ['Budget # ^b1', 'Budget.md', '^b1'],
+  ['Budget#Lamps#Oil', 'Budget.md', 'Lamps#Oil'],
+  ['Home/Plan#Goals', 'Home/Plan.md', 'Goals'],
+  ['C# notes', 'C# notes.md', ''],
+  ['C# notes#Types', 'C# notes.md', 'Types'],
+  ['lamp.png', 'Pictures/lamp.png', ''],
+  ['Garden/Plan', undefined, undefined],
+  ['#Lamps', undefined, undefined],
+])('[[%s]] leads to %s, %s', (target, path, anchor) => {
+  const place = names.locate(target)
+  expect([place?.file.path.slice('/v/'.length), place?.anchor]).toEqual([path, anchor])
+})
+
+test('a link with a folder finds a note that came later, and not one that has gone', () => {
+  const find = () => names.locate('New/Plan')?.file.path
+  const file = vaultFileOf({ path: '/v/New/Plan.md', isDirectory: false })
+  const found = [find()]
+  names.add(file)
+  found.push(find())
+  names.remove(file)
+  expect([...found, find()]).toEqual([undefined, '/v/New/Plan.md', undefined])
+})

@@ -1,0 +1,31 @@
+import { Facet } from '@codemirror/state'
+
+/** Where a note link leads. */
+export interface LinkPlace {
+  path: string
+  /** A heading, or "^" and the mark of a block; empty for the whole note. */
+  anchor: string
+}
+
+/** Null when there is no such note, undefined as long as nobody can tell. */
+export type LinkResolver = (target: string) => LinkPlace | null | undefined
+
+const cannotTell: LinkResolver = () => undefined
+
+/** Asked by all that draws or follows a note link, also for each drawing. */
+export const linkResolver = Facet.define<LinkResolver, LinkResolver>({
+  combine: ([resolve = cannotTell]) => resolve,
+})
+
+export function wikilinkClass(target: string, resolve: LinkResolver): string {
+  const place = resolve(target)
+  if (place === undefined) return 'cm-wikilink'
+  return place ? 'cm-wikilink cm-wikilink-resolved' : 'cm-wikilink cm-wikilink-unresolved'
+}
+
+/** Gives the links in drawn HTML the look that those in the text have. */
+export function markWikilinks(drawn: Element, resolve: LinkResolver): void {
+  for (const link of drawn.querySelectorAll<HTMLElement>('.cm-wikilink')) {
+    link.className = wikilinkClass(link.dataset.wikilinkTarget ?? '', resolve)
+  }
+}
