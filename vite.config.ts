@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { aliases } from './scripts/aliases.js'
+import { css } from './scripts/css.js'
 
 /** However many features there are, a window starts with nothing of theirs but what registers them. */
 const featuresLoadLater: Plugin = {
@@ -26,6 +27,7 @@ export default defineConfig({
   publicDir: 'src/window/public',
   plugins: [react(), featuresLoadLater],
   resolve: { alias: aliases },
+  css,
   build: {
     target: 'chrome120',
     outDir: 'dist/page',

@@ -156,7 +156,7 @@ test('the release notes open once after an update', async () => {
   await yorv.until('the stored version', async () => (await settings())['advanced.lastSeenWhatsNew'] === version)
   await yorv.quit()
   await yorv.launch()
-  await yorv.page.locator('.window').waitFor()
+  await yorv.page.locator('.window-frame').waitFor()
   await yorv.page.waitForTimeout(1500)
   expect(await news().count()).toBe(0)
 })

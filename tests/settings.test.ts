@@ -20,7 +20,7 @@ async function openSettings(category: string): Promise<Locator> {
   await screen.locator('nav button', { hasText: category }).click()
   return screen
 }
-const rowOf = (screen: Locator, title: string) => screen.locator('.setting', { hasText: title }).first()
+const rowOf = (screen: Locator, title: string) => screen.locator('.setting-row', { hasText: title }).first()
 
 test('a change is stored at once, and a language is kept', async () => {
   yorv = await Driver.start()

@@ -32,7 +32,7 @@ test('a dragged tab goes where it is dropped, and at the edge of the page it spl
   await drag(tab('Gamma'), tab('Alpha'), [0.8, 0.5])
   expect(await namesIn('.tab-bar')).toEqual(['Alpha', 'Gamma', 'Beta'])
 
-  await drag(tab('Beta'), yorv.page.locator('.pane'), [0.97, 0.5])
+  await drag(tab('Beta'), yorv.page.locator('.shell-pane'), [0.97, 0.5])
   await divider().waitFor()
   expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([
     ['Alpha', 'Gamma'],
@@ -49,7 +49,7 @@ test('tabs, pin and split are there after a restart, and writing goes on in the 
   await tab('Beta').click({ button: 'right' })
   await yorv.page.getByRole('menuitem', { name: 'Pin Tab' }).click()
   await yorv.page.locator('.tab.pinned').waitFor()
-  await drag(tab('Gamma'), yorv.page.locator('.pane'), [0.97, 0.5])
+  await drag(tab('Gamma'), yorv.page.locator('.shell-pane'), [0.97, 0.5])
   await divider().focus()
   for (let press = 0; press < 5; press++) await yorv.page.keyboard.press('ArrowRight')
   await yorv.untilSessionHolds('"dividerPosition":60')

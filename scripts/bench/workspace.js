@@ -72,11 +72,11 @@ function stepsIn(page) {
   }
   async function closePalette() {
     await keyboard.press('Escape')
-    await hides('.palette')
+    await hides('.command-palette')
     await delay(200)
   }
   const row = (number) => `.tree-row[data-path$="/Note ${number}.md"]`
-  const files = (number) => shows('.structure .number', `${number.toLocaleString('en')} files`)
+  const files = (number) => shows('.sidebar-structure .number', `${number.toLocaleString('en')} files`)
   async function switchTabs() {
     for (let round = 0; round <= 6 * TABS; round++) {
       await click('.tab-row .tab', { at: round % TABS })
@@ -101,12 +101,12 @@ function stepsIn(page) {
 
   const judged = {
     async 'calling the palette for the first time'() {
-      await press('Control+p', '.palette .row')
+      await press('Control+p', '.command-palette .row')
       await closePalette()
     },
     async 'calling the palette'() {
       for (let round = 0; round < 8; round++) {
-        await press('Control+p', '.palette .row')
+        await press('Control+p', '.command-palette .row')
         await closePalette()
       }
     },
@@ -115,15 +115,15 @@ function stepsIn(page) {
         [`note ${count - 1}`, `Note ${count - 1}`],
         ['settings', 'Settings'],
       ]) {
-        await press('Control+p', '.palette .row')
+        await press('Control+p', '.command-palette .row')
         await type(words)
-        await shows('.palette .row', found)
+        await shows('.command-palette .row', found)
         for (let left = words.length; left > 0; left--) await keyboard.press('Backspace', { delay: 60 })
         await closePalette()
       }
     },
     async 'collapsing and expanding all folders'() {
-      await click('.structure .fold + .number')
+      await click('.sidebar-structure .fold + .number')
       for (let round = 0; round < 4; round++) {
         await click('[aria-label="Collapse all folders"]')
         await hides(row(0))
@@ -172,7 +172,7 @@ function stepsIn(page) {
     async 'showing the tasks beside the note'() {
       await click('[aria-label="Open Tasks"]')
       await click('.right-bar .views [role=tab]', { at: 1 })
-      await shows('.right-bar .task', '', 120_000)
+      await shows('.right-bar-task', '', 120_000)
     },
     'switching tabs beside the tasks': switchTabs,
     'writing beside the tasks': write,

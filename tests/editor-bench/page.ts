@@ -57,6 +57,6 @@ window.bench = {
       selection: { anchor: cursor },
       extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
     })
-    this.view = new EditorView({ state, parent: document.querySelector('.surface')! })
+    this.view = new EditorView({ state, parent: document.querySelector('.note-surface')! })
   },
 }

@@ -29,7 +29,7 @@ appStore.setState({ vaultPath })
 
 const newPlace = (kind: string) => {
   const place = document.createElement('div')
-  place.className = `place ${kind}`
+  place.className = `main-place ${kind}`
   document.body.append(place)
   return place
 }

@@ -4,6 +4,7 @@ import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { aliases } from '../../scripts/aliases.js'
+import { css } from '../../scripts/css.js'
 import { findBrowser } from '../../src/desktop/windows/browser.ts'
 import { tempFolder } from '../temp-folder.ts'
 
@@ -36,6 +37,7 @@ export default async function servePages(project: TestProject): Promise<() => Pr
       ...common,
       plugins: [react()],
       resolve: { alias: aliases },
+      css,
       build: {
         target: 'chrome120',
         outDir,

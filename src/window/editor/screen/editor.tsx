@@ -257,7 +257,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       {!zenMode && parts(noteParts.toolbars)}
       {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
       <div className="note-area">
-        <div className="surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
+        <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
         {view && editor && <view.View editor={editor} path={path} />}
         {over && <div className="drop-hint">{dropHints[over]}</div>}
         {state === 'loading' && (

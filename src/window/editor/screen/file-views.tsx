@@ -28,7 +28,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
   const address = useAddress(filePath)
   const [zoom, setZoom] = useState(1)
   const [failed, setFailed] = useState<string | null>(null)
-  if (!address) return <div className="surface" />
+  if (!address) return <div className="note-surface" />
   if (failed === address) {
     return (
       <div className="middle">
@@ -39,7 +39,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
     )
   }
   return (
-    <div className="surface file-view">
+    <div className="note-surface file-view">
       <div className="zoom-bar">
         <IconButton icon={Minus} label="Zoom out" onClick={() => setZoom(Math.max(0.1, zoom / STEP))} />
         <button type="button" className="button plain number" aria-label="Reset zoom" onClick={() => setZoom(1)}>
@@ -62,7 +62,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
 export function PdfFileView({ filePath }: { filePath: string }) {
   const address = useAddress(filePath)
   return (
-    <div className="surface file-view">
+    <div className="note-surface file-view">
       {address && <iframe src={address} title={pathBaseName(filePath) || 'PDF'} />}
     </div>
   )

@@ -39,7 +39,7 @@ export default function MarkdownSample({ text, label, isRaw = false }: MarkdownS
   return (
     <div className="editor-screen">
       <div className="note-area">
-        <div className="surface" ref={host} />
+        <div className="note-surface" ref={host} />
       </div>
     </div>
   )

@@ -107,7 +107,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
     void conversation.ask(text, choice !== 'global', () => scopeOf(choice, notePath, folder))
   }
   return (
-    <div className="ask">
+    <div className="ask-panel">
       <RightBarSectionLabel>Chatting With</RightBarSectionLabel>
       <div className="with">
         <ScopeControl

@@ -25,12 +25,12 @@ export function AskMessageBubble({ message }: { message: RightBarAskMessage }) {
   const html = useMemo(() => (role === 'assistant' ? renderAskBrainAnswer(content) : ''), [role, content])
   if (role === 'user')
     return (
-      <div className="bubble asked" dir="auto">
+      <div className="ask-bubble asked" dir="auto">
         {content}
       </div>
     )
   return (
-    <div className={`bubble answered ${error ? 'failed' : ''}`}>
+    <div className={`ask-bubble answered ${error ? 'failed' : ''}`}>
       {streaming && !content && <Spinner />}
       <div
         className={streaming && content ? 'streaming' : ''}

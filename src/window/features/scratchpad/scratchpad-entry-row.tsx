@@ -2,6 +2,7 @@ import { FileOutput, Trash2 } from 'lucide-react'
 import { formatRelativeTime } from '#core/lib/index.ts'
 import { type ScratchpadEntry } from './scratchpad-repository.ts'
 import { IconButton } from '#core/ui/index.ts'
+import styles from './scratchpad.module.css'
 
 export interface ScratchpadEntryRowProps {
   entry: ScratchpadEntry
@@ -10,7 +11,7 @@ export interface ScratchpadEntryRowProps {
 }
 
 export const ScratchpadEntryRow = ({ entry, onPromote, onDelete }: ScratchpadEntryRowProps) => (
-  <li className="scratchpad-entry near-here">
+  <li className={`${styles.entry} near-here`}>
     <p dir="auto">{entry.content}</p>
     <footer>
       <time dateTime={new Date(entry.created_at).toISOString()}>{formatRelativeTime(entry.created_at)}</time>

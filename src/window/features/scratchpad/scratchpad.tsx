@@ -5,7 +5,7 @@ import { IconButton } from '#core/ui/index.ts'
 import { SCRATCHPAD_PAGE, scratchpadController } from './scratchpad-controller.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
 import { scratchpadStore } from './scratchpad-store.ts'
-import './scratchpad.css'
+import styles from './scratchpad.module.css'
 
 const LONGEST_FIELD = 120
 /** The next page comes before the end of the list is in sight. */
@@ -93,7 +93,12 @@ export default function Scratchpad() {
   }
 
   return (
-    <section className={`scratchpad ${mode}`} role="dialog" aria-label="Scratchpad" data-floating>
+    <section
+      className={`${styles.scratchpad} ${expanded ? styles.expanded : ''}`}
+      role="dialog"
+      aria-label="Scratchpad"
+      data-floating
+    >
       <header>
         <h2>Scratchpad</h2>
         {totalCount > 0 && <span className="number">{totalCount}</span>}
@@ -115,9 +120,9 @@ export default function Scratchpad() {
             onDelete={() => void scratchpadController.delete(entry.id)}
           />
         ))}
-        {isLoading && <li className="scratchpad-hint">Loading...</li>}
+        {isLoading && <li className={styles.hint}>Loading...</li>}
         {!isLoading && !entries.length && (
-          <li className="scratchpad-hint">
+          <li className={styles.hint}>
             <b>No entries yet</b>
             Type above and press Enter
           </li>

@@ -84,13 +84,13 @@ export default function SearchPanel({ asked, onClose }: SidebarPanelProps) {
           No note has all of these words
         </EmptyState>
       )}
-      <div className="hits" id="search-hits" role="listbox" aria-label="Notes found" ref={list}>
+      <div className="sidebar-hits" id="search-hits" role="listbox" aria-label="Notes found" ref={list}>
         {hits?.map((hit, number) => (
           <button
             key={hit.path}
             id={`hit-${number}`}
             type="button"
-            className="row hit"
+            className="row search-hit"
             role="option"
             tabIndex={-1}
             aria-selected={number === place}

@@ -108,7 +108,7 @@ function Show({ deck, source, onClose }: ShowProps) {
   }, [slide, html])
 
   return (
-    <ModalLayer className="presentation" onPress={() => {}} onKeyDown={(event) => event.stopPropagation()}>
+    <ModalLayer className="slide-show" onPress={() => {}} onKeyDown={(event) => event.stopPropagation()}>
       <style>{css}</style>
       <div
         className="stage"

@@ -19,7 +19,7 @@ interface DynamicTemplatesConsentDialogProps {
 /** Stands before templates may run code. */
 export const DynamicTemplatesConsentDialog = ({ isOpen, onConfirm, onCancel }: DynamicTemplatesConsentDialogProps) =>
   isOpen && (
-    <Modal priority="priority" className="consent" label="Enable Dynamic Templates?" onClose={onCancel}>
+    <Modal priority="priority" className="settings-consent" label="Enable Dynamic Templates?" onClose={onCancel}>
       <header>
         <Icon of={TriangleAlert} />
         <div>

@@ -66,7 +66,7 @@ export function EditorColorsEditor({ appTheme, editorStylesJson, onSave }: Edito
                   onClick={() => save(others)}
                 />
               )}
-              <label className={`well ${color ? '' : 'unset'}`}>
+              <label className={`color-well ${color ? '' : 'unset'}`}>
                 <input
                   type="color"
                   aria-label={EDITOR_COLOR_LABELS[element]}

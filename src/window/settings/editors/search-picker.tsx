@@ -35,7 +35,7 @@ export function SearchPicker({ label, value, shown, placeholder, find, note, onC
       <button
         type="button"
         ref={button}
-        className="picker"
+        className="search-picker"
         aria-label={label}
         aria-haspopup="listbox"
         aria-expanded={opener !== null}

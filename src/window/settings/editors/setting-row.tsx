@@ -30,7 +30,7 @@ export function SettingRow({ setting, value, isModified, onChange, onReset, isFi
   const title = settingTitle(t, setting)
   return (
     <div
-      className={`setting near-here ${wide.has(setting.key) ? 'wide' : ''} ${isFirst ? 'first' : ''} ${isLast ? 'last' : ''}`}
+      className={`setting-row near-here ${wide.has(setting.key) ? 'wide' : ''} ${isFirst ? 'first' : ''} ${isLast ? 'last' : ''}`}
     >
       <div className="words">
         <span className="name">

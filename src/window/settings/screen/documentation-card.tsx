@@ -7,7 +7,7 @@ import './cards.css'
 const desktopText = 'Everything Yorv offers - features, workflows, keyboard shortcuts, and more.'
 
 export const DocumentationCard = ({ text = desktopText }: { text?: string }) => (
-  <div className="offer">
+  <div className="settings-offer">
     <header>
       <Icon of={Lightbulb} />
       <div>

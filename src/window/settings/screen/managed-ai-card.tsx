@@ -32,7 +32,7 @@ interface ManagedAiCardProps {
 /** AI without keys of one's own: a switch for whoever is signed in, an invitation for everybody else. */
 export const ManagedAiCard = ({ isManagedEnabled, signedIn, onToggleManaged, onGoToAccount }: ManagedAiCardProps) =>
   signedIn ? (
-    <div className="offer">
+    <div className="settings-offer">
       <header>
         <div>
           <h2>Managed AI</h2>
@@ -43,7 +43,7 @@ export const ManagedAiCard = ({ isManagedEnabled, signedIn, onToggleManaged, onG
       {isManagedEnabled && <ManagedAiFeatureList />}
     </div>
   ) : (
-    <div className="offer">
+    <div className="settings-offer">
       <header>
         <Icon of={Sparkles} />
         <div>

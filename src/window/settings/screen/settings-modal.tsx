@@ -52,7 +52,7 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
     <>
       {/* The dialog above answers to Escape alone. */}
       <Modal
-        className={`settings ${isNarrow ? 'narrow' : ''}`}
+        className={`settings-modal ${isNarrow ? 'narrow' : ''}`}
         label={t('title', 'Settings')}
         blockEscape={changes.isAskingConsent}
         onClose={onClose}
@@ -71,7 +71,7 @@ export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) 
         )}
         {isNarrow ? (
           <div
-            className={`drawer ${isDrawerOpen ? 'open' : ''}`}
+            className={`side-drawer ${isDrawerOpen ? 'open' : ''}`}
             onClick={(event) => event.target === event.currentTarget && setDrawerOpen(false)}
           >
             {sidebar}

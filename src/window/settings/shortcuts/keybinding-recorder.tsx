@@ -48,7 +48,7 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
     setRecording(true)
   }
   return (
-    <span className="keybinding">
+    <span className="settings-keybinding">
       {conflict && (
         <span className="conflict" role="status">
           <Icon of={TriangleAlert} />

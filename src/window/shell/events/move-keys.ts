@@ -10,7 +10,8 @@ function stepThroughTabs(step: number): void {
   if (next) state.setActiveTab(next.id)
 }
 
-const AREAS = '.window > .side .sidebar:not(.closed), .pane, .place:not(.notes), .right-bar:not(.closed)'
+const AREAS =
+  '.window-frame > .side .shell-sidebar:not(.closed), .shell-pane, .main-place:not(.notes), .right-bar:not(.closed)'
 /** Where the keyboard lands in an area: on the first of these that is there. */
 const LANDINGS = [
   '[role="tree"], .cm-content',

@@ -63,7 +63,7 @@ const RightPanel = ({ overlay }: { overlay?: boolean }) => (
 /** Over a narrow window; a press beside it closes it. */
 const Drawer = ({ fromEnd, onClose, children }: { fromEnd?: boolean; onClose(): void; children: ReactNode }) => (
   <div
-    className={`drawer ${fromEnd ? 'from-end' : ''}`}
+    className={`side-drawer ${fromEnd ? 'from-end' : ''}`}
     onClick={(event) => event.target === event.currentTarget && onClose()}
   >
     <div>{children}</div>
@@ -85,7 +85,7 @@ export function Workspace() {
   const width = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
   const isRightOpen = uiStore((state) => state.rightBarOpen)
   return (
-    <div className={`window ${isZen ? 'zen' : ''}`} style={{ '--side': `${width}px` } as CSSProperties}>
+    <div className={`window-frame ${isZen ? 'zen' : ''}`} style={{ '--side': `${width}px` } as CSSProperties}>
       <DesktopTitleBar />
       {isDesktop && !isZen && (
         <div className="side">

@@ -115,7 +115,7 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
   }
   const [nothing, more] = wording.nothing(words)
   return (
-    <Modal onClose={onClose} label="Command palette" className={`palette ${wording.family}`}>
+    <Modal onClose={onClose} label="Command palette" className={`command-palette ${wording.family}`}>
       <label className="ask">
         <Icon of={Search} />
         <input

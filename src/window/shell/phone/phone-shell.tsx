@@ -93,7 +93,7 @@ export function PhoneShell({ drawSidebar }: PhoneShellProps) {
       )}
       <BottomSheet open={isCreateOpen} title="Create" actions={CREATE_ACTIONS} onClose={() => setCreateOpen(false)} />
       {isDrawerOpen && (
-        <div className="drawer" onClick={(event) => event.target === event.currentTarget && closeDrawer()}>
+        <div className="side-drawer" onClick={(event) => event.target === event.currentTarget && closeDrawer()}>
           <div>{drawSidebar(closeDrawer)}</div>
         </div>
       )}

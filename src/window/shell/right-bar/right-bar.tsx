@@ -73,7 +73,7 @@ function Grip({ onPull }: { onPull(isPulled: boolean): void }) {
   }
   return (
     <div
-      className="grip"
+      className="bar-grip"
       role="separator"
       aria-orientation="vertical"
       aria-label="Resize right sidebar"

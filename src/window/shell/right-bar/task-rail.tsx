@@ -37,7 +37,7 @@ function TaskRow({ info, showNote, today }: TaskRowProps) {
   const when = date === today ? withTaskTime('', time).trim() : relativeDayLabel(date, isFinished(info))
   const done = isTicked || isFinished(info)
   return (
-    <li className={`task ${done ? 'done' : ''}`}>
+    <li className={`right-bar-task ${done ? 'done' : ''}`}>
       <Checkbox label={title} checked={done} some={!done && info.type === 'IN_PROGRESS'} onChange={tick} />
       <button type="button" dir="auto" onClick={() => openTaskSource(task)}>
         {title}

@@ -14,7 +14,7 @@ import { StartKeys } from './start-keys.tsx'
 import './main-content.css'
 
 const Welcome = () => (
-  <div className="welcome">
+  <div className="main-welcome">
     <Mark />
     <h1>Your notes, in a folder of your own</h1>
     <p>Choose a folder with Markdown files, or an empty one to begin. Yorv reads and writes them where they are.</p>
@@ -134,12 +134,12 @@ export function MainContent() {
     )
   else if (hasVault)
     content = (
-      <div key={placeOf(shown)} className={`place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
+      <div key={placeOf(shown)} className={`main-place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
         <PageContent page={shown} />
       </div>
     )
   return (
-    <main className="page" {...handlers}>
+    <main className="main-page" {...handlers}>
       {content}
       {isLit && <div className="drop-here">Drop to open in new tab</div>}
     </main>

@@ -54,7 +54,7 @@ function PaneContent({ paneId, kind, path, isFocused }: PaneContentProps) {
   return (
     <>
       {!view.hasHead && <PageHead key={path} path={path} paneId={paneId} />}
-      <Suspense fallback={<div className="surface" />}>
+      <Suspense fallback={<div className="note-surface" />}>
         <view.View path={path} paneId={paneId} isFocused={isFocused} showPanels={isFocused} />
       </Suspense>
     </>
@@ -75,11 +75,11 @@ const Pane = memo(function Pane({ paneId, isSplit }: { paneId: PaneId; isSplit: 
   }
   // A menu or dialog that closes gives the focus back to where it was, and that is no choice of a pane.
   const followFocus = ({ relatedTarget }: FocusEvent) => {
-    if (relatedTarget instanceof Element && relatedTarget.closest('.window')) focus()
+    if (relatedTarget instanceof Element && relatedTarget.closest('.window-frame')) focus()
   }
   return (
     <section
-      className={`pane ${isSplit && isFocused ? 'focused' : ''}`}
+      className={`shell-pane ${isSplit && isFocused ? 'focused' : ''}`}
       data-pane={paneId}
       onMouseDownCapture={focus}
       onFocusCapture={followFocus}
@@ -99,7 +99,7 @@ export function Panes() {
   const orientation = appStore((state) => state.splitView.orientation)
   const divider = appStore((state) => state.splitView.dividerPosition)
   return (
-    <div className={`panes ${isSplit ? orientation : ''}`} style={{ '--first': `${divider}%` } as CSSProperties}>
+    <div className={`shell-panes ${isSplit ? orientation : ''}`} style={{ '--first': `${divider}%` } as CSSProperties}>
       <Pane paneId="primary" isSplit={isSplit} />
       {isSplit && <PaneDivider />}
       {isSplit && <Pane paneId="secondary" isSplit />}

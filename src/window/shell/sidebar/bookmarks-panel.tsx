@@ -21,7 +21,7 @@ export function BookmarksPanel() {
   }, [bookmarks, filter, index, version])
 
   return (
-    <div className="bookmarks">
+    <div className="sidebar-bookmarks">
       <div className="section">
         <Icon of={Star} solid className="star" />
         <b>{t('bookmarks')}</b>
@@ -43,9 +43,9 @@ export function BookmarksPanel() {
           {t('noBookmarksHint')}
         </EmptyState>
       )}
-      <div className="hits">
+      <div className="sidebar-hits">
         {shown.map((path) => (
-          <div key={path} className="bookmark near-here">
+          <div key={path} className="sidebar-bookmark near-here">
             <Row
               className="tall"
               icon={Star}

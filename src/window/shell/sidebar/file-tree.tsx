@@ -133,7 +133,7 @@ export function FileTree({ height }: { height?: number }) {
   }
   if (!lines.length) {
     return (
-      <div className="tree" {...shared}>
+      <div className="sidebar-tree" {...shared}>
         {vaultPath && <EmptyVault path={vaultPath} />}
       </div>
     )
@@ -141,7 +141,7 @@ export function FileTree({ height }: { height?: number }) {
   return (
     <VirtualList
       {...shared}
-      className={`tree ${isDropTarget ? 'drop' : ''}`}
+      className={`sidebar-tree ${isDropTarget ? 'drop' : ''}`}
       role="tree"
       aria-label="Notes"
       aria-multiselectable

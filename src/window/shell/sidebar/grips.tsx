@@ -44,7 +44,7 @@ export function WidthGrip() {
   }
   return (
     <div
-      className="grip"
+      className="bar-grip"
       role="separator"
       aria-orientation="vertical"
       aria-label="Width of the sidebar"

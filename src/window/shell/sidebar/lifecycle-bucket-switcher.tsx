@@ -43,7 +43,7 @@ export function LifecycleBucketSwitcher({ onAfterSelect, dense = false }: Lifecy
   }
   if (!mainViews.find('lifecycle:inbox')) return null
   return (
-    <div className={`buckets ${dense ? '' : 'full'}`} data-tour-target="lifecycle-buckets">
+    <div className={`sidebar-buckets ${dense ? '' : 'full'}`} data-tour-target="lifecycle-buckets">
       {BUCKETS.map(({ id, label, tint }) => (
         <button key={id} type="button" aria-pressed={view === `lifecycle:${id}`} onClick={() => choose(id)}>
           <Dot tint={tint} />

@@ -103,7 +103,7 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
   const searchKeys = useKeysOf('shortcuts.findInFiles')
   const settingsKeys = useKeysOf('shortcuts.settings')
   return (
-    <aside className="sidebar closed" data-drag-region>
+    <aside className="shell-sidebar closed" data-drag-region>
       <button
         type="button"
         className="to-expand"
@@ -171,7 +171,7 @@ function Section({ inDrawer }: { inDrawer?: boolean }) {
   const panel = sidebarPanels.find(section)
   if (panel) {
     return (
-      <div className={panel.id} data-tour-target={panel.id}>
+      <div className="sidebar-panel" data-tour-target={panel.id}>
         <panel.View asked={searchAsked} onClose={showFiles} />
       </div>
     )
@@ -206,7 +206,7 @@ export function Sidebar(props: SidebarProps) {
       {isCollapsed ? (
         <Rail {...props} />
       ) : (
-        <aside className="sidebar near-here">
+        <aside className="shell-sidebar near-here">
           <Header inDrawer={inDrawer} />
           <Section inDrawer={inDrawer} />
           {inDrawer ? (

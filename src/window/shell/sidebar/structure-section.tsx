@@ -69,7 +69,7 @@ export function StructureSection({ inDrawer }: { inDrawer?: boolean }) {
 
   const height = inDrawer || storedHeight === UNTOUCHED_HEIGHT ? undefined : storedHeight
   return (
-    <div className="structure" ref={section}>
+    <div className="sidebar-structure" ref={section}>
       <Heading />
       {activeTag && (
         <div className="active-tag">

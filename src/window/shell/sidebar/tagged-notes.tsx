@@ -20,7 +20,7 @@ export function TaggedNotes({ height }: { height?: number }) {
   const known = useMemo(() => paths.filter((path) => index?.find(path)), [paths, index, version])
   return (
     <VirtualList
-      className="tree tagged"
+      className="sidebar-tree tagged"
       data-file-tree
       data-tour-target="file-tree"
       style={height === undefined ? undefined : { flex: '0 1 auto', height }}

@@ -39,7 +39,7 @@ export function Calculator({ onClose }: { onClose(): void }) {
   }, [])
   return (
     <FloatingTool title="Calculator" closeLabel="Close calculator" onClose={onClose}>
-      <div className="calculator" dir="ltr">
+      <div className="toolbox-calculator" dir="ltr">
         <small className="number">
           {stored !== null && operator ? `${stored} ${SIGNS[operator] ?? operator}` : '\u00a0'}
         </small>

@@ -15,7 +15,7 @@ function Ring({ size, stroke, state }: { size: number; stroke: number; state: Po
   const part = 1 - state.timeLeft / state.durations[state.mode]
   const circle = { cx: size / 2, cy: size / 2, r: radius, fill: 'none', strokeWidth: stroke }
   return (
-    <svg className="ring" width={size} height={size} aria-hidden>
+    <svg className="toolbox-ring" width={size} height={size} aria-hidden>
       <circle {...circle} />
       <circle
         {...circle}
@@ -57,7 +57,7 @@ export function PomodoroPanel({ state, label, onToggle, onReset, onMode, onDurat
     )
   return (
     <FloatingTool title="Pomodoro" closeLabel="Close Pomodoro" onClose={onClose}>
-      <div className={`pomodoro ${mode}`}>
+      <div className={`toolbox-pomodoro ${mode}`}>
         {label && (
           <p className="cut" title={label}>
             Focusing on {label}

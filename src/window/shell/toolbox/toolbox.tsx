@@ -37,7 +37,7 @@ function useTimer() {
 const RADIO_LABELS = { idle: 'Play lofi radio', connecting: 'Cancel radio connection', playing: 'Stop lofi radio' }
 
 const Equaliser = () => (
-  <i className="equaliser" aria-hidden>
+  <i className="toolbox-equaliser" aria-hidden>
     <i />
     <i />
     <i />

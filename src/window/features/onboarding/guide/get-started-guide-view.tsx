@@ -78,7 +78,7 @@ function Steps() {
 }
 
 const FirstSteps = () => (
-  <section className="guide" dir="ltr" lang="en" aria-label="Get started">
+  <section className="onboarding-guide" dir="ltr" lang="en" aria-label="Get started">
     <div>
       <small className="caption">YOUR SPACE TO THINK</small>
       <h1>Start with a thought.</h1>
@@ -95,14 +95,14 @@ const FirstSteps = () => (
 function Showcase() {
   const [isRaw, setRaw] = useState(false)
   return (
-    <section className="showcase" aria-label="Markdown showcase">
+    <section className="guide-showcase" aria-label="Markdown showcase">
       <header>
         <small className="caption">MARKDOWN SHOWCASE</small>
         <Button kind="plain" onClick={() => setRaw(!isRaw)}>
           {isRaw ? 'Show preview' : 'Show syntax'}
         </Button>
       </header>
-      <Suspense fallback={<div className="surface" />}>
+      <Suspense fallback={<div className="note-surface" />}>
         <MarkdownSample text={MARKDOWN_SHOWCASE_NOTE} label="Markdown showcase" isRaw={isRaw} />
       </Suspense>
     </section>

@@ -32,12 +32,16 @@ export const AppearanceStep = ({ theme, accent, onThemeChange, onAccentChange, o
       }
       text="Choose a background and accent."
     />
-    <section className="choice" aria-label="Background">
+    <section className="onboarding-choice" aria-label="Background">
       <h2>Background</h2>
-      <div className="backgrounds">
+      <div className="onboarding-backgrounds">
         {THEME_CHOICES.map(({ id, label }) => (
           <button key={id} type="button" aria-pressed={theme === id} onClick={() => onThemeChange(id)}>
-            <span className="sample" style={paletteVariables(getOnboardingPalette(id)) as CSSProperties} aria-hidden>
+            <span
+              className="onboarding-sample"
+              style={paletteVariables(getOnboardingPalette(id)) as CSSProperties}
+              aria-hidden
+            >
               <i />
               <i />
               <i />
@@ -48,9 +52,9 @@ export const AppearanceStep = ({ theme, accent, onThemeChange, onAccentChange, o
         ))}
       </div>
     </section>
-    <section className="choice" aria-label="Accent">
+    <section className="onboarding-choice" aria-label="Accent">
       <h2>Accent</h2>
-      <div className="accents">
+      <div className="onboarding-accents">
         {ACCENT_CHOICES.map(({ id, label, color }) => (
           <button
             key={id}

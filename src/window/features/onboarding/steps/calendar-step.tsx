@@ -36,7 +36,7 @@ export function CalendarStep({ onNext, onSkip }: CalendarStepProps) {
         text="See meetings beside your tasks."
       />
       {state === 'connected' ? (
-        <p className="connected" role="status">
+        <p className="onboarding-connected" role="status">
           <OnboardingIcon name="check" />
           Connected
         </p>

@@ -44,8 +44,8 @@ export function CaptureStep({ onCommit, onSkip }: CaptureStepProps) {
         }
         text="Save a note or task."
       />
-      <div className="capture">
-        <div className="kinds" role="group" aria-label="Save as">
+      <div className="onboarding-capture">
+        <div className="onboarding-kinds" role="group" aria-label="Save as">
           {(Object.keys(KINDS) as Kind[]).map((one) => (
             <button key={one} type="button" aria-pressed={kind === one} onClick={() => setKind(one)}>
               {KINDS[one].label}

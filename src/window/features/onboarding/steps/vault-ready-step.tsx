@@ -29,7 +29,7 @@ export function VaultReadyStep({ stats, onEnter }: VaultReadyStepProps) {
           {oldestNote && `, dating back to ${oldestNote.created.getFullYear()}`}
         </p>
       </div>
-      <dl className="tiles">
+      <dl className="onboarding-tiles">
         {tiles.map(([count, label]) => (
           <div key={label}>
             <dt>{label}</dt>

@@ -101,12 +101,12 @@ export function LocalSuggestionModelCard({ enabled, onChange }: LocalSuggestionM
           across app updates.
         </p>
       )}
-      <div className="models">
+      <div className="local-models">
         {LOCAL_SUGGESTION_MODEL_TIERS.map((tier) => {
           const { label, detail, description } = LOCAL_SUGGESTION_MODELS[tier]
           const isSelected = status?.selectedTier === tier
           return (
-            <div key={tier} className={`model ${isSelected ? 'chosen' : ''}`}>
+            <div key={tier} className={`local-model ${isSelected ? 'chosen' : ''}`}>
               <div className="about">
                 <span>
                   <b>{label}</b>

@@ -69,11 +69,11 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
       </p>
     )
   return (
-    <div className="models" role="group" aria-label="Local Whisper models">
+    <div className="local-models" role="group" aria-label="Local Whisper models">
       {WHISPER_TIER_CHOICES.map(({ tier, label, size }) => {
         const progress = downloads[tier]
         return (
-          <div key={tier} className={`model ${tier === value ? 'chosen' : ''}`}>
+          <div key={tier} className={`local-model ${tier === value ? 'chosen' : ''}`}>
             <button type="button" className="choose" aria-pressed={tier === value} onClick={() => onChange(tier)}>
               <i className="mark">{tier === value && <Icon of={Check} />}</i>
               <b>{label}</b>

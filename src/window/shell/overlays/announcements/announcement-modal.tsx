@@ -36,7 +36,7 @@ export function AnnouncementModal({ announcement, onDismiss }: AnnouncementModal
     <Modal
       priority="priority"
       label={title}
-      className={`message-card announcement ${urgent ? 'urgent' : ''}`}
+      className={`message-card announcement-card ${urgent ? 'urgent' : ''}`}
       onClose={onDismiss}
     >
       {image && <img src={image} alt="" />}

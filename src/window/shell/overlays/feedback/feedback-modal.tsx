@@ -32,7 +32,7 @@ export default function FeedbackModal({ onClose }: { onClose(): void }) {
     <Modal
       priority="priority"
       label="Send Feedback"
-      className="message-card feedback"
+      className="message-card feedback-card"
       backdropClassName="plain"
       onClose={onClose}
     >

@@ -1,0 +1,1 @@
+export const css: import('vite').CSSOptions
