@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { defaultSettings } from '#shared/settings/index.ts'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
@@ -28,7 +29,10 @@ test('a change is stored at once, and a language is kept', async () => {
   await rowOf(screen, 'Compact Mode').getByRole('switch').click()
   await untilStored('appearance.compactMode', true)
   const { text, settings } = await stored()
-  expect([Object.keys(settings).length, text]).toEqual([159, JSON.stringify(settings, null, 2)])
+  expect([Object.keys(settings).length, text]).toEqual([
+    Object.keys(defaultSettings()).length,
+    JSON.stringify(settings, null, 2),
+  ])
 
   await rowOf(screen, 'Language').getByRole('combobox').selectOption('ar')
   await untilStored('appearance.language', 'ar')

@@ -35,7 +35,8 @@ test('with autosave off, quitting saves, and a killed program brings the text ba
   await yorv.launch()
   await open('Plan', 'one old')
   await yorv.type('two ')
-  await yorv.page.waitForTimeout(2500)
+  // The copy is kept two seconds after the last key, by the clock of the page.
+  await yorv.page.evaluate(() => new Promise((done) => setTimeout(() => requestIdleCallback(done), 2500)))
   await yorv.kill()
   expect(await yorv.read('Plan.md')).toBe('one old\n')
   await yorv.launch()

@@ -25,6 +25,8 @@ import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/i
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'
 
+export { completionStatus } from '@codemirror/autocomplete'
+
 const basics: Extension = [
   history(),
   drawSelection(),

@@ -321,6 +321,7 @@ test('a crash of the process that draws is told', async () => {
   const drawing = start('drawing')
   await show(drawing, {})
   const told = new Promise<void>((resolve) => drawing.onGraphicsCrash(resolve))
-  execFileSync('pkill', ['-SEGV', '-f', `type=gpu-process.*${join(folder, 'drawing')}`])
+  const found = execFileSync('pgrep', ['-f', `type=gpu-process.*${join(folder, 'drawing')}`], { encoding: 'utf8' })
+  process.kill(Number(found), 'SIGSEGV')
   await told
 })

@@ -5,9 +5,11 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ensureConflictJournalColumns } from './column-upgrades.ts'
 import { getTransactionScope } from './index-scope.ts'
+import { INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { openConnection } from './open-connection.ts'
 import { getSchemaVersion, runMigrations } from './schema-version.ts'
+import { TABLE_NAMES } from './tables.ts'
 import type { Connection } from './types.ts'
 
 let folder: string
@@ -56,18 +58,21 @@ const columnsOf = (connection: Connection) =>
 
 test('a new file gets the whole schema, and the next start changes nothing', () => {
   const first = open()
-  const counts = first
+  const names = first
     .prepare(
-      `SELECT count(*) FILTER (WHERE type = 'table' AND name NOT LIKE 'notes_fts%' AND name NOT LIKE 'sqlite_%'),
-        count(*) FILTER (WHERE name LIKE 'idx_%') FROM sqlite_master`,
+      `SELECT name FROM sqlite_master
+        WHERE type IN ('table', 'index') AND name NOT LIKE 'notes_fts%' AND name NOT LIKE 'sqlite_%'`,
     )
-    .raw()
-    .get()
-  expect([counts, getSchemaVersion(first)]).toEqual([[34, 51], 23])
+    .pluck()
+    .all() as string[]
+  expect([names, getSchemaVersion(first)]).toEqual([
+    expect.arrayContaining([...TABLE_NAMES, ...INDEX_NAMES]),
+    INDEX_MIGRATIONS.at(-1)!.version,
+  ])
   expect(applied()).toEqual(INDEX_MIGRATIONS.map(({ version, name }) => `[db-migrations] applied v${version} ${name}`))
   const before = schema(first)
   expect(schema(open())).toEqual(before)
-  expect(applied()).toHaveLength(23)
+  expect(applied()).toHaveLength(INDEX_MIGRATIONS.length)
 })
 
 test('a file of the first version keeps its notes and tasks and gains all columns', () => {

@@ -1,3 +1,4 @@
+import type { EditorState } from '@codemirror/state'
 import { expect, test } from 'vitest'
 import { NoteNames } from '#core/note-files/note-names.ts'
 import { editorBench } from '#tests/editor-bench/index.ts'
@@ -33,51 +34,46 @@ async function type(text: string, keys: string, given: Partial<typeof vault> = {
 const bench = editorBench()
 
 const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
-const shown = async (count: number) => {
-  await bench.page
-    .locator('.cm-tooltip-autocomplete li')
-    .nth(count - 1)
-    .waitFor()
+/** What is offered for all that was typed; from then on Enter chooses. */
+const shown = async () => {
+  await bench.run(async (view) => {
+    const { completionStatus } = await window.bench.load('/tests/editor-bench/setups.ts')
+    const isSearching = () => (completionStatus as (state: EditorState) => string | null)(view.state) === 'pending'
+    while (isSearching()) await new Promise((resolve) => setTimeout(resolve, 10))
+    // A list that has just opened takes no Enter yet: it may have been meant for the text.
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  })
   return (await options()).map((option) => option.replace(/\s+/g, ' '))
 }
 const choose = (name: string) => bench.page.locator('.cm-tooltip-autocomplete li', { hasText: name }).first().click()
 
 test('notes after "[["', async () => {
   await type('|', '[[')
-  expect(await shown(6)).toEqual([
-    'Ärger note',
-    'My plan note',
-    'Plan note',
-    'plan b note',
-    'scan.pdf note',
-    'Zoo note',
-  ])
+  expect(await shown()).toEqual(['Ärger note', 'My plan note', 'Plan note', 'plan b note', 'scan.pdf note', 'Zoo note'])
   await bench.page.keyboard.type('plan')
-  await expect.poll(options).toHaveLength(3)
-  expect(await shown(3)).toEqual(['Plan note', 'plan b note', 'My plan note'])
+  expect(await shown()).toEqual(['Plan note', 'plan b note', 'My plan note'])
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('[[Plan]]|')
   await type('see |', '[[New')
-  expect(await shown(1)).toEqual(['Create "New" new'])
+  expect(await shown()).toEqual(['Create "New" new'])
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('see [[New]]|')
 })
 
 test('tags after "#", but not in code', async () => {
   await type('a\t|', '#wor')
-  expect(await shown(2)).toEqual(['#work 3 notes', '#homework 9 notes'])
+  expect(await shown()).toEqual(['#work 3 notes', '#homework 9 notes'])
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('a\t#work|')
   for (const keys of ['#', '[[', ':ta']) {
     await type('```sh\n|\n```', keys)
-    await bench.page.waitForTimeout(150)
-    expect(await options()).toEqual([])
+    expect(await shown()).toEqual([])
   }
 })
 
 test('emoji by their names', async () => {
   await type('|', 'so (:tad')
-  expect((await shown(1))[0]).toBe('🎉 :tada:')
+  expect((await shown())[0]).toBe('🎉 :tada:')
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('so (🎉|)')
   await type('|', ':wave_dark_skin_tone: ')
@@ -88,7 +84,7 @@ test('emoji by their names', async () => {
 
 test('languages at a fence that opens', async () => {
   await type('|\n```', '```')
-  expect((await shown(8)).slice(0, 8)).toEqual([
+  expect((await shown()).slice(0, 8)).toEqual([
     'javascript JavaScript',
     'typescript TypeScript',
     'python Python',
@@ -99,19 +95,17 @@ test('languages at a fence that opens', async () => {
     'sql SQL',
   ])
   await bench.page.keyboard.type('ts')
-  await expect.poll(async () => (await options())[0]).toContain('TypeScript')
+  expect((await shown())[0]).toContain('TypeScript')
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('```ts\n|\n```')
   await type('```js\n|', '```')
-  await bench.page.waitForTimeout(150)
-  expect(await options()).toEqual([])
+  expect(await shown()).toEqual([])
 })
 
 test('Ctrl-Space stays with the checkboxes', async () => {
   await type('[[|', '')
   await bench.page.keyboard.press('Control+Space')
-  await bench.page.waitForTimeout(150)
-  expect(await options()).toEqual([])
+  expect(await shown()).toEqual([])
 })
 
 test('an address is pasted in its plain form, and can become a link', async () => {
@@ -131,7 +125,7 @@ test('an address is pasted in its plain form, and can become a link', async () =
   expect(await bench.text()).toBe('see [The \\] page](https://www.example.com/a\\(b\\)?a=1&b=2)|')
   await type('|', '')
   await paste('https://example.com/')
-  await shown(2)
+  await shown()
   await bench.page.keyboard.press('Enter')
   expect([await bench.text(), await options()]).toEqual(['https://example.com/|', []])
 })
@@ -154,7 +148,7 @@ test('a task of another note moves to where it is asked for', async () => {
   ]
   const text = '- [x] known @task:Ab3dE5f7\n\t* [ ] |'
   await type(text, '{{task:', { tasks })
-  expect(await shown(1)).toEqual(['◐ pay urgent'])
+  expect(await shown()).toEqual(['◐ pay urgent'])
   await choose('pay')
   expect(await bench.text()).toBe('- [x] known @task:Ab3dE5f7\n\t- [/] pay|')
   await expect.poll(() => bench.page.evaluate(() => window.completion.files.get('/v/source.md'))).toBe('- [>] pay')
