@@ -1,13 +1,13 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { Driver } from './driver.ts'
 
 /** Answers every save dialog with the place that it proposes. */
 async function acceptDialogs() {
-  const folder = await mkdtemp(join(tmpdir(), 'yorv-dialogs-'))
+  const folder = tempFolder()
   const script = '#!/bin/sh\nfor option; do case "$option" in --filename=*) echo "${option#*=}";; esac; done\n'
   await writeFile(join(folder, 'zenity'), script, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)

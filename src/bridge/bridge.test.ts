@@ -1,8 +1,8 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket as Socket } from 'ws'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createChannels, type Channels, type Page } from '#main/channels'
 import { startPageServer, type PageServer } from '#main/pages'
 import { bridgeTable, type AppBridge, type EventName } from '#shared/channels'
@@ -63,7 +63,7 @@ const broadcast = (event: EventName, payload?: unknown) =>
   (channels.pages.broadcast as (event: EventName, payload?: unknown) => void)(event, payload)
 
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'yorv-bridge-'))
+  folder = tempFolder()
   await writeFile(join(folder, 'bridge.js'), '')
   pages = []
   await start()
@@ -72,7 +72,6 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const page of pages) page.leave()
   await server.close()
-  await rm(folder, { recursive: true })
 })
 
 test('the bridge has every member', () => {

@@ -1,12 +1,12 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createDesktop, type Asset, type Desktop } from './index.ts'
 
-const profile = mkdtempSync(join(tmpdir(), 'yorv-desktop-'))
+const profile = tempFolder()
 const server = createServer((request, response) => {
   response
     .writeHead(200, { 'Content-Type': 'text/html' })
@@ -34,7 +34,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await desktop?.close()
   server.close()
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('without a screen windows behave as with one', async () => {

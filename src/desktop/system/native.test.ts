@@ -1,21 +1,12 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  openSync,
-  readFileSync,
-  readdirSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, openSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { lockFile, renameInSteps, renameNoReplace } from './native.ts'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'yorv-native-'))
+  folder = tempFolder()
   writeFileSync(join(folder, 'note.md'), 'note')
   writeFileSync(join(folder, 'other.md'), 'other')
   mkdirSync(join(folder, 'full'))
@@ -23,7 +14,6 @@ beforeEach(() => {
   mkdirSync(join(folder, 'empty'))
   symlinkSync('nowhere', join(folder, 'link'))
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 const cases: [from: string, to: string, code: string | null][] = [
   ['note.md', 'Ünï côdé 📝.md', null],

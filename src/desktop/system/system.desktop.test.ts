@@ -1,18 +1,19 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { PNG } from 'pngjs'
-import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { TrayItem } from '../types.ts'
 import { connectBus, type Bus, type Target } from './bus.ts'
 import { createSystem, type System } from './index.ts'
 import { createKeystore } from './keystore.ts'
 
 const exec = promisify(execFile)
-const folder = mkdtempSync(join(tmpdir(), 'yorv-system-'))
+const folder = tempFolder()
 let system: System
 let log: string[]
 beforeEach(() => {
@@ -20,7 +21,6 @@ beforeEach(() => {
   system = createSystem({ log: (line) => log.push(line) })
 })
 afterEach(() => system.close())
-afterAll(() => rmSync(folder, { recursive: true }))
 
 async function newBus(): Promise<Bus> {
   const bus = await connectBus('session')

@@ -1,16 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
 import { createWindows, type Windows } from './windows.ts'
 import { openXDisplay, type XDisplay } from './x-display.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'yorv-windows-'))
+const folder = tempFolder()
 const requests: string[] = []
 /** A page whose left half is a link to a file beside it, and whose right half leads to the web. */
 const linksPdf = (web: string) =>
@@ -83,7 +83,6 @@ afterAll(async () => {
   await Promise.all(all.map((each) => each.close()))
   display?.close()
   server.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** Properties as window managers read them. */

@@ -1,16 +1,6 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { RequestName } from '#shared/channels'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
@@ -28,7 +18,7 @@ const text = (content: string) => new TextEncoder().encode(content)
 
 beforeEach(() => {
   for (const kind of ['log', 'warn', 'error'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'attachments-')))
+  root = tempFolder()
   vault = `${root}/vault`
   mkdirSync(`${vault}/Notes`, { recursive: true })
   index = openIndexDatabase(`${root}/yorv.db`)
@@ -50,7 +40,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   index.getDb().close()
-  rmSync(root, { recursive: true })
   vi.restoreAllMocks()
 })
 

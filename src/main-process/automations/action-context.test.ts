@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { SqlRow, SqlValue } from '#shared/channels'
 import { todayDateString } from '#shared/paths/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
@@ -16,7 +16,7 @@ const today = todayDateString()
 
 beforeEach(() => {
   for (const kind of ['log', 'warn'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
-  root = mkdtempSync(join(tmpdir(), 'actions-'))
+  root = tempFolder()
   vault = join(root, 'vault')
   mkdirSync(vault)
   index = openIndexDatabase(join(root, 'yorv.db'))
@@ -38,7 +38,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks()
   index.getDb().close()
-  rmSync(root, { recursive: true })
 })
 
 test("today's note is made from its template once and known to the index", async () => {

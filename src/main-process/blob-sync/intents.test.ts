@@ -1,12 +1,10 @@
 import Database from 'better-sqlite3'
-import { mkdtempSync, realpathSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { getTransactionScope } from '../database/index.ts'
 import { protectionReplacementIntents, recordProtectionReplacement, withRenameIntent } from './index.ts'
 
-const vault = realpathSync(mkdtempSync(join(tmpdir(), 'intents-')))
+const vault = tempFolder()
 let db: ReturnType<typeof getTransactionScope>
 
 beforeEach(async () => {

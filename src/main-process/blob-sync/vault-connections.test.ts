@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { connectedVaultId, parseVaultConnections } from './vault-connections.ts'
 
 const asIs = (path: string) => path
@@ -26,7 +26,7 @@ test.each([
 })
 
 test('a folder that became a link is not trusted, one that is gone stays bound', () => {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'connections-')))
+  const root = tempFolder()
   const [vault, link, gone] = ['vault', 'link', 'gone'].map((name) => join(root, name)) as [string, string, string]
   mkdirSync(vault)
   symlinkSync(vault, link)

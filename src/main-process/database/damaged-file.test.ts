@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { type IndexDatabase, openIndexDatabase, suspectDamage } from './index.ts'
 
 let folder: string
@@ -11,7 +11,7 @@ const open = () => (index = openIndexDatabase(file))
 
 beforeEach(() => {
   for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  folder = mkdtempSync(join(tmpdir(), 'yorv-damaged-'))
+  folder = tempFolder()
   file = join(folder, 'yorv.db')
   open()
   index.setPreference('vaultPath', '/v')
@@ -21,7 +21,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   index.getDb().close()
-  rmSync(folder, { recursive: true })
   vi.restoreAllMocks()
 })
 

@@ -1,8 +1,7 @@
 import Database from 'better-sqlite3'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { ensureConflictJournalColumns } from './column-upgrades.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { INDEX_NAMES } from './indexes.ts'
@@ -17,7 +16,7 @@ let file: string
 const opened: Connection[] = []
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'index-'))
+  folder = tempFolder()
   file = join(folder, 'yorv.db')
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -25,7 +24,6 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const connection of opened.splice(0)) connection.close()
-  rmSync(folder, { recursive: true })
   vi.restoreAllMocks()
 })
 

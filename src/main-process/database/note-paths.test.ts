@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { openIndexDatabase, type IndexDatabase } from './index.ts'
 import type { Connection } from './types.ts'
@@ -124,7 +124,7 @@ test('the database forgets the text of a note that is being encrypted, but not i
 })
 
 test('the file keeps no word of an encrypted note, nor of what it said before', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-database-'))
+  const folder = tempFolder()
   const onDisk = openIndexDatabase(join(folder, 'yorv.db'))
   try {
     const insert = onDisk.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')

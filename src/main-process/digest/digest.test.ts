@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { SqlRow, SqlValue } from '#shared/channels'
 import { DAY_MS } from '#shared/paths/index.ts'
@@ -25,14 +25,13 @@ const at = (day: number, hour = 0, millisecond = 0) => new Date(2026, 0, day, ho
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
-  folder = mkdtempSync(join(tmpdir(), 'digest-'))
+  folder = tempFolder()
   index = openIndexDatabase(join(folder, 'yorv.db'))
 })
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
   index.getDb().close()
-  rmSync(folder, { recursive: true })
 })
 
 function note(name: string, created: number, modified = created, tags: string[] = [], capture = 0) {

@@ -1,12 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { watchIndexFile } from './catch-up.ts'
 
 test('a full disk is told once, and so is the room on it', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-full-'))
+  const folder = tempFolder()
   const index = openIndexDatabase(join(folder, 'yorv.db'))
   const connection = index.getDb()
   const scope = getTransactionScope(connection)

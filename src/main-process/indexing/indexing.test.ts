@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
@@ -13,7 +13,7 @@ let indexing: Indexing
 const at = (name: string) => join(vault, name)
 
 beforeEach(() => {
-  vault = mkdtempSync(join(tmpdir(), 'yorv-index-'))
+  vault = tempFolder()
   index = openIndexDatabase(':memory:')
   indexing = createIndexing({
     index,
@@ -38,7 +38,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   index.getDb().close()
-  rmSync(vault, { recursive: true })
   vi.restoreAllMocks()
 })
 

@@ -1,12 +1,11 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { readNoteForIndexing } from './read-note.ts'
 
 test('only a note at rest is indexed', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-read-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = tempFolder()
   const note = join(folder, 'a.md')
   writeFileSync(note, 'text')
   utimesSync(note, 1, 1)

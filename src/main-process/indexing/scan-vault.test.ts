@@ -1,14 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { recursiveScan } from './scan-vault.ts'
 
 let vault: string
-beforeEach(() => (vault = mkdtempSync(join(tmpdir(), 'scan-vault-'))))
-afterEach(() => rmSync(vault, { recursive: true }))
+beforeEach(() => (vault = tempFolder()))
 
 function fill(...paths: string[]) {
   for (const path of paths) {

@@ -1,9 +1,9 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { request, type IncomingHttpHeaders } from 'node:http'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createChannels } from '../channels/index.ts'
 import { createAssetHandler } from './assets.ts'
 import { startPageServer, type PageServer } from './server.ts'
@@ -40,7 +40,7 @@ const localPath = (address: string) => address.slice(address.indexOf('/enter'))
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
-  folder = await mkdtemp(join(tmpdir(), 'yorv-pages-'))
+  folder = tempFolder()
   const files: Record<string, string> = {
     'bridge.js': 'bridge()',
     'page/index.html': '<html><head><title>Yorv</title></head></html>',
@@ -73,7 +73,6 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await server.close()
-  await rm(folder, { recursive: true })
 })
 
 describe('the door', () => {

@@ -1,14 +1,13 @@
-import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { Statement } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 
 test('what is no note is passed over, and the notes beside it get their rows', async () => {
-  const vault = await mkdtemp(join(tmpdir(), 'yorv-refresh-'))
-  onTestFinished(() => rm(vault, { recursive: true }))
+  const vault = tempFolder()
   await writeFile(join(vault, 'Note.md'), '')
   await mkdir(join(vault, 'Folder.md'))
   await symlink('Note.md', join(vault, 'Link.md'))

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { renameInVault } from './rename.ts'
@@ -13,7 +13,7 @@ const at = (name: string) => join(vault, name)
 const files = createLockedFileApi()
 
 beforeEach(() => {
-  vault = mkdtempSync(join(tmpdir(), 'yorv-rename-'))
+  vault = tempFolder()
   index = openIndexDatabase(':memory:')
   mkdirSync(at('Old'))
   writeFileSync(at('Old/a.md'), 'text')
@@ -21,7 +21,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   index.getDb().close()
-  rmSync(vault, { recursive: true })
 })
 
 function rename(from: string, to: string, changes: Partial<IndexDatabase> = {}) {

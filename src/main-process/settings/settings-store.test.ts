@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { StoredSettings } from '#shared/settings'
 import type { ChannelRegistry, Page } from '../channels/types.ts'
 import { createSettingsStore } from './settings-store.ts'
@@ -11,9 +11,8 @@ const file = () => join(folder, 'settings.json')
 const stored = () => JSON.parse(readFileSync(file(), 'utf8'))
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'yorv-settings-'))
+  folder = tempFolder()
 })
-afterEach(() => rmSync(folder, { recursive: true }))
 
 /** Seals differently each time, as a real one does. */
 function fakeKeystore() {

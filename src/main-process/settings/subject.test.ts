@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createKeystore } from '#desktop/system/keystore.ts'
 import { createChannels } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
@@ -11,7 +11,7 @@ import { createSettingsStore, createSettingsSubject } from './index.ts'
 
 test('an API key in the clear is sealed although the keyring answers after the start', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
-  const folder = await mkdtemp(join(tmpdir(), 'yorv-ready-'))
+  const folder = tempFolder()
   const index = openIndexDatabase(join(folder, 'yorv.db'))
   onTestFinished(() => {
     index.getDb().close()

@@ -1,19 +1,18 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { compareAppFolders, installerRedirect, takeRedirectNote } from './installer-redirect.ts'
 
 let root: string
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'redirect-'))
+  root = tempFolder()
   writeFileSync(join(root, 'Update.exe'), '')
   for (const name of ['app-4.9.9', 'app-4.10.0-beta', 'app-4.10.0', 'app-4.10.0-rc']) {
     mkdirSync(join(root, name))
     writeFileSync(join(root, name, 'Yorv.exe'), '')
   }
 })
-afterEach(() => rmSync(root, { recursive: true }))
 
 test('versions sort by their numbers, finished ones last', () => {
   const sorted = ['app-4.9.9', 'app-4.10.0-beta', 'app-4.10.0-rc', 'app-4.10.0', 'app-4.10.0.1']

@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rmSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import { bridgeTable } from '#shared/channels'
 import { createSettingsStore } from '../settings/index.ts'
@@ -11,7 +10,7 @@ import { createSubjects } from './subjects.ts'
 
 test('every request of a page finds its handler', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
-  const folder = mkdtempSync(join(tmpdir(), 'subjects-'))
+  const folder = tempFolder()
   vi.stubEnv('XDG_CONFIG_HOME', folder)
   const desktop = fakeDesktop()
   const settings = createSettingsStore({ folder, keystore: desktop.keystore })

@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { parseNoteTaskLines } from '#shared/markdown'
 import { openIndexDatabase, type Connection } from '../index.ts'
 import { createActionItemsRepository, type ActionItemsRepository } from './action-items.ts'
@@ -127,7 +127,7 @@ test('single rows are changed', () => {
 })
 
 test('a task carried over is marked in its note while its line still holds it', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'action-items-'))
+  const folder = tempFolder()
   try {
     const path = join(folder, 'a.md')
     const text = '- [ ] Pay 📅 2024-05-01\r\n- [x] Call\r\n'

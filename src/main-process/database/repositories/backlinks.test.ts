@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { openIndexDatabase, type Connection } from '../index.ts'
 import { createBacklinksRepository, type BacklinksRepository } from './backlinks.ts'
 
@@ -54,7 +54,7 @@ test('lookups use the indexes', () => {
 })
 
 test('unlinked mentions are found in the files and can be linked', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'backlinks-'))
+  const folder = tempFolder()
   try {
     const add = (name: string, text: string, indexed = text) => {
       const path = join(folder, name)

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createEmbeddingClient, type EmbeddingRequest, forkEmbeddingProcess } from './embedding-client.ts'
 import { writeTinyModel } from './fixtures/tiny-model.ts'
 
@@ -80,7 +80,7 @@ test('a silent process fails all that wait, and the next request starts another'
 })
 
 test('the real program turns texts into vectors that tell their subjects apart', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-model-'))
+  const folder = tempFolder()
   writeTinyModel(join(folder, 'sentence-transformers/all-MiniLM-L6-v2'), {
     '[UNK]': [],
     '[CLS]': [],

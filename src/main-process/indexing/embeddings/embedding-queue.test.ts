@@ -1,14 +1,14 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { openIndexDatabase } from '../../database/index.ts'
 import { EmbeddingQueue } from './embedding-queue.ts'
 import { openVectorStore } from './vector-store.ts'
 
 test('notes are embedded once their model is there, and again only when they change', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-embed-'))
+  const folder = tempFolder()
   const index = openIndexDatabase(':memory:')
   onTestFinished(() => {
     index.getDb().close()

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { provideModel } from './model-files.ts'
 
 const MODEL = Buffer.alloc(100_000, 'model')
@@ -25,7 +25,7 @@ test('a download goes on where it was cut off, and a wrong file is refused', asy
       .end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const folder = mkdtempSync(join(tmpdir(), 'yorv-fetch-'))
+  const folder = tempFolder()
   onTestFinished(() => {
     server.close()
     rmSync(folder, { recursive: true })

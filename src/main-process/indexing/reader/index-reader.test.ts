@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
 import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
 import { hybridSearch } from '../hybrid-search.ts'
@@ -28,7 +28,7 @@ const chunk = (chunkIndex: number, chunkText = 'text') => ({
 const vectorCount = () => index.getDb().prepare('SELECT count(*) FROM vec_chunks').pluck().get()
 
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'yorv-reader-'))
+  folder = tempFolder()
   index = openIndexDatabase(join(folder, 'yorv.db'))
   store = openVectorStore(index.getDb())
   reader = createIndexReader(join(folder, 'yorv.db'))
@@ -53,7 +53,6 @@ beforeAll(() => {
 afterAll(async () => {
   await reader.close()
   index.getDb().close()
-  rmSync(folder, { recursive: true })
 })
 
 test('the nearest notes come once each, from the folder alone', async () => {

@@ -1,15 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { parseTasksOfNote } from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { runTasksV2Migration } from './run-tasks-migration.ts'
 import { ensureTasksFrontMatter } from './tasks-front-matter.ts'
 
 let vault: string
-beforeEach(() => void (vault = mkdtempSync(join(tmpdir(), 'yorv-tasks-'))))
-afterEach(() => rmSync(vault, { recursive: true }))
+beforeEach(() => void (vault = tempFolder()))
 
 /** The rows as an index has them for a note. */
 function rowsOf(name: string): ActionItem[] {

@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { allocateBackupName } from './backup-names.ts'
 import { createWeeklyVaultBackup, type VaultBackupOptions } from './create-weekly-vault-backup.ts'
 
 const HOUR = 3_600_000
-const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-backup-')))
+const base = tempFolder()
 const vault = join(base, 'vault')
 const folder = join(vault, '.yorv/backups')
 

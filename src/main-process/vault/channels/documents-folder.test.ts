@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { documentsFolder } from './documents-folder.ts'
 
 let config: string
 beforeEach(() => {
-  config = mkdtempSync(join(tmpdir(), 'yorv-user-dirs-'))
+  config = tempFolder()
 })
-afterEach(() => rmSync(config, { recursive: true }))
 
 test.runIf(process.platform === 'linux').each([
   ['nothing is listed', '', '/home/ida/Documents'],

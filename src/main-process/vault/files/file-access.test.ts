@@ -4,27 +4,25 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
   rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { aliases } from '../../../../scripts/aliases.js'
 import { FileWorkSession, runOwnedFileWork } from './file-work-session.ts'
 import { createLocalFileSystem, createLockedFileApi } from './local-file-system.ts'
 import { createRootFileAccess } from './root-file-access.ts'
 import { inspectSyncRoot } from './sync-root.ts'
 
-const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-files-')))
+const base = tempFolder()
 const at = (...names: string[]) => join(base, ...names)
 const files = createLocalFileSystem()
 

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { FileApi } from './file-api.ts'
 import { withLockedFileAccess, wrapWithPathLocks } from './locked-access.ts'
 import { resolvePathAliases } from './path-aliases.ts'
@@ -90,7 +90,7 @@ describe('path locks', () => {
 })
 
 describe('locks on links', () => {
-  const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-locks-')))
+  const base = tempFolder()
   const at = (...names: string[]) => join(base, ...names)
 
   beforeEach(() => {

@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { FindInFilesRequest } from '#shared/channels/search.ts'
 import { findInFiles } from './find-in-files.ts'
 
-const base = mkdtempSync(join(tmpdir(), 'yorv-find-'))
-afterAll(() => rmSync(base, { recursive: true, force: true }))
+const base = tempFolder()
 
 function note(name: string, text: string): string {
   const path = join(base, 'vault', name)

@@ -1,21 +1,11 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { createLockedFileApi, type FileApi } from '../files/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from './index.ts'
 
-const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-notes-')))
+const base = tempFolder()
 const vault = join(base, 'vault')
 const local = createLockedFileApi()
 const files: FileApi = { ...local, rename: local.renameNoReplace }

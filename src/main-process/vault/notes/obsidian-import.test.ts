@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import type { ObsidianImportOptions, ObsidianImportProgress } from '#shared/channels/import.ts'
 import { importObsidianVault } from './obsidian-import.ts'
 import { readObsidianVaultSettings } from './obsidian-vault.ts'
 
-const base = realpathSync(mkdtempSync(join(tmpdir(), 'yorv-import-')))
+const base = tempFolder()
 const source = join(base, 'source')
 const vault = join(base, 'vault')
 

@@ -1,11 +1,11 @@
 import { createDecipheriv } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { argon2id } from 'hash-wasm'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLockedFileApi, withLockedFileAccess } from '../files/index.ts'
 import { withGivingWay } from './give-way.ts'
@@ -20,10 +20,9 @@ const password = 'correct horse'
 let vault: string
 
 beforeEach(async () => {
-  vault = await mkdtemp(join(tmpdir(), 'yorv-protection-'))
+  vault = tempFolder()
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
-afterEach(() => rm(vault, { recursive: true, force: true }))
 
 const write = async (name: string, text: string) => {
   const path = join(vault, name)

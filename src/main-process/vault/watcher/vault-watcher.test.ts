@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
 import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
 import { createIndexing } from '../../indexing/indexing.ts'
 import type { Context } from '../../start/context.ts'
@@ -19,7 +19,7 @@ const marks = createSyncWriteMarks()
 const at = (name: string) => join(vault, name)
 
 beforeEach(() => {
-  parent = mkdtempSync(join(tmpdir(), 'yorv-watch-'))
+  parent = tempFolder()
   vault = join(parent, 'vault')
   mkdirSync(vault)
   index = openIndexDatabase(':memory:')
@@ -48,7 +48,6 @@ beforeEach(() => {
 afterEach(() => {
   watcher.stopWatching()
   index.getDb().close()
-  rmSync(parent, { recursive: true, force: true })
   vi.restoreAllMocks()
 })
 
