@@ -1,6 +1,8 @@
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { build } from 'vite'
+import { aliases } from '../scripts/aliases.js'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
@@ -57,4 +59,74 @@ test('a vault that is gone is not made anew, and gets the text once it is back',
   await rename(away, yorv.vault)
   await yorv.press('Control+s')
   await yorv.untilSaved('Plan.md', 'new old\n')
+})
+
+/** The page's own code, for a window that has no screen yet which would call it. */
+async function moduleForPage(entry: string): Promise<string> {
+  const built = await build({
+    configFile: false,
+    logLevel: 'error',
+    resolve: { alias: aliases },
+    build: { write: false, lib: { entry: join(import.meta.dirname, '..', entry), formats: ['iife'], name: 'built' } },
+  })
+  return (built as { output: { code: string }[] }[])[0]!.output[0]!.code
+}
+
+test('every key and every added line is in the file once, whoever writes at the same time', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  const path = join(yorv.vault, 'Plan.md')
+  const numbers = Array.from({ length: 50 }, (_, number) => number)
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+End')
+  await yorv.page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  await capture.evaluate(`${await moduleForPage('src/window/core/context/index.ts')}; window.built = built`)
+  for (const number of numbers) {
+    await yorv.query(
+      `INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at)
+       VALUES (?, ?, ?, 1, 1, 'audio/webm', 1)`,
+      [`r${number}`, path, `/${number}`],
+    )
+  }
+
+  let isDone = false
+  const added = capture.evaluate(
+    async ([note, all]) => {
+      const { quickCaptures } = (
+        window as never as { built: typeof import('#core/context/index.ts') }
+      ).built.getRuntime()
+      return Promise.all(all.map((number) => quickCaptures.append(note, `line ${number}.`)))
+    },
+    [path, numbers] as const,
+  )
+  const spoken = yorv.page.evaluate(
+    (all) =>
+      Promise.all(
+        all.map((number) =>
+          window.appBridge!.voiceApplyTranscript({
+            recordingId: `r${number}`,
+            transcript: `said ${number}.`,
+            provider: 'test',
+          }),
+        ),
+      ),
+    numbers,
+  )
+  const written = Promise.all([added, spoken]).finally(() => (isDone = true))
+  let typed = ''
+  while (!isDone || typed.length < 500) {
+    const word = `${typed.length} `
+    await yorv.type(word)
+    typed += word
+  }
+  expect((await written).flat().filter(({ success }) => !success)).toEqual([])
+
+  let text = ''
+  await yorv.until('the last key', async () => (text = await yorv.read('Plan.md')).includes(typed))
+  const pieces = numbers.flatMap((number) => [
+    `line ${number}.`,
+    `<!-- yorv:voice-transcript:r${number}:start -->\nsaid ${number}.\n<!-- yorv:voice-transcript:r${number}:end -->`,
+  ])
+  for (const piece of ['old', typed, ...pieces]) text = text.replace(piece, '')
+  expect(text.trim()).toBe('')
 })

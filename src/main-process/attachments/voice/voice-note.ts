@@ -86,7 +86,9 @@ export function replaceVoiceTranscript(text: string, recordingId: string, transc
   const to = from < 0 ? -1 : text.indexOf(end, from)
   if (to >= 0) return text.slice(0, from) + section + text.slice(to + end.length)
   // What follows a start without its end can't be told from an old transcript.
-  return `${(from < 0 ? text : text.slice(0, from)).trimEnd()}\n\n${section}\n`
+  const before = from < 0 ? text : text.slice(0, from)
+  const gap = before.endsWith('\n\n') ? '' : before.endsWith('\n') ? '\n' : '\n\n'
+  return `${before}${gap}${section}\n`
 }
 
 /** `body` is the note without its front matter. */
