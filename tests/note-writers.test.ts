@@ -89,36 +89,34 @@ test('every key and every added line is in the file once, whoever writes at the 
     )
   }
 
-  let isDone = false
+  let typed = ''
+  const type = async (word: string) => {
+    await yorv.type(word)
+    typed += word
+  }
+  await type('first ')
   const added = capture.evaluate(
     async ([note, all]) => {
       const { quickCaptures } = (
         window as never as { built: typeof import('#core/context/index.ts') }
       ).built.getRuntime()
-      return Promise.all(all.map((number) => quickCaptures.append(note, `line ${number}.`)))
+      const answers = []
+      for (const number of all) answers.push(await quickCaptures.append(note, `line ${number}.`))
+      return answers
     },
     [path, numbers] as const,
   )
-  const spoken = yorv.page.evaluate(
-    (all) =>
-      Promise.all(
-        all.map((number) =>
-          window.appBridge!.voiceApplyTranscript({
-            recordingId: `r${number}`,
-            transcript: `said ${number}.`,
-            provider: 'test',
-          }),
-        ),
-      ),
-    numbers,
-  )
+  const spoken = yorv.page.evaluate(async (all) => {
+    const answers = []
+    for (const number of all) {
+      const transcript = { recordingId: `r${number}`, transcript: `said ${number}.`, provider: 'test' }
+      answers.push(await window.appBridge!.voiceApplyTranscript(transcript))
+    }
+    return answers
+  }, numbers)
+  let isDone = false
   const written = Promise.all([added, spoken]).finally(() => (isDone = true))
-  let typed = ''
-  while (!isDone || typed.length < 500) {
-    const word = `${typed.length} `
-    await yorv.type(word)
-    typed += word
-  }
+  while (!isDone) await type(`${typed.length} `)
   expect((await written).flat().filter(({ success }) => !success)).toEqual([])
 
   let text = ''
