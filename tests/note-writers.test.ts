@@ -125,6 +125,7 @@ test('every key and every added line is in the file once, whoever writes at the 
     `line ${number}.`,
     `<!-- yorv:voice-transcript:r${number}:start -->\nsaid ${number}.\n<!-- yorv:voice-transcript:r${number}:end -->`,
   ])
-  for (const piece of ['old', typed, ...pieces]) text = text.replace(piece, '')
-  expect(text.trim()).toBe('')
+  const all = ['old', typed, ...pieces]
+  expect(all.filter((piece) => text.split(piece).length !== 2)).toEqual([])
+  expect(all.reduce((rest, piece) => rest.replace(piece, ''), text).trim()).toBe('')
 })
