@@ -27,13 +27,19 @@ export const connectNoteTexts = (given: NoteTextServices): void => void (service
 
 const files = createLocalFileSystem()
 
-const MOST_VERSIONS = 10_000
-/** The newest states of files that we wrote. */
-const ownVersions = new Set<string>()
+const MOST_STATES = 10_000
+/** The newest states of files that we wrote, numbered: clocks are too slow to tell two quick writes apart. */
+const ownStates = new Map<string, number>()
+let writes = 0
 
-function versionOf(path: string): string | null {
+function stateOf(path: string): string | null {
   const status = statSync(path, { bigint: true, throwIfNoEntry: false })
   return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
+}
+
+function versionOf(path: string): string | null {
+  const state = stateOf(path)
+  return state && `${state}:${ownStates.get(state) ?? 'other'}`
 }
 
 // From here on, what ends in "Held" needs the lock on the note's path.
@@ -49,16 +55,16 @@ async function readHeld(path: string): Promise<NoteText | null> {
   // Looked at before the text: if another program writes just now, the version is outdated and not the text.
   const version = versionOf(path)
   if (version === null) return null
-  return { ...decodeNote(await readBytesHeld(path)), version, isOwn: ownVersions.has(version) }
+  return { ...decodeNote(await readBytesHeld(path)), version, isOwn: !version.endsWith('other') }
 }
 
 async function writeHeld(path: string, text: string, isNew = false): Promise<string> {
   const sealed = await services?.protection.hooksOver(files).writeProtectedFile(path, text)
   if (!sealed?.handled) await files.writeFile(path, text)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
+  ownStates.set(stateOf(path)!, ++writes)
+  if (ownStates.size > MOST_STATES) ownStates.delete(ownStates.keys().next().value!)
   const version = versionOf(path)!
-  ownVersions.add(version)
-  if (ownVersions.size > MOST_VERSIONS) ownVersions.delete(ownVersions.values().next().value!)
   if (!isNew) services?.noteChanged(path, version)
   return version
 }

@@ -1,0 +1,116 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createLockedFileApi, keepVaultFolder } from '../files/index.ts'
+import { createProtectionSessions } from '../protection/index.ts'
+import { unlock } from '../protection/open.ts'
+import { protectPath } from '../protection/protect.ts'
+import { withGivingWay } from '../protection/index.ts'
+import { connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
+
+const files = createLockedFileApi()
+let parent: string
+let vault: string
+let note: string
+let sessions: ReturnType<typeof createProtectionSessions>
+const saveEditors = vi.fn(async (_path: string) => {})
+const noteChanged = vi.fn()
+
+beforeEach(async () => {
+  parent = await mkdtemp(join(tmpdir(), 'yorv-note-texts-'))
+  vault = join(parent, 'vault')
+  note = join(vault, 'a.md')
+  await mkdir(vault)
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  sessions = createProtectionSessions(files, () => vault)
+  connectNoteTexts({ getVaultPath: () => vault, protection: sessions, saveEditors, noteChanged })
+  keepVaultFolder(() => vault)
+})
+afterEach(async () => {
+  keepVaultFolder(() => null)
+  vi.clearAllMocks()
+  await rm(parent, { recursive: true })
+})
+
+const text = (path = note) => readFile(path, 'utf8')
+const addX = (present: string) => `${present}x\n`
+
+test('only what was meant changes, and whoever shows the note is asked before and told after', async () => {
+  await writeFile(note, '\uFEFFa\r\nb\nc\r\n')
+  saveEditors.mockImplementationOnce(async () => writeFile(note, '\uFEFFa\r\nb typed\nc\r\n'))
+  expect(await rewriteNote(note, (present) => present.replace('c', 'd'))).toBe('a\nb typed\nd\n')
+  expect(await text()).toBe('\uFEFFa\r\nb typed\nd\r\n')
+  expect(noteChanged.mock.calls).toEqual([[note, (await readNoteText(note))!.version]])
+
+  expect([await rewriteNote(note, () => null), await rewriteNote(note, (same) => same)]).toEqual([
+    null,
+    'a\nb typed\nd\n',
+  ])
+  saveEditors.mockRejectedValueOnce(new Error('disk full'))
+  await expect(rewriteNote(note, addX)).rejects.toThrow('disk full')
+  await expect(rewriteNote(join(vault, 'none.md'), addX)).rejects.toThrow('The note is missing.')
+  expect([noteChanged.mock.calls.length, await readdir(vault)]).toEqual([1, ['a.md']])
+})
+
+test('a write counts only on the text that its writer has read, however quickly others write', async () => {
+  await writeFile(note, '- [ ] a')
+  const read = (await readNoteText(note))!
+  expect([read.isOwn, await readNoteText(note, read.version)]).toEqual([false, null])
+  for (const mark of ['x', ' ', 'x']) await rewriteNote(note, (present) => present.replace(/\[.\]/, `[${mark}]`))
+  const answer = await writeNoteText(note, 'mine', { expected: read.version })
+  expect(answer).toMatchObject({ current: { text: '- [x] a', isOwn: true } })
+
+  await writeFile(note, 'theirs')
+  const theirs = (await readNoteText(note))!
+  expect(theirs.isOwn).toBe(false)
+  await writeNoteText(note, 'mine', { expected: theirs.version, keepsOther: true })
+  expect([await text(), await text(join(vault, 'a (other program).md'))]).toEqual(['mine', 'theirs'])
+  expect(await writeNoteText(note, 'new', { expected: null })).toMatchObject({ current: { text: 'mine' } })
+  await Promise.all(Array.from({ length: 50 }, () => rewriteNote(note, (present) => `${present}+`)))
+  expect(await text()).toBe(`mine${'+'.repeat(50)}`)
+})
+
+test.each([
+  ['Latin-1', Buffer.from('Caf\xe9', 'latin1')],
+  ['UTF-16', Buffer.from('\uFEFFCafé', 'utf16le')],
+  ['UTF-16 without a mark', Buffer.from('Café', 'utf16le')],
+])('text in %s is read as it is meant, and nobody writes over it', async (_encoding, bytes) => {
+  await writeFile(note, bytes)
+  expect(await readNoteText(note)).toMatchObject({ text: 'Café', isUtf8: false })
+  await expect(rewriteNote(note, addX)).rejects.toThrow('not UTF-8')
+  await expect(replaceNoteText(note, 'new')).rejects.toThrow('not UTF-8')
+  expect(await readFile(note)).toEqual(bytes)
+})
+
+test('a protected note stays one', async () => {
+  await writeFile(note, 'secret\n')
+  const changing = withGivingWay(files, async () => {})
+  await protectPath(changing, { sourcePath: note, password: 'correct horse' })
+  const locked = `${note}.yorv-lock`
+  await expect(rewriteNote(locked, addX)).rejects.toThrow('This file is locked.')
+  const opened = await unlock(files, { targetPath: locked, password: 'correct horse' }, vault)
+  if (!opened.success) throw new Error(opened.error)
+  sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
+  expect(await rewriteNote(locked, addX)).toBe('secret\nx\n')
+  expect([(await readNoteText(locked))?.text, (await text(locked)).includes('secret')]).toEqual(['secret\nx\n', false])
+})
+
+test('a vault that is gone, or whose disk is, takes no text', async () => {
+  await writeFile(note, 'old')
+  const { version } = (await readNoteText(note))!
+  const save = (expected: string | null) => writeNoteText(note, 'new', { expected })
+  await rename(vault, join(parent, 'away'))
+  for (const expected of [version, null]) await expect(save(expected)).rejects.toThrow('The vault folder is gone.')
+  await expect(files.mkdir(join(vault, 'New'))).rejects.toThrow('The vault folder is gone.')
+  expect(await readdir(parent)).toEqual(['away'])
+  await mkdir(vault)
+  await expect(save(version)).rejects.toThrow('The vault folder is gone.')
+  await rm(vault, { recursive: true })
+  await rename(join(parent, 'away'), vault)
+  expect(await save(version)).toHaveProperty('version')
+  // One that was deleted by itself is made again.
+  await writeFile(join(vault, 'b.md'), '')
+  await rm(note)
+  expect([await save(version), await save(null)]).toEqual([{ current: null }, { version: expect.any(String) }])
+})
