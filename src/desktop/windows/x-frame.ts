@@ -158,9 +158,9 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     if (!state.maximized && !state.fullScreen) normal = { ...state.bounds }
   }
   const readPlace = () => {
-    // The news of being maximised may come after that of the new size.
+    // The news of being maximised may come after that of the new size: the size is kept once the state is sure.
     clearTimeout(settling)
-    settling = setTimeout(keepNormal, 200)
+    settling = setTimeout(() => void readStates().then(keepNormal), 200)
     X.TranslateCoordinates(id, root, 0, 0, (error, at) => {
       if (error || !state.shown) return
       state.bounds.x = Math.round(at.destX / scale)

@@ -162,7 +162,7 @@ test('a link in a cell is followed with the Mod key, and by whoever only reads',
   expect([(await bench.calls()).length, await shown()]).toEqual([1, ['a', '[<[[Note]]>]']])
   await open(note, [...links, ['/tests/editor-bench/setups.ts', 'readOnly']])
   await link.click()
-  expect(await bench.calls()).toEqual([['open', 'Note.md', false]])
+  expect(await bench.calls()).toEqual([['open', { path: 'Note.md', anchor: '' }, false]])
 })
 
 test('columns run as their headings do', async () => {
