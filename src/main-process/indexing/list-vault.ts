@@ -1,4 +1,5 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs'
+import { removeOldSave } from '../vault/files/interrupted-saves.ts'
 import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 
 /** A list for each field: between threads, a few long lists are copied many times quicker than their entries one by one. */
@@ -45,8 +46,11 @@ export function listVault(root: string, excludedNames: readonly string[], tell: 
   function list(folder: string, entries: readonly Dirent[]): void {
     for (const entry of entries) {
       const isDirectory = entry.isDirectory()
-      if (!isKept(entry.name) || !(isDirectory || isVaultContentFile(entry.name))) continue
       const path = `${folder}/${entry.name}`
+      if (!isKept(entry.name) || !(isDirectory || isVaultContentFile(entry.name))) {
+        removeOldSave(path)
+        continue
+      }
       const status = statusOf(entry, path)
       // A pipe or a folder under a note's name cannot be read as one.
       if (!status || (isDirectory ? !status.isDirectory() : !status.isFile())) continue

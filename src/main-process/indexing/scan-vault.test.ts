@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -41,6 +41,13 @@ test('lists notes, media and folders, each folder before its contents', async ()
   expect(await listed(['Secret', '.yorv'])).toEqual(['node_modules', 'node_modules/a.md', 'photo.PNG'])
   const paths = (await scan(`${vault}/`)).map((entry) => entry.path)
   expect(paths.indexOf(`${vault}/Secret/deep/x.md.yorv-lock`)).toBe(paths.indexOf(`${vault}/Secret`) + 2)
+})
+
+test('what an interrupted save has left goes, but not a save under way', async () => {
+  fill('deep/a.md', 'deep/.1.yorv-save', 'deep/.2.yorv-save', 'deep/.3.other', 'deep/4.yorv-save')
+  for (const name of ['.1.yorv-save', '.3.other', '4.yorv-save']) utimesSync(join(vault, 'deep', name), 1, 1)
+  await scan(vault)
+  expect(readdirSync(join(vault, 'deep')).toSorted()).toEqual(['.2.yorv-save', '.3.other', '4.yorv-save', 'a.md'])
 })
 
 test('links are listed, never entered, and one that leads nowhere hides nothing', async () => {

@@ -9,10 +9,10 @@ import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { renameInVault } from '../../runtime/index.ts'
 import { askInPage } from '../../shell/questions.ts'
 import type { Context } from '../../start/context.ts'
-import { createLockedFileApi, type FileApi, withLockedFileAccess } from '../files/index.ts'
+import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { replaceNoteText } from '../note-texts/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
-import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
+import { registerProtectionHandlers, settleUnfinished, withGivingWay, writeEncrypted } from '../protection/index.ts'
 import type { VaultServices } from '../subject.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
@@ -31,11 +31,18 @@ import { moveAcrossProtection } from './move-across-protection.ts'
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
 export function registerVaultFileHandlers(context: Context & VaultServices) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
-  const files = withGivingWay(createLockedFileApi(), async (move, key) => {
-    // The words of a note that is now locked go.
-    await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to) })
-    if (key) await context.unsavedTexts.follow(move, key)
-  })
+  const files = withGivingWay(
+    createLockedFileApi(),
+    async (move, key) => {
+      // The words of a note that is now locked go.
+      await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to) })
+      if (key) await context.unsavedTexts.follow(move, key)
+    },
+    createPathFiles(join(context.dataFolder, 'unfinished-protection')),
+  )
+  settleUnfinished(files).catch((error) =>
+    console.error('[protected-files] could not look for interrupted work:', error),
+  )
   /** Renames that take the index and open protection sessions along. */
   const withIndex: FileApi = {
     ...files,

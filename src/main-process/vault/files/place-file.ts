@@ -15,6 +15,7 @@ import {
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
+import { SAVE_SUFFIX } from './interrupted-saves.ts'
 import { errorCode, resolvePathAliases } from './path-aliases.ts'
 
 const flush = promisify(fsync)
@@ -68,7 +69,7 @@ export async function placeFile(
   } else if (before && !before.isDirectory() && !before.isSymbolicLink()) {
     throw new Error(`Not a regular file: ${path}`)
   }
-  const temporary = join(dirname(target), `.${randomUUID()}.yorv-save`)
+  const temporary = join(dirname(target), `.${randomUUID()}${SAVE_SUFFIX}`)
   try {
     await fill(temporary, before?.isFile() ? before.mode & 0o777 : 0o666)
     if (before || !isCopy) {

@@ -1,4 +1,4 @@
-import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
+import { createLocalFileSystem, type PathFiles, withLockedFileAccess } from '../files/index.ts'
 import type { ChangingFiles, PathMove, ProtectionFiles } from './types.ts'
 
 const unlocked = createLocalFileSystem()
@@ -10,12 +10,17 @@ const unlocked = createLocalFileSystem()
 export const withGivingWay = <Files extends ProtectionFiles>(
   files: Files,
   follow: (move: PathMove, key?: Uint8Array) => Promise<void>,
+  unfinished: PathFiles,
 ): Files & ChangingFiles => ({
   ...files,
+  unfinished,
   giveWay: (move: PathMove, changeToken?: string, key?: Uint8Array) =>
     withLockedFileAccess([move.from], async () => {
-      if (changeToken && (await unlocked.stat(move.from)).changeToken !== changeToken) return false
-      await unlocked.deleteFile(move.from)
+      // Gone already, it has only to be followed.
+      if (await unlocked.exists(move.from)) {
+        if (changeToken && (await unlocked.stat(move.from)).changeToken !== changeToken) return false
+        await unlocked.deleteFile(move.from)
+      }
       // The copy is the only one now: nobody may take this for a failure and remove it.
       await follow(move, key).catch((error) => console.error('[protected-files] the index did not follow:', error))
       return true

@@ -1,6 +1,7 @@
 import { basename, dirname, extname, resolve } from 'node:path'
 import { isLockedFilePath, isProtectionManifestPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { FileInfo } from '#shared/channels'
+import { isSave } from '../files/index.ts'
 import { hasProtectedFolderManifest } from './format.ts'
 import type { ProtectedRoot, ProtectionFiles } from './types.ts'
 
@@ -37,15 +38,18 @@ export async function findProtectedRoot(
   return !folder && isProtectedPath(target) ? { rootPath: target, kind: 'file' } : null
 }
 
-/** The path itself when it is free, else the first with a number before its last extension. */
-export async function findFreeProtectedPath(files: ProtectionFiles, path: string): Promise<string> {
-  if (!(await files.exists(path))) return path
+/**
+ * The path itself when it is free, else the first with a number before its last extension. With a suffix, it is the path
+ * with the suffix that must be free.
+ */
+export async function findFreeProtectedPath(files: ProtectionFiles, path: string, suffix = ''): Promise<string> {
+  if (!(await files.exists(path + suffix))) return path
   const folder = toSlashes(dirname(path))
   const extension = extname(path)
   const stem = basename(path, extension)
   for (let number = 1; number < Number.MAX_SAFE_INTEGER; number++) {
     const free = `${folder === '/' ? '' : folder}/${stem} ${number}${extension}`
-    if (!(await files.exists(free))) return free
+    if (!(await files.exists(free + suffix))) return free
   }
   throw new Error('Could not find an available protected file path')
 }
@@ -60,3 +64,9 @@ export async function listFilesWithModified(files: ProtectionFiles, folder: stri
   }
   return found
 }
+
+/** What another program could read of a protected folder, but for saves under way. */
+export const listOpenFiles = async (files: ProtectionFiles, folder: string): Promise<FileInfo[]> =>
+  (await listFilesWithModified(files, folder)).filter(
+    ({ path, name }) => !isProtectedPath(path) && !isManifestPath(path) && !isSave(name),
+  )

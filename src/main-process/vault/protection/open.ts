@@ -21,12 +21,13 @@ import { type ProtectedKeyslots, unwrapProtectedContentKey, zeroFill } from './k
 import {
   findFreeProtectedPath,
   findProtectedRoot,
+  isFolder,
   isProtectedPath,
   listFilesWithModified,
   plaintextPathFor,
   toSlashes,
 } from './locate.ts'
-import { COPY_ATTEMPTS, readDecrypted } from './protect.ts'
+import { COPY_ATTEMPTS, finishProtection, readDecrypted } from './protect.ts'
 import type {
   ChangingFiles,
   PathMove,
@@ -88,7 +89,7 @@ export async function getInfo(files: ProtectionFiles, path: string, vault?: stri
 }
 
 export async function unlock(
-  files: ProtectionFiles,
+  files: ChangingFiles,
   credentials: ProtectionCredentials,
   vault?: string | null,
 ): Promise<Unlocked | Refused> {
@@ -99,6 +100,9 @@ export async function unlock(
     if (root.kind === 'folder') {
       const { keyslot } = await readProtectedFolderManifest(files, rootPath)
       const dek = await unwrapProtectedContentKey(keyslot, credentials)
+      await finishProtection(files, rootPath, dek).catch((error) =>
+        console.error('[protected-files] an interrupted protection could not be finished:', error),
+      )
       return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2 }
     }
     const bytes = await files.readFileBytes(rootPath)
@@ -219,9 +223,17 @@ export async function removeProtection(
   }
 }
 
+/** Where the text goes. An interrupted removal may have written it already, and two would be one too many. */
+async function openPathFor(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<string> {
+  const path = plaintextPathFor(lockPath)
+  if (!(await files.exists(path)) || (await isFolder(files, path))) return findFreeProtectedPath(files, path)
+  const [there, text] = [await files.readFileBytes(path), await readDecrypted(files, key, lockPath)]
+  return Buffer.from(there).equals(text) ? path : findFreeProtectedPath(files, path)
+}
+
 /** An unlocked note may be saved meanwhile: then it is decrypted again. */
 async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
-  const move = { from: lockPath, to: await findFreeProtectedPath(files, plaintextPathFor(lockPath)) }
+  const move = { from: lockPath, to: await openPathFor(files, lockPath, key) }
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
     const { changeToken } = await files.stat(lockPath)
     await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))

@@ -1,7 +1,8 @@
-import { basename } from 'node:path'
-import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { basename, dirname } from 'node:path'
+import { LOCKED_FILE_SUFFIX, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { syncCrypto } from '../../crypto/index.ts'
+import { removeInterruptedSaves, withLockedFileAccess } from '../files/index.ts'
 import {
   decodeLockFile,
   encodePrettyJson,
@@ -10,7 +11,15 @@ import {
   sealProtectedLock,
 } from './format.ts'
 import { createProtectedKeyslots, type ProtectedKeyslots, type RecoveryQuestion, zeroFill } from './keyslots.ts'
-import { findFreeProtectedPath, isManifestPath, isProtectedPath, listFilesWithModified, toSlashes } from './locate.ts'
+import {
+  findFreeProtectedPath,
+  isManifestPath,
+  isProtectedPath,
+  listFilesWithModified,
+  listOpenFiles,
+  toSlashes,
+} from './locate.ts'
+import { noteUnfinished } from './unfinished.ts'
 import type { ChangingFiles, PathMove, ProtectionChange, ProtectionFiles, Refused } from './types.ts'
 
 export interface ProtectRequest {
@@ -31,8 +40,9 @@ interface Sealed extends PathMove {
   changeToken: string
 }
 
-async function seal(files: ProtectionFiles, key: Uint8Array, move: PathMove, header: LockFileHeader): Promise<Sealed> {
-  const { changeToken } = await files.stat(move.from)
+async function seal(files: ProtectionFiles, key: Uint8Array, move: PathMove, kind: LockFileHeader): Promise<Sealed> {
+  const { changeToken, modified } = await files.stat(move.from)
+  const header = { ...kind, modified: modified.toISOString() }
   await files.writeFileBytes(move.to, sealProtectedLock(key, header, await files.readFileBytes(move.from)))
   return { ...move, header, changeToken }
 }
@@ -42,35 +52,73 @@ async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Seale
   let current = sealed
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
     if (await files.giveWay(current, current.changeToken, key)) return
-    const { modified } = await files.stat(current.from)
-    current = await seal(files, key, current, { ...current.header, modified: modified.toISOString() })
+    current = await seal(files, key, current, current.header)
   }
   throw new Error(`${basename(sealed.from)} keeps changing. Close it elsewhere and try again.`)
 }
 
+/** Saves that a crash interrupted, perhaps in one of the notes that are sealed now. */
+const removeSavesIn = (folder: string, recursive: boolean) =>
+  withLockedFileAccess([folder], () => removeInterruptedSaves(folder, recursive)).catch((error) =>
+    console.warn('[protected-files] interrupted saves could not be removed:', error),
+  )
+
 async function protectFile(
   files: ChangingFiles,
   source: string,
-  modified: Date,
   key: Uint8Array,
   keyslot: ProtectedKeyslots,
 ): Promise<ProtectionChange> {
-  const to = await findFreeProtectedPath(files, `${source}.yorv-lock`)
-  const move = { from: source, to }
+  const move = { from: source, to: await findFreeProtectedPath(files, source + LOCKED_FILE_SUFFIX) }
+  await noteUnfinished(files, { root: source, moves: [move], isSealed: false })
   try {
+    const label = basename(source)
     const sealed = await seal(files, key, move, {
       kind: 'file',
-      label: basename(source),
+      label,
       protectedAt: new Date().toISOString(),
       keyslot,
-      modified: modified.toISOString(),
     })
+    await noteUnfinished(files, { root: source, moves: [sealed], isSealed: true })
     await deleteSealed(files, key, sealed)
   } catch (error) {
-    await quietly(files.deleteFile(to))
+    await quietly(files.deleteFile(move.to))
     throw error
+  } finally {
+    await quietly(files.unfinished.remove(source))
   }
-  return { success: true, path: to, syncReplacement: { createdPaths: [to], deletedPaths: [source] } }
+  await removeSavesIn(dirname(source), false)
+  return { success: true, path: move.to, syncReplacement: { createdPaths: [move.to], deletedPaths: [source] } }
+}
+
+/** Where an open text of a protected folder goes. One of the same name may have been sealed before it came. */
+async function lockPathFor(files: ProtectionFiles, key: Uint8Array, path: string): Promise<string> {
+  const to = path + LOCKED_FILE_SUFFIX
+  if (!(await files.exists(to))) return to
+  const [open, sealed] = [await files.readFileBytes(path), await readDecrypted(files, key, to)]
+  if (Buffer.from(open).equals(sealed)) return to
+  return (await findFreeProtectedPath(files, path, LOCKED_FILE_SUFFIX)) + LOCKED_FILE_SUFFIX
+}
+
+/** Seals what is open in a protected folder. Other programs may go on adding files, so it looks until there is none. */
+async function sealRest(files: ChangingFiles, folder: string, key: Uint8Array, done: PathMove[]): Promise<void> {
+  for (let look = 0; look < COPY_ATTEMPTS; look++) {
+    const open = await listOpenFiles(files, folder)
+    if (!open.length) return removeSavesIn(folder, true)
+    for (const { path } of open) {
+      const move = { from: path, to: await lockPathFor(files, key, path) }
+      done.push(move)
+      await deleteSealed(files, key, await seal(files, key, move, { kind: 'entry' }))
+    }
+  }
+  throw new Error('Files keep coming into this folder. Stop what adds them and try again.')
+}
+
+/** For a folder that was unlocked: goes on where the program was interrupted while protecting it. */
+export async function finishProtection(files: ChangingFiles, folder: string, key: Uint8Array): Promise<void> {
+  if (!files.unfinished.has(folder)) return
+  await sealRest(files, folder, key, [])
+  await files.unfinished.remove(folder)
 }
 
 async function protectFolder(
@@ -86,9 +134,11 @@ async function protectFolder(
   }
 
   const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
-  const written = [manifest]
-  const sealed: Sealed[] = []
-  const deleted: Sealed[] = []
+  const moves: PathMove[] = (await listOpenFiles(files, folder)).map(({ path }) => ({
+    from: path,
+    to: path + LOCKED_FILE_SUFFIX,
+  }))
+  await noteUnfinished(files, { root: folder, moves, isSealed: false })
   try {
     await files.writeFileBytes(
       manifest,
@@ -100,27 +150,33 @@ async function protectFolder(
         keyslot,
       }),
     )
-    for (const { path, modified } of entries) {
-      const to = `${path}.yorv-lock`
-      written.push(to)
-      sealed.push(await seal(files, key, { from: path, to }, { kind: 'entry', modified: modified.toISOString() }))
-    }
-    for (const entry of sealed) {
-      await deleteSealed(files, key, entry)
-      deleted.push(entry)
-    }
+    const sealed: Sealed[] = []
+    for (const move of moves) sealed.push(await seal(files, key, move, { kind: 'entry' }))
+    await noteUnfinished(files, { root: folder, moves: sealed, isSealed: true })
+    for (const entry of sealed) await deleteSealed(files, key, entry)
+    await sealRest(files, folder, key, moves)
   } catch (error) {
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.
-    const kept = new Set<string>()
-    for (const entry of deleted) if (!(await restore(files, key, entry))) kept.add(entry.to)
-    if (kept.size) kept.add(manifest)
-    for (const path of written) if (!kept.has(path)) await quietly(files.deleteFile(path))
+    let isNeeded = false
+    for (const move of moves) {
+      if (!(await files.exists(move.to))) continue
+      if (await files.exists(move.from)) await quietly(files.deleteFile(move.to))
+      else if (!(await restore(files, key, move))) isNeeded = true
+    }
+    if (!isNeeded) {
+      await quietly(files.deleteFile(manifest))
+      await quietly(files.unfinished.remove(folder))
+    }
     throw error
   }
+  await files.unfinished.remove(folder)
   return {
     success: true,
     path: folder,
-    syncReplacement: { createdPaths: written, deletedPaths: sealed.map(({ from }) => from) },
+    syncReplacement: {
+      createdPaths: [manifest, ...moves.map(({ to }) => to)],
+      deletedPaths: moves.map(({ from }) => from),
+    },
   }
 }
 
@@ -143,11 +199,11 @@ export async function protectPath(
   if (isProtectedPath(source) || isManifestPath(source)) return refuse('This item is already protected.')
   const key = syncCrypto.generateDataKey()
   try {
-    const { isDirectory, modified } = await files.stat(source)
+    const { isDirectory } = await files.stat(source)
     const keyslot = await createProtectedKeyslots(key, password, recoveryQuestions)
     return isDirectory
       ? await protectFolder(files, source, key, keyslot)
-      : await protectFile(files, source, modified, key, keyslot)
+      : await protectFile(files, source, key, keyslot)
   } catch (error) {
     return refuse(errorText(error))
   } finally {

@@ -7,7 +7,7 @@ import { argon2id } from 'hash-wasm'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createLockedFileApi, withLockedFileAccess } from '../files/index.ts'
+import { createLockedFileApi, createPathFiles, withLockedFileAccess } from '../files/index.ts'
 import { withGivingWay } from './give-way.ts'
 import { createProtectedKeyslots } from './keyslots.ts'
 import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
@@ -15,7 +15,8 @@ import { protectPath, writeEncrypted } from './protect.ts'
 import { createProtectionSessions } from './sessions.ts'
 import type { ChangingFiles } from './types.ts'
 
-const files = withGivingWay(createLockedFileApi(), async () => {})
+const unfinished = createPathFiles(tempFolder())
+const files = withGivingWay(createLockedFileApi(), async () => {}, unfinished)
 const password = 'correct horse'
 let vault: string
 
@@ -130,10 +131,14 @@ test('what is saved while the protection is being removed is in the note', async
 test('the watcher never finds a file gone whose pins and attachments have not moved yet', async () => {
   const rows = new Set([await write('Private/A.md', 'a'), await write('Private/B.md', 'b')])
   const before = new Set(rows)
-  const indexed = withGivingWay(files, async ({ from, to }) => {
-    await delay(10)
-    if (rows.delete(from)) rows.add(to)
-  })
+  const indexed = withGivingWay(
+    files,
+    async ({ from, to }) => {
+      await delay(10)
+      if (rows.delete(from)) rows.add(to)
+    },
+    unfinished,
+  )
   const purge = () => rows.forEach((path) => existsSync(path) || rows.delete(path))
   const watcher = setInterval(() => void withLockedFileAccess([vault], purge, { exclusive: false }), 1)
   const folder = join(vault, 'Private')

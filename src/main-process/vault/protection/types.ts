@@ -1,5 +1,6 @@
 import type { FileInfo } from '#shared/channels'
 import type { SyncReplacement } from '#shared/channels/protected-files.ts'
+import type { PathFiles } from '../files/index.ts'
 
 export type { SyncReplacement }
 
@@ -16,6 +17,8 @@ export interface ProtectionFiles {
 
 /** What it takes to put a sealed file in the place of an open one, or the other way round. */
 export interface ChangingFiles extends ProtectionFiles {
+  /** By the path that is being protected: how to end it when the program is interrupted. */
+  unfinished: PathFiles
   /**
    * Deletes a file that has been sealed or opened with the key; false, and nothing done, when it no longer has the token
    * of its reading.

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { createLockedFileApi } from '../files/index.ts'
+import { createLockedFileApi, createPathFiles } from '../files/index.ts'
 import { withGivingWay } from '../protection/give-way.ts'
 import { removeProtection, unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
@@ -14,7 +14,11 @@ test('what a crash left unsaved is sealed and opened together with its note', as
   const [vault, folder] = [tempFolder(), tempFolder()]
   const sessions = createProtectionSessions(createLockedFileApi(), () => vault)
   const texts = createUnsavedTexts(folder, sessions)
-  const files = withGivingWay(createLockedFileApi(), async (move, key) => texts.follow(move, key!))
+  const files = withGivingWay(
+    createLockedFileApi(),
+    async (move, key) => texts.follow(move, key!),
+    createPathFiles(tempFolder()),
+  )
   const note = join(vault, 'Diary.md')
   const key = { targetPath: `${note}.yorv-lock`, password: 'correct horse' }
   writeFileSync(note, 'saved')

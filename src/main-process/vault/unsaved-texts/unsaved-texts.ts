@@ -1,9 +1,6 @@
-import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createLocalFileSystem } from '../files/index.ts'
+import { createPathFiles } from '../files/index.ts'
 import type { PathMove, ProtectionSessions } from '../protection/index.ts'
 
 export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>
@@ -13,8 +10,7 @@ export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>
  * note, so that nothing is left of it once it is deleted. That of a protected note is sealed with the note's key.
  */
 export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSessions, 'protectionSessionFor'>) {
-  const files = createLocalFileSystem()
-  const fileOf = (path: string) => join(folder, createHash('sha256').update(path).digest('hex'))
+  const texts = createPathFiles(folder)
 
   /** A page sends its next text, or that it is saved, without waiting for an answer. */
   let last: Promise<unknown> = Promise.resolve()
@@ -30,36 +26,32 @@ export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSe
     return session.dek
   }
 
-  async function remove(path: string): Promise<void> {
-    if (existsSync(fileOf(path))) await files.deleteFile(fileOf(path))
-  }
-
   return {
     keep: (path: string, text: string): Promise<void> =>
       inTurn(async () => {
         const bytes = Buffer.from(text)
         const kept = isLockedFilePath(path) ? syncCrypto.sealEnvelope(await keyOf(path), bytes) : bytes
-        await files.writeFileBytes(fileOf(path), kept)
+        await texts.write(path, kept)
       }),
 
     find: (path: string): Promise<string | null> =>
       inTurn(async () => {
-        if (!existsSync(fileOf(path))) return null
-        const kept = await files.readFileBytes(fileOf(path))
+        if (!texts.has(path)) return null
+        const kept = await texts.read(path)
         const bytes = isLockedFilePath(path) ? syncCrypto.openEnvelope(await keyOf(path), kept) : kept
         return Buffer.from(bytes).toString()
       }),
 
-    forget: (path: string): Promise<void> => inTurn(() => remove(path)),
+    forget: (path: string): Promise<void> => inTurn(() => texts.remove(path)),
 
     /** The note was sealed or opened with this key, and so is what it lacks. */
     follow: ({ from, to }: PathMove, key: Uint8Array): Promise<void> =>
       inTurn(async () => {
-        if (!existsSync(fileOf(from))) return
-        const kept = await files.readFileBytes(fileOf(from))
+        if (!texts.has(from)) return
+        const kept = await texts.read(from)
         const change = isLockedFilePath(to) ? syncCrypto.sealEnvelope : syncCrypto.openEnvelope
-        await files.writeFileBytes(fileOf(to), change(key, kept))
-        await remove(from)
+        await texts.write(to, change(key, kept))
+        await texts.remove(from)
       }),
   }
 }

@@ -1,0 +1,27 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { removeInterruptedSaves } from './interrupted-saves.ts'
+import { createLocalFileSystem } from './local-file-system.ts'
+
+export type PathFiles = ReturnType<typeof createPathFiles>
+
+/**
+ * Small files in a folder of the program's own, one for each of some paths. Unlike a row of a database, such a file is on
+ * the disk once it is written, and nothing is left of it once it is removed.
+ */
+export function createPathFiles(folder: string) {
+  const files = createLocalFileSystem()
+  const fileOf = (path: string) => join(folder, createHash('sha256').update(path).digest('hex'))
+  if (existsSync(folder)) removeInterruptedSaves(folder)
+
+  return {
+    has: (path: string): boolean => existsSync(fileOf(path)),
+    read: (path: string): Promise<Uint8Array> => files.readFileBytes(fileOf(path)),
+    write: (path: string, bytes: Uint8Array): Promise<void> => files.writeFileBytes(fileOf(path), bytes),
+    remove: (path: string): Promise<void> => rm(fileOf(path), { force: true }),
+    all: (): Promise<string[]> =>
+      Promise.all((existsSync(folder) ? readdirSync(folder) : []).map((name) => files.readFile(join(folder, name)))),
+  }
+}

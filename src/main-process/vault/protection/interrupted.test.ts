@@ -1,0 +1,124 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { syncCrypto } from '../../crypto/index.ts'
+import { createLockedFileApi, createPathFiles } from '../files/index.ts'
+import { withGivingWay } from './give-way.ts'
+import { removeProtection, unlock } from './open.ts'
+import { protectPath } from './protect.ts'
+import type { ChangingFiles } from './types.ts'
+import { settleUnfinished } from './unfinished.ts'
+
+const notes = { 'Private/A.md': 'a', 'Private/B.md': 'b', 'Private/deep/C.md': 'c' }
+const password = 'correct horse'
+let vault: string
+let files: ChangingFiles
+
+beforeEach(() => {
+  // The real derivation takes half a second, and there are many ends to try.
+  const keys = () => ({ masterKey: new Uint8Array(32).fill(1), authKey: new Uint8Array(32) })
+  vi.spyOn(syncCrypto, 'deriveSyncKeys').mockImplementation(async () => keys())
+})
+
+function begin() {
+  vault = tempFolder()
+  for (const [name, text] of Object.entries(notes)) write(name, text)
+  files = withGivingWay(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
+}
+
+function write(name: string, text: string) {
+  mkdirSync(dirname(join(vault, name)), { recursive: true })
+  writeFileSync(join(vault, name), text)
+}
+
+function tree() {
+  const names = readdirSync(vault, { recursive: true, encoding: 'utf8' }).toSorted()
+  const all = names.filter((name) => statSync(join(vault, name)).isFile())
+  return Object.fromEntries(all.map((name) => [name, readFileSync(join(vault, name), 'utf8')]))
+}
+
+/** Runs the work in a program that ends after so many changes of the disk; answers whether it came to its end before. */
+async function killedAfter(changes: number, work: (files: ChangingFiles) => Promise<unknown>): Promise<boolean> {
+  let left = changes
+  let kill!: () => void
+  const killed = new Promise<false>((resolve) => (kill = () => resolve(false)))
+  const mortal =
+    <Args extends unknown[], Result>(change: (...args: Args) => Promise<Result>) =>
+    (...args: Args): Promise<Result> => {
+      if (left-- > 0) return change(...args)
+      kill()
+      return new Promise(() => {})
+    }
+  const { unfinished } = files
+  const running = work({
+    ...files,
+    writeFileBytes: mortal(files.writeFileBytes),
+    deleteFile: mortal(files.deleteFile),
+    giveWay: mortal(files.giveWay),
+    unfinished: { ...unfinished, write: mortal(unfinished.write), remove: mortal(unfinished.remove) },
+  })
+  return Promise.race([running.then(() => true), killed])
+}
+
+test.each(['Private', 'Private/A.md'])('after a kill at any moment, %s is protected or as it was', async (name) => {
+  const outcomes = new Set<boolean>()
+  for (let changes = 0, isDone = false; !isDone; changes++) {
+    begin()
+    isDone = await killedAfter(changes, (mortal) => protectPath(mortal, { sourcePath: join(vault, name), password }))
+    await settleUnfinished(files)
+    const names = Object.keys(tree())
+    const sealed = names.filter((file) => file.startsWith(name) && file.endsWith('.yorv-lock'))
+    outcomes.add(sealed.length > 0)
+    if (sealed.length) {
+      expect(names).toHaveLength(name === 'Private' ? 4 : 3)
+      expect(names.filter((file) => file.startsWith(name) && file.endsWith('.md'))).toEqual([])
+      await removeProtection(files, { targetPath: join(vault, sealed[0]!), password }, vault)
+    }
+    expect(tree(), `after ${changes} changes`).toEqual(notes)
+  }
+  expect(outcomes).toEqual(new Set([true, false]))
+})
+
+test('what others wrote since the kill is sealed as soon as the folder is unlocked, and nothing is lost', async () => {
+  begin()
+  const folder = { targetPath: join(vault, 'Private'), password }
+  // All are sealed, and the first open one is gone.
+  await killedAfter(7, (mortal) => protectPath(mortal, { sourcePath: folder.targetPath, password }))
+  const gone = Object.keys(notes).filter((name) => !(name in tree()))
+  expect(gone).toHaveLength(1)
+  write(gone[0]!, 'another')
+  write('Private/New.md', 'new')
+  await settleUnfinished(files)
+  await unlock(files, folder, vault)
+  expect(Object.keys(tree()).filter((name) => name.endsWith('.md'))).toEqual([])
+  await removeProtection(files, folder, vault)
+  expect(Object.values(tree()).toSorted()).toEqual(['a', 'another', 'b', 'c', 'new'])
+})
+
+test('what comes while a folder is being sealed is sealed, too, and no interrupted save stays', async () => {
+  begin()
+  write('Private/deep/.1.yorv-save', 'half a note')
+  let added = 0
+  const busy: ChangingFiles = {
+    ...files,
+    giveWay(move, token, key) {
+      if (added++ < 4) write(`Private/New ${added}.md`, 'new')
+      return files.giveWay(move, token, key)
+    },
+  }
+  expect(await protectPath(busy, { sourcePath: join(vault, 'Private'), password })).toMatchObject({ success: true })
+  const names = Object.keys(tree())
+  expect([names.length, names.filter((name) => !/\.yorv-(lock|keys)$/.test(name))]).toEqual([8, []])
+})
+
+test('a removal that was killed at any moment goes on without doubling a note', async () => {
+  for (let changes = 0, isDone = false; !isDone; changes++) {
+    begin()
+    const folder = { targetPath: join(vault, 'Private'), password }
+    await protectPath(files, { sourcePath: folder.targetPath, password })
+    isDone = await killedAfter(changes, (mortal) => removeProtection(mortal, folder, vault))
+    if (!isDone) await removeProtection(files, folder, vault)
+    expect(tree(), `after ${changes} changes`).toEqual(notes)
+  }
+})

@@ -1,0 +1,55 @@
+import { dirname } from 'node:path'
+import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { hasProtectedFolderManifest } from './format.ts'
+import { isFolder, listOpenFiles } from './locate.ts'
+import type { ChangingFiles, PathMove } from './types.ts'
+
+// Only the password has the key. So what the program was protecting when it was killed is undone as long as all texts
+// are still there, and finished once each has its sealed copy.
+
+interface Unfinished {
+  /** The note or folder. */
+  root: string
+  moves: (PathMove & { changeToken?: string })[]
+  /** From here on the open texts go. */
+  isSealed: boolean
+}
+
+export const noteUnfinished = (files: ChangingFiles, { root, moves, isSealed }: Unfinished): Promise<void> =>
+  files.unfinished.write(
+    root,
+    Buffer.from(
+      JSON.stringify({ root, isSealed, moves: moves.map(({ from, to, changeToken }) => ({ from, to, changeToken })) }),
+    ),
+  )
+
+/** Answers whether nothing is left for the next time the folder is unlocked. */
+async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinished): Promise<boolean> {
+  const isProtectedFolder = (await isFolder(files, root)) && (await hasProtectedFolderManifest(files, root))
+  let isNeeded = false
+  for (const move of moves) {
+    if (!(await files.exists(move.to))) continue
+    // An open text that has changed since stays: only the key could seal it.
+    if (isSealed) await files.giveWay(move, move.changeToken)
+    else if (await files.exists(move.from)) await files.deleteFile(move.to)
+    else isNeeded = true
+  }
+  if (!isProtectedFolder) return true
+  if (isSealed) return (await listOpenFiles(files, root)).length === 0
+  if (!isNeeded) await files.deleteFile(`${root}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
+  return !isNeeded
+}
+
+/** Ends what an earlier run of the program was protecting when it was interrupted. */
+export async function settleUnfinished(files: ChangingFiles): Promise<void> {
+  for (const stored of await files.unfinished.all()) {
+    const unfinished = JSON.parse(stored) as Unfinished
+    try {
+      // A disk that is not there today may be there next time.
+      if (!(await files.exists(dirname(unfinished.root)))) continue
+      if (await settle(files, unfinished)) await files.unfinished.remove(unfinished.root)
+    } catch (error) {
+      console.error('[protected-files] an interrupted protection could not be ended:', error)
+    }
+  }
+}
