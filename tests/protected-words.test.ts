@@ -65,7 +65,7 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await yorv.launch()
   await unlock('Diary')
   await open('Diary', 'zebrafinch')
-  await yorv.page.keyboard.type('A plumbagofen grows. ')
+  await yorv.page.keyboard.insertText('A plumbagofen grows. ')
   await yorv.until('the sealed copy', async () => (await readdir(safety)).length)
   await yorv.kill()
   expect(await filesWith([...words, 'plumbagofen'], yorv.folder)).toEqual([])

@@ -75,7 +75,7 @@ describe('saving', () => {
         rolldownOptions: { output: { entryFileNames: 'save.mjs' } },
       },
     })
-    for (let round = 0; round < 25; round += 1) {
+    for (let round = 0; round < 25 || seen.size < 2; round += 1) {
       const child = spawn(process.execPath, [at('built', 'save.mjs'), note], {
         stdio: ['ignore', 'pipe', 'inherit'],
       })

@@ -7,9 +7,9 @@ import { vaultFileEvents } from '#core/vault/index.ts'
 import { EDITOR_SAVE_REQUIRED, isAtOrBelow, openEditorRegistry, stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { VAULT_GONE, type NoteText } from '#shared/notes/index.ts'
+import { VAULT_GONE, type NoteText, type TextChange } from '#shared/notes/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
-import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
@@ -106,12 +106,18 @@ async function restore(session: NoteSession) {
   const copy = await unsavedCopies.find(path, text)
   if (!copy || session.unsaved) return
   const { change, fits } = copy
-  if (fits) {
-    const changes = ChangeSet.of(change, text.length)
-    return session.edited(changes.apply(Text.of(text.split('\n'))), changes)
+  const edit = (given: TextChange) => {
+    const changes = ChangeSet.of(given, text.length)
+    session.edited(changes.apply(Text.of(text.split('\n'))), changes)
   }
+  if (fits) return edit(change)
   // The file has gone on since, and nobody can tell where the words belong.
   if (change.insert.trim()) {
+    // Those of a protected note never go into another.
+    if (isLockedFilePath(path)) {
+      uiController.showToast('Text that was not saved is now at the end of this note', 'warning')
+      return edit({ from: text.length, to: text.length, insert: `\n\n${change.insert}` })
+    }
     const title = `${stripKnownNoteSuffix(pathBaseName(path))} (unsaved text)`
     const made = await notesController.create({ title, content: change.insert, targetDirectory: pathDirName(path) })
     if (!made.success) return
