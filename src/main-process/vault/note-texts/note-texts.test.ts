@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createLockedFileApi, keepVaultFolder } from '../files/index.ts'
+import { createLockedFileApi, createPathFiles, keepVaultFolder } from '../files/index.ts'
 import { createProtectionSessions } from '../protection/index.ts'
 import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
@@ -85,11 +85,11 @@ test.each([
 
 test('a protected note stays one', async () => {
   await writeFile(note, 'secret\n')
-  const changing = withGivingWay(files, async () => {})
+  const changing = withGivingWay(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
   await protectPath(changing, { sourcePath: note, password: 'correct horse' })
   const locked = `${note}.yorv-lock`
   await expect(rewriteNote(locked, addX)).rejects.toThrow('This file is locked.')
-  const opened = await unlock(files, { targetPath: locked, password: 'correct horse' }, vault)
+  const opened = await unlock(changing, { targetPath: locked, password: 'correct horse' }, vault)
   if (!opened.success) throw new Error(opened.error)
   sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
   expect(await rewriteNote(locked, addX)).toBe('secret\nx\n')
