@@ -1,17 +1,17 @@
 import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
+import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { hybridSearch } from './hybrid-search.ts'
 
 const LONGEST_TITLE = 4096
-const LARGEST_NOTE = 16 * 1024 * 1024
 /** Letters of a note that tell what it is about. */
 const ENOUGH_TO_COMPARE = 2000
 
 const atMost = (bytes: number) => z.string().refine((text) => text.length <= bytes && Buffer.byteLength(text) <= bytes)
-const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_NOTE)])
+const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_INDEXED_NOTE)])
 
 /** Drawings in a note's form are none. */
 const COUNT_MARKDOWN = `

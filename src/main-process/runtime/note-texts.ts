@@ -1,3 +1,4 @@
+import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
 import { saveNoteInPages } from '../shell/save-pages.ts'
 import type { Context } from '../start/context.ts'
@@ -20,10 +21,10 @@ export function registerNoteTexts({
     getVaultPath,
     protection,
     saveEditors,
-    noteChanged(given, version) {
+    noteChanged(given, version, size) {
       const path = forwardSlashPath(given)
       pages.broadcast('note-written', { path, version })
-      indexing.indexNoteContent(path, noteBaseName(path))
+      if (size <= LARGEST_INDEXED_NOTE) indexing.indexNoteContent(path, noteBaseName(path))
     },
   })
 

@@ -41,7 +41,7 @@ test('only what was meant changes, and whoever shows the note is asked before an
   saveEditors.mockImplementationOnce(async () => writeFile(note, '\uFEFFa\r\nb typed\nc\r\n'))
   expect(await rewriteNote(note, (present) => present.replace('c', 'd'))).toBe('a\nb typed\nd\n')
   expect(await text()).toBe('\uFEFFa\r\nb typed\nd\r\n')
-  expect(noteChanged.mock.calls).toEqual([[note, (await readNoteText(note))!.version]])
+  expect(noteChanged.mock.calls).toEqual([[note, (await readNoteText(note))!.version, 17]])
 
   expect([await rewriteNote(note, () => null), await rewriteNote(note, (same) => same)]).toEqual([
     null,

@@ -19,7 +19,7 @@ export interface NoteTextServices {
   /** Has every editor put on the disk what it holds of the note; fails when one can't. */
   saveEditors(path: string): Promise<void>
   /** The note was there before, and now holds another text. */
-  noteChanged(path: string, version: string): void
+  noteChanged(path: string, version: string, size: number): void
 }
 
 let services: NoteTextServices | null = null
@@ -65,7 +65,7 @@ async function writeHeld(path: string, text: string, isNew = false): Promise<str
   ownStates.set(stateOf(path)!, ++writes)
   if (ownStates.size > MOST_STATES) ownStates.delete(ownStates.keys().next().value!)
   const version = versionOf(path)!
-  if (!isNew) services?.noteChanged(path, version)
+  if (!isNew) services?.noteChanged(path, version, Buffer.byteLength(text))
   return version
 }
 

@@ -1,4 +1,5 @@
 import type { VaultEntry } from '#shared/channels/index.ts'
+import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import {
   isMarkdownNotePath,
   isProtectionManifestPath,
@@ -52,8 +53,6 @@ export interface FileWatchDependencies {
 const BATCH_MS = 300
 /** Each is answered at once; the more are on their way, the more are written together. */
 const WORKERS = 64
-/** The main process reads the text itself. What is longer is no text that anybody looks for. */
-const MAX_INDEXED_BYTES = 16 * 1024 * 1024
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
 const upsertOf = ({ path, name, created, modified }: NoteRecord): NoteUpsert => ({
@@ -150,7 +149,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   async function index(path: string, name: string, size = 0): Promise<void> {
-    if (size <= MAX_INDEXED_BYTES) await events.indexNoteContent(path, name, '')
+    if (size <= LARGEST_INDEXED_NOTE) await events.indexNoteContent(path, name, '')
   }
 
   /** What was read of a path that has gone since must not bring it back. */
