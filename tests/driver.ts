@@ -80,7 +80,7 @@ export class Driver {
 
   /** The window is drawn a moment before it listens to keys. */
   private async untilListening(): Promise<void> {
-    await this.page.locator('.window').waitFor()
+    await this.page.locator('.window-frame').waitFor()
     await this.page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 })))
   }
 
