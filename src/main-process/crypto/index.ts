@@ -1,7 +1,6 @@
 import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomBytes } from 'node:crypto'
-import { Worker } from 'node:worker_threads'
-import { processFile } from '#desktop/process-file.ts'
-import { createSyncCrypto } from '#shared/sync/index.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
+import { createSyncCrypto, type CryptoPrimitives } from '#shared/sync/index.ts'
 
 const TAG_BYTES = 16
 /** Plain byte arrays: a Buffer may be a view on memory that others share. */
@@ -10,13 +9,15 @@ const bytes = (...parts: Uint8Array[]) => new Uint8Array(Buffer.concat(parts))
 /** The shared cryptography with Node's primitives. */
 export const syncCrypto = createSyncCrypto({
   randomBytes: (length) => bytes(randomBytes(length)),
-  argon2id: (password, salt, options) =>
-    new Promise((resolve, reject) => {
-      const worker = new Worker(processFile('argon2'), { workerData: { password, salt, ...options } })
-      worker.once('message', (derived: Uint8Array) => resolve(derived))
-      worker.once('error', reject)
-      worker.once('exit', (code) => reject(new Error(`The key derivation ended early (${code}).`)))
-    }),
+  async argon2id(password, salt, options) {
+    // A worker of its own, which takes password and key from memory as it ends.
+    const { argon2id, close } = callJobs<Pick<CryptoPrimitives, 'argon2id'>>('argon2', null, ['argon2id'])
+    try {
+      return await argon2id(password, salt, options)
+    } finally {
+      await close()
+    }
+  },
   encrypt(key, nonce, plaintext) {
     const cipher = createCipheriv('aes-256-gcm', key, nonce)
     return bytes(cipher.update(plaintext), cipher.final(), cipher.getAuthTag())

@@ -1,5 +1,5 @@
 import type { Connection } from '../database/index.ts'
-import { callJobs } from './worker-jobs.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
 
 /** SQLite's own measure, in pages. */
 const USUAL = 1000

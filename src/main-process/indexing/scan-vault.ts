@@ -1,6 +1,6 @@
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { FILE, type ListedPiece, type listVault, PROTECTED_FOLDER } from './list-vault.ts'
-import { callJobs } from './worker-jobs.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
 
 /** In a worker: a cold or distant disk may take long over each file, and the window reads its rows meanwhile. */
 const lister = callJobs<{ listVault: typeof listVault }>('list-vault', null, ['listVault'])

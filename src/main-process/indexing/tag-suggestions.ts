@@ -3,7 +3,7 @@ import { createFullTextRepository } from '../database/repositories/full-text.ts'
 import { createTagsRepository, type TagSuggestion } from '../database/repositories/tags.ts'
 import { createAutoTagger } from './auto-tags.ts'
 import { readNoteForIndexing } from './read-note.ts'
-import { callJobs } from './worker-jobs.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
 
 export interface SuggestedTags {
   path: string

@@ -1,6 +1,6 @@
 import { workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { serveJobs } from '../indexing/worker-jobs.ts'
+import { serveJobs } from '#desktop/worker-jobs.ts'
 
 const connection = new Database(workerData, { fileMustExist: true })
 

@@ -2,7 +2,7 @@ import { workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import * as sqliteVec from 'sqlite-vec'
 import { createReaderJobs } from '../indexing/reader/reader-jobs.ts'
-import { serveJobs } from '../indexing/worker-jobs.ts'
+import { serveJobs } from '#desktop/worker-jobs.ts'
 
 const connection = new Database(workerData, { readonly: true })
 try {

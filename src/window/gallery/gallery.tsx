@@ -32,7 +32,6 @@ import {
   Popover,
   Progress,
   Row,
-  say,
   Segments,
   Select,
   showMenu,
@@ -52,7 +51,7 @@ import {
 } from '#core/ui/index.ts'
 import { DialogCard } from '#core/ui/parts/dialog.tsx'
 import { MenuPanel } from '#core/ui/parts/menu.tsx'
-import { Toast } from '#core/ui/parts/toast.tsx'
+import { showMessage, Toast } from '#core/ui/parts/toast.tsx'
 import { APP_THEMES, defaultSettings, type SettingsMap } from '#shared/settings/index.ts'
 import './gallery.css'
 
@@ -237,8 +236,8 @@ function Floating() {
         Question
       </Button>
       <Button onClick={(event) => setOpener(event.currentTarget)}>Popover</Button>
-      <Button onClick={() => say('success', 'File path copied')}>Message</Button>
-      <Button onClick={() => say('error', 'Could not save', { label: 'Try again', run: nothing })}>
+      <Button onClick={() => showMessage('success', 'File path copied')}>Message</Button>
+      <Button onClick={() => showMessage('error', 'Could not save', { label: 'Try again', run: nothing })}>
         Message to act on
       </Button>
       <Button onClick={() => setModal(true)}>Modal</Button>

@@ -1,13 +1,7 @@
-import { lazy } from 'react'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
 
-const load = () => import('./screen/settings-modal.tsx')
-
-/** Fetches the screen before it is asked for, so that it opens at once. */
-export const prepareSettings = (): void => void load()
-export const SettingsModal = lazy(async () => ({ default: (await load()).SettingsModal }))
-export const MobileSettingsScreen = lazy(async () => ({
-  default: (await import('./screen/mobile-settings-screen.tsx')).MobileSettingsScreen,
-}))
+export const settingsModal = lazyComponent(() => import('./screen/settings-modal.tsx'))
+export const mobileSettingsScreen = lazyComponent(() => import('./screen/mobile-settings-screen.tsx'))
 
 export { automationsEnabled, calendarIntegrationEnabled, SYNC_ENABLED } from './build-flags.ts'
 export { onSuggestionModelChange } from './editors/local-models/model-changes.ts'

@@ -8,13 +8,13 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
-const sayFailed = (message: string) => uiController.showToast(message, 'error')
+const showError = (message: string) => uiController.showToast(message, 'error')
 
 export const openNote = (path: string, beside = false, source?: string) => notesController.open(path, beside, source)
 
 export async function renameNote(path: string, newName: string): Promise<void> {
   const result = await notesController.rename(path, newName)
-  if (!result.success) return void sayFailed(result.error ?? 'Could not rename the note')
+  if (!result.success) return void showError(result.error ?? 'Could not rename the note')
   if (result.newPath && useShell.getState().expanded.has(path)) setExpanded(result.newPath, true)
 }
 
@@ -25,7 +25,7 @@ export async function mayDelete(...named: Parameters<typeof deletionQuestion>): 
 
 export async function removeEntry(path: string, refresh?: boolean): Promise<void> {
   if (!(await notesController.delete(path, { closeTabs: true, refresh })))
-    sayFailed(`Could not delete "${pathBaseName(path)}"`)
+    showError(`Could not delete "${pathBaseName(path)}"`)
 }
 
 export async function deleteNote(path: string): Promise<void> {
@@ -36,17 +36,17 @@ export async function exportNoteAt(path: string, format: ExportFormat): Promise<
   await saveTypedText(path)
   await exportController
     .exportFromPath(path, format)
-    .catch((error: unknown) => sayFailed(`Export failed: ${errorText(error)}`))
+    .catch((error: unknown) => showError(`Export failed: ${errorText(error)}`))
 }
 
 async function copy(text: string, what: 'path' | 'name'): Promise<void> {
   if (await copyToClipboard(text)) uiController.showToast(`File ${what} copied`, 'success')
-  else sayFailed(`Could not copy file ${what}`)
+  else showError(`Could not copy file ${what}`)
 }
 
 async function showInFolder(path: string): Promise<void> {
   const shown = await shellController.showInFinder(path).catch(() => false)
-  if (!shown) sayFailed('Could not show the file in its folder')
+  if (!shown) showError('Could not show the file in its folder')
 }
 
 /** What the menus of the tree and of a tab both offer. */

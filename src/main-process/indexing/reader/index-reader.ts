@@ -1,4 +1,4 @@
-import { callJobs } from '../worker-jobs.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
 import type { ReaderJobs } from './reader-jobs.ts'
 
 export type IndexReader = ReturnType<typeof createIndexReader>

@@ -2,7 +2,7 @@ import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
-import { say } from '../ui/parts/toast.tsx'
+import { uiController } from '../workspace/index.ts'
 import { trackEvent as track, type TrackEvent } from '../telemetry/track-event.ts'
 import { exportNote, type ExportAdapter, type ExportFormat, type ExportResult, type ShowToast } from './export-note.ts'
 
@@ -22,10 +22,8 @@ export interface ExportControllerOptions extends Partial<ExportPort> {
   getPlatform?(): ExportPort
 }
 
-const showMessage: ShowToast = (message, type) => void say(type, message)
-
 export function createExportController(options: ExportControllerOptions = {}) {
-  const { showToast = showMessage, trackEvent = track, getPlatform = getExportPort } = options
+  const { showToast = uiController.showToast, trackEvent = track, getPlatform = getExportPort } = options
   const getFiles = () => options.fs ?? getPlatform().fs
   const getAdapter = () => options.adapter ?? getPlatform().adapter
 

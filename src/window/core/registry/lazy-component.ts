@@ -4,10 +4,10 @@ import { createElement, useLayoutEffect, useState, type ComponentType, type Reac
 export type LoadComponent<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>
 
 /**
- * As React's `lazy`, but rendered as soon as it is loaded, and as nothing until then. React shows every fallback for
- * a while, even when there is nothing to wait for. The returned `load` loads the component before it is needed.
+ * Use it in place of React's `lazy`, which shows every fallback for a while, even when there is nothing to wait for:
+ * this one renders the component as soon as it is loaded. The returned `load` loads it before it is needed.
  */
-export function lazyComponent<Props extends object>(load: LoadComponent<Props>) {
+export function lazyComponent<Props extends object>(load: LoadComponent<Props>, fallback: ReactNode = null) {
   let loaded: ComponentType<Props> | undefined
   async function loadOnce() {
     const module = await load()
@@ -27,7 +27,7 @@ export function lazyComponent<Props extends object>(load: LoadComponent<Props>) 
           }),
       )
     }, [Shown])
-    return Shown ? createElement(Shown, props) : null
+    return Shown ? createElement(Shown, props) : fallback
   }
   return { View, load: loadOnce }
 }

@@ -7,7 +7,7 @@ export interface ToastAction {
 
 export interface Toast {
   message: string
-  type: 'success' | 'error' | 'warning'
+  type: 'success' | 'info' | 'warning' | 'error'
   action?: ToastAction
 }
 

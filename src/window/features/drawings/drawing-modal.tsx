@@ -1,9 +1,9 @@
 import { X } from 'lucide-react'
-import { Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { IconButton, Modal, Spinner } from '#core/ui/index.ts'
+import { IconButton, Modal } from '#core/ui/index.ts'
 import './drawing-modal.css'
 
 interface DrawingModalProps {
@@ -16,13 +16,7 @@ const UNTIL_WRITTEN_MS = 500
 
 function Drawing({ path }: { path: string }) {
   const view = fileViewFor(path)
-  return (
-    view && (
-      <Suspense fallback={<Spinner />}>
-        <view.View path={path} paneId="primary" isFocused showPanels={false} />
-      </Suspense>
-    )
-  )
+  return view && <view.View path={path} paneId="primary" isFocused showPanels={false} />
 }
 
 export default function DrawingModal({ filePath, onClose }: DrawingModalProps) {

@@ -27,7 +27,7 @@ const categories = SETTINGS_CATEGORIES.filter((category) => isSettingsCategoryVi
 const openingCategory = (wanted?: string) => (wanted === 'sync' && !SYNC_ENABLED ? null : (wanted ?? null))
 
 /** The settings of the phone: a list of categories, and a page for each. */
-export function MobileSettingsScreen({ onClose, initialCategory }: SettingsModalProps) {
+export default function MobileSettingsScreen({ onClose, initialCategory }: SettingsModalProps) {
   const [place, setPlace] = useState({ asked: initialCategory, category: openingCategory(initialCategory) })
   if (place.asked !== initialCategory) setPlace({ asked: initialCategory, category: openingCategory(initialCategory) })
   const goTo = (category: string | null) => setPlace({ asked: initialCategory, category })

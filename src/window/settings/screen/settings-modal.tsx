@@ -17,7 +17,7 @@ export interface SettingsModalProps {
 }
 
 /** The settings over the main window. Nothing of its own state outlives it. */
-export function SettingsModal({ onClose, initialCategory }: SettingsModalProps) {
+export default function SettingsModal({ onClose, initialCategory }: SettingsModalProps) {
   const { t } = useTranslation('settings')
   const [category, setCategory] = useState(initialCategory ?? 'editor')
   const [query, setQuery] = useState('')

@@ -1,4 +1,5 @@
-import { lazy, Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { sidebarPanels, windowPages } from '#core/registry/views.ts'
 import { runVaultSteps, startWindowServices } from '#core/registry/window-services.ts'
@@ -22,7 +23,7 @@ import { recentHistoryCleaner } from './services/history-cleaner.ts'
 import { noticeSoftwareDrawing } from './services/software-drawing.ts'
 import { startUp, TERMS_VERSION } from './start-up.ts'
 
-const TermsScreen = lazy(() => import('./gates/terms-screen.tsx'))
+const termsScreen = lazyComponent(() => import('./gates/terms-screen.tsx'), <LoadingSplash />)
 
 const openAccountSettings = () => openOverlay('settings', { category: 'account' })
 
@@ -96,7 +97,7 @@ function Gates() {
   // The workspace as it was left needs nobody to wait for it.
   if (isHydrating && !onboardingComplete) return <LoadingSplash />
   if (showTerms || (!onboardingComplete && !hasAccepted))
-    return <TermsScreen onAccept={() => startUp.setState({ showTerms: false })} />
+    return <termsScreen.View onAccept={() => startUp.setState({ showTerms: false })} />
   if (!onboardingComplete) return <Onboarding />
   if (isSettingUp) return <VaultSetupScreen />
   return (
@@ -110,8 +111,6 @@ function Gates() {
 export const MainWindow = () => (
   <UiRoot pills={<IndexingToast />}>
     <ToastHost />
-    <Suspense fallback={<LoadingSplash />}>
-      <Gates />
-    </Suspense>
+    <Gates />
   </UiRoot>
 )

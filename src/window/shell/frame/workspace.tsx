@@ -1,9 +1,10 @@
-import { lazy, Suspense, type CSSProperties, type ReactNode } from 'react'
+import { type CSSProperties, type ReactNode } from 'react'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { useBreakpoint } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { FloatingMenu } from '../launcher/floating-menu.tsx'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 import { OverlayLayers } from '../overlays/overlay-layers.tsx'
 import { RightBar } from '../right-bar/right-bar.tsx'
@@ -12,8 +13,8 @@ import { Sidebar } from '../sidebar/sidebar.tsx'
 import { CLOSED_COLUMN, DesktopTitleBar } from './title-bar.tsx'
 import './window-frame.css'
 
-// Never fetched by a desktop window.
-const PhoneShell = lazy(async () => ({ default: (await import('../phone/phone-shell.tsx')).PhoneShell }))
+// Never loaded by a desktop window.
+const phoneShell = lazyComponent(() => import('../phone/phone-shell.tsx'))
 
 const openSettings = () => openOverlay('settings')
 const openFeedback = () => openOverlay('feedback')
@@ -112,13 +113,7 @@ export function Workspace() {
           <RightPanel overlay />
         </Drawer>
       )}
-      {isNativeMobile() ? (
-        <Suspense>
-          <PhoneShell drawSidebar={drawPhoneSidebar} />
-        </Suspense>
-      ) : (
-        !isZen && <FloatingMenu />
-      )}
+      {isNativeMobile() ? <phoneShell.View drawSidebar={drawPhoneSidebar} /> : !isZen && <FloatingMenu />}
       <OverlayLayers inWorkspace />
       {isZen && <ZenExitHint />}
     </div>

@@ -1,4 +1,4 @@
-import { Suspense, type ComponentType } from 'react'
+import { type ComponentType } from 'react'
 import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/registry/overlays.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
@@ -20,11 +20,10 @@ function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   // Each has properties of its own, which `openOverlay` has checked.
   const View = overlay.View as ComponentType<{ onClose(): void }>
   return (
-    // Each is loaded on its own, so that none hides while another one loads.
-    <Suspense>
+    <>
       {isOpen && <CloseOnBack onClose={close} />}
       <View {...given} onClose={close} />
-    </Suspense>
+    </>
   )
 }
 

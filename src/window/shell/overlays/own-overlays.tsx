@@ -1,6 +1,6 @@
 import { isNativeMobile } from '#core/platform/index.ts'
 import { overlays } from '#core/registry/overlays.ts'
-import { MobileSettingsScreen, SettingsModal } from '#settings/index.ts'
+import { mobileSettingsScreen, settingsModal } from '#settings/index.ts'
 import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
 import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
 import { LinkHintsOverlay } from './link-hints/link-hints-overlay.tsx'
@@ -23,7 +23,7 @@ interface SettingsProps {
 }
 
 function Settings({ category, onClose }: SettingsProps) {
-  const Screen = isNativeMobile() ? MobileSettingsScreen : SettingsModal
+  const { View: Screen } = isNativeMobile() ? mobileSettingsScreen : settingsModal
   return <Screen initialCategory={category} onClose={onClose} />
 }
 

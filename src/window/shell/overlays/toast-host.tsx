@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { uiStore, type Toast } from '#core/workspace/index.ts'
-import { say } from '#core/ui/index.ts'
+import { showMessage } from '#core/ui/parts/toast.tsx'
 
 /** Shows the one message of the workspace; a new one takes its place. It waits while the pointer is on it. */
 export function ToastHost() {
@@ -14,7 +14,7 @@ export function ToastHost() {
         uiStore.getState().clearToast()
       }
       remove?.()
-      remove = say(type, message, action && { label: action.label, run })
+      remove = showMessage(type, message, action && { label: action.label, run })
     }
     // What went wrong while the window was starting is said, too.
     show(uiStore.getState().toast)

@@ -37,7 +37,7 @@ interface PhoneShellProps {
 }
 
 /** What only the phone has around a page: bars, gestures, the drawer and reminders. */
-export function PhoneShell({ drawSidebar }: PhoneShellProps) {
+export default function PhoneShell({ drawSidebar }: PhoneShellProps) {
   const [isDrawerOpen, setDrawerOpen] = useState(false)
   const [isCreateOpen, setCreateOpen] = useState(false)
   const isZen = uiStore((state) => state.zenMode)

@@ -1,9 +1,10 @@
 import { CalendarDays, FileText, ListTodo, MessageCircle, PanelRightClose, PanelRightOpen, Video } from 'lucide-react'
-import { Suspense, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { shellController, isMacPlatform } from '#core/platform/index.ts'
 import { uiController, uiStore, useFocusedPath } from '#core/workspace/index.ts'
 import { rightBarPanels } from '#core/registry/views.ts'
 import { IconButton } from '#core/ui/index.ts'
+import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
 import { RightBarIconButton } from '#core/ui/parts/right-bar-parts.tsx'
 import { formatShortcut } from '#shared/settings/index.ts'
 import { focusText } from '#core/notes/index.ts'
@@ -42,59 +43,21 @@ function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(ta
   )
 }
 
-const setWidth = (width: number) => uiStore.getState().setRightBarWidth(width)
-/** The bar stands at the end of the line, which is the left side where text runs from right to left. */
-const side = () => (document.documentElement.dir === 'rtl' ? -1 : 1)
-
-function Grip({ onPull }: { onPull(isPulled: boolean): void }) {
-  const width = uiStore((state) => state.rightBarWidth)
-  function pull(event: PointerEvent<HTMLDivElement>) {
-    if (event.button !== 0) return
-    event.preventDefault()
-    const start = event.clientX
-    const stop = new AbortController()
-    const { style } = document.body
-    const before = [style.cursor, style.userSelect] as const
-    ;[style.cursor, style.userSelect] = ['col-resize', 'none']
-    onPull(true)
-    const end = () => {
-      stop.abort()
-      ;[style.cursor, style.userSelect] = before
-      onPull(false)
-    }
-    addEventListener('pointermove', (move) => setWidth(width + (start - move.clientX) * side()), {
-      signal: stop.signal,
-    })
-    for (const name of ['pointerup', 'pointercancel', 'blur']) addEventListener(name, end, { signal: stop.signal })
-  }
-  function onKeyDown(event: KeyboardEvent) {
-    const step = { ArrowLeft: 16, ArrowRight: -16 }[event.key]
-    if (step) setWidth(width + step * side())
-  }
-  return (
-    <div
-      className="bar-grip"
-      role="separator"
-      aria-orientation="vertical"
-      aria-label="Resize right sidebar"
-      aria-valuenow={width}
-      aria-valuemin={240}
-      aria-valuemax={420}
-      tabIndex={0}
-      onPointerDown={pull}
-      onKeyDown={onKeyDown}
-    />
-  )
-}
+const Grip = () => (
+  <ResizeGrip
+    className="bar-grip"
+    label="Resize right sidebar"
+    area="after"
+    size={uiStore((state) => state.rightBarWidth)}
+    min={240}
+    max={420}
+    onResize={(width) => uiStore.getState().setRightBarWidth(width)}
+  />
+)
 
 function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
   const panel = rightBarPanels.find(tab)
-  if (panel)
-    return (
-      <Suspense>
-        <panel.View path={path} />
-      </Suspense>
-    )
+  if (panel) return <panel.View path={path} />
   switch (tab) {
     case 'today':
       return <DayGlance />
@@ -118,7 +81,6 @@ interface OpenBarProps {
 function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) {
   const width = uiStore((state) => state.rightBarWidth)
   const path = useFocusedPath()
-  const [isPulled, setPulled] = useState(false)
   const bar = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     const element = bar.current
@@ -126,19 +88,14 @@ function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) 
     return () => void (element?.contains(document.activeElement) && focusText())
   }, [])
   return (
-    <aside
-      className={`right-bar ${isPulled ? 'pulled' : ''}`}
-      aria-label="Right bar"
-      ref={bar}
-      style={isOverlay ? undefined : { width }}
-    >
+    <aside className="right-bar" aria-label="Right bar" ref={bar} style={isOverlay ? undefined : { width }}>
       <div className="top" data-drag-region />
       <div className="tabs">
         <RightBarTabHeader tab={tab} slotView={slotView} onTab={onTab} onSlotView={onSlotView} />
         <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
       </div>
       <TabContent tab={tab} path={path} />
-      {!isOverlay && <Grip onPull={setPulled} />}
+      {!isOverlay && <Grip />}
     </aside>
   )
 }

@@ -1,4 +1,5 @@
-import { useState, type KeyboardEvent, type PointerEvent } from 'react'
+import type { KeyboardEvent } from 'react'
+import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { splitPanesController } from './split-panes-controller.ts'
 
@@ -8,13 +9,10 @@ const MAX = 80
 /** Lies between the panes; the pointer and the keys move it. */
 export function PaneDivider() {
   const { orientation, dividerPosition } = appStore((state) => state.splitView)
-  const [isDragged, setDragged] = useState(false)
   const sideBySide = orientation === 'horizontal'
 
-  function follow(event: PointerEvent<HTMLDivElement>) {
-    if (!isDragged) return
-    const area = event.currentTarget.parentElement!.getBoundingClientRect()
-    const part = sideBySide ? (event.clientX - area.left) / area.width : (event.clientY - area.top) / area.height
+  function moveTo({ clientX, clientY }: PointerEvent, area: DOMRect) {
+    const part = sideBySide ? (clientX - area.left) / area.width : (clientY - area.top) / area.height
     splitPanesController.setDividerPosition(part * 100)
   }
 
@@ -36,7 +34,7 @@ export function PaneDivider() {
 
   return (
     <div
-      className={`pane-divider ${isDragged ? 'dragged' : ''}`}
+      className="pane-divider"
       role="separator"
       tabIndex={0}
       aria-label="Resize split panes"
@@ -46,14 +44,9 @@ export function PaneDivider() {
       aria-valuemax={MAX}
       data-tip="Drag to resize - double-click to reset"
       onPointerDown={(event) => {
-        if (event.button !== 0) return
-        // The pointer stays with the divider also over an embedded page, and selects nothing.
-        event.currentTarget.setPointerCapture(event.pointerId)
-        event.preventDefault()
-        setDragged(true)
+        const area = event.currentTarget.parentElement!.getBoundingClientRect()
+        followPointer(event, (moved) => moveTo(moved, area))
       }}
-      onPointerMove={follow}
-      onLostPointerCapture={() => setDragged(false)}
       onDoubleClick={() => splitPanesController.resetDivider('divider')}
       onKeyDown={press}
     />

@@ -1,5 +1,5 @@
 import { FileQuestion } from 'lucide-react'
-import { memo, Suspense, useMemo, type CSSProperties, type FocusEvent } from 'react'
+import { memo, useMemo, type CSSProperties, type FocusEvent } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { fileViewFor, tabPages } from '#core/registry/views.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
@@ -54,9 +54,7 @@ function PaneContent({ paneId, kind, path, isFocused }: PaneContentProps) {
   return (
     <>
       {!view.hasHead && <PageHead key={path} path={path} paneId={paneId} />}
-      <Suspense fallback={<div className="note-surface" />}>
-        <view.View path={path} paneId={paneId} isFocused={isFocused} showPanels={isFocused} />
-      </Suspense>
+      <view.View path={path} paneId={paneId} isFocused={isFocused} showPanels={isFocused} />
     </>
   )
 }

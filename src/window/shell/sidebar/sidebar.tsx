@@ -18,7 +18,7 @@ import { isNativeMobile } from '#core/platform/index.ts'
 import { hasOverlay } from '#core/registry/overlays.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
-import { prepareSettings } from '#settings/index.ts'
+import { settingsModal } from '#settings/index.ts'
 import { useKeysOf } from '../commands/shortcut-keys.ts'
 import type { SidebarProps } from '../frame/areas.ts'
 import { useTextAfter } from '#core/notes/index.ts'
@@ -128,7 +128,7 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
         icon={Settings}
         label={common('settings')}
         keys={settingsKeys}
-        onPointerEnter={prepareSettings}
+        onPointerEnter={() => void settingsModal.load()}
         onClick={onOpenSettings}
       />
       <IconButton icon={MessageSquare} label={common('feedback')} onClick={onOpenFeedback} />
@@ -151,7 +151,7 @@ function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
           type="button"
           className="row end to-settings"
           aria-label={t('settings')}
-          onPointerEnter={prepareSettings}
+          onPointerEnter={() => void settingsModal.load()}
           onClick={onOpenSettings}
         >
           <Icon of={Settings} />

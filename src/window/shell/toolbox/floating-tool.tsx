@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useRef, useState, type PointerEvent, type ReactNode } from 'react'
 import { IconButton } from '#core/ui/index.ts'
+import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 
 interface FloatingToolProps {
   title: string
@@ -17,16 +18,14 @@ export function FloatingTool({ title, closeLabel, onClose, children }: FloatingT
   const [offset, setOffset] = useState({ x: 0, y: 0 })
   function pull(event: PointerEvent<HTMLElement>) {
     const box = panel.current?.getBoundingClientRect()
-    if (!box || event.button !== 0 || (event.target as Element).closest('button')) return
-    const head = event.currentTarget
+    if (!box || (event.target as Element).closest('button')) return
     const { clientX, clientY } = event
-    head.setPointerCapture(event.pointerId)
-    head.onpointermove = (move) =>
+    followPointer(event, (move) =>
       setOffset({
         x: offset.x + within(move.clientX - clientX, -box.left, innerWidth - box.right),
         y: offset.y + within(move.clientY - clientY, -box.top, innerHeight - box.bottom),
-      })
-    head.onlostpointercapture = () => (head.onpointermove = null)
+      }),
+    )
   }
   return (
     <div

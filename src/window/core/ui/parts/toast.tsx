@@ -23,8 +23,8 @@ let lastId = 0
 const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
-/** Says what happened, in one line. The same words shown again take the place of the old ones. */
-export function say(tone: Tone, text: string, action?: Message['action']): () => void {
+/** Shows a message without a workspace around it; all others use `uiController.showToast`. The same text replaces its older copy. */
+export function showMessage(tone: Tone, text: string, action?: Message['action']): () => void {
   const id = ++lastId
   useMessages.setState(({ messages }) => ({
     messages: [...messages.filter((one) => one.text !== text), { id, tone, text, action }].slice(-3),

@@ -1,5 +1,6 @@
 import { Check, ChevronRight, PenLine, Search, SlidersHorizontal } from 'lucide-react'
-import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
@@ -8,7 +9,7 @@ import { getStartedGuide, type GuideKind } from './get-started-guide.ts'
 import { MARKDOWN_SHOWCASE_NOTE } from './markdown-showcase-note.ts'
 import './guide.css'
 
-const MarkdownSample = lazy(() => import('#editor/screen/markdown-sample.tsx'))
+const markdownSample = lazyComponent(() => import('#editor/screen/markdown-sample.tsx'))
 
 interface GuideStep {
   id: string
@@ -102,9 +103,7 @@ function Showcase() {
           {isRaw ? 'Show preview' : 'Show syntax'}
         </Button>
       </header>
-      <Suspense fallback={<div className="note-surface" />}>
-        <MarkdownSample text={MARKDOWN_SHOWCASE_NOTE} label="Markdown showcase" isRaw={isRaw} />
-      </Suspense>
+      <markdownSample.View text={MARKDOWN_SHOWCASE_NOTE} label="Markdown showcase" isRaw={isRaw} />
     </section>
   )
 }

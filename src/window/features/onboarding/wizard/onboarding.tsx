@@ -2,7 +2,8 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { OnboardingStepHeader } from '#core/ui/first-run/index.ts'
-import { ACCENT_CHOICES, say, useBackHandler } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { ACCENT_CHOICES, useBackHandler } from '#core/ui/index.ts'
 import { FirstRunGround } from '../first-run-ground.tsx'
 import { AppearanceStep } from '../steps/appearance-step.tsx'
 import { CalendarStep } from '../steps/calendar-step.tsx'
@@ -49,7 +50,9 @@ function StepScreen({ wizard, step }: { wizard: OnboardingWizard; step: WizardSt
   switch (step) {
     case 'welcome': {
       const openOwn = () =>
-        isNativeMobile() ? say('info', 'Sync is not set up here.') : void wizard.selectExistingFolder()
+        isNativeMobile()
+          ? uiController.showToast('Sync is not set up here.', 'info')
+          : void wizard.selectExistingFolder()
       return <StartStep onStartFresh={wizard.startFresh} onSelectFolder={openOwn} />
     }
     case 'mobile-first-value':

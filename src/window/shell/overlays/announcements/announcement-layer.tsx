@@ -1,9 +1,9 @@
-import { lazy } from 'react'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { openOverlays } from '#core/registry/overlays.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { useAnnouncements } from './use-announcements.ts'
 
-const AnnouncementModal = lazy(async () => ({ default: (await import('./announcement-modal.tsx')).AnnouncementModal }))
+const announcementModal = lazyComponent(() => import('./announcement-modal.tsx'))
 
 /** Waits while there is something newer to read about the program itself. */
 export function AnnouncementLayer() {
@@ -12,7 +12,7 @@ export function AnnouncementLayer() {
   useBackHandler(currentAnnouncement !== null, handleDismissAnnouncement)
   return (
     currentAnnouncement && (
-      <AnnouncementModal announcement={currentAnnouncement} onDismiss={handleDismissAnnouncement} />
+      <announcementModal.View announcement={currentAnnouncement} onDismiss={handleDismissAnnouncement} />
     )
   )
 }

@@ -22,7 +22,7 @@ function followLink(event: MouseEvent) {
   if (link.href) shellController.openExternal(link.href)
 }
 
-export function AnnouncementModal({ announcement, onDismiss }: AnnouncementModalProps) {
+export default function AnnouncementModal({ announcement, onDismiss }: AnnouncementModalProps) {
   const { title, body, cta, image, publishedAt } = announcement
   const urgent = announcement.priority === 'urgent'
   const [html, setHtml] = useState('')

@@ -1,5 +1,5 @@
 import { parentPort, Worker } from 'node:worker_threads'
-import { processFile } from '#desktop/process-file.ts'
+import { processFile } from './process-file.ts'
 import { describeError, type ErrorDescription, restoreError } from '#shared/channels/codec.ts'
 
 /** Functions that run in a worker; their arguments and results are copied. The last argument may be a function that hears news. */
