@@ -7,13 +7,19 @@ import {
   dailyNoteDateResolver,
   localDateKey,
 } from '#shared/paths/index.ts'
-import { dueTaskInfos, type ListedActionItem, markBlocked, type TaskInfo, toTaskInfo } from '#shared/tasks'
+import {
+  dueTaskInfos,
+  type ListedActionItem,
+  markBlocked,
+  planTaskReminders,
+  type TaskInfo,
+  toTaskInfo,
+} from '#shared/tasks'
 import { LIST_OPEN_TASKS, LIST_OVERDUE_TASKS } from '../database/repositories/action-items.ts'
 import type { GetSetting } from '../settings/index.ts'
 import type { Translate } from '../shell/tray.ts'
 import type { Windows } from '../shell/windows.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
-import { planTaskReminders } from './plan-task-reminders.ts'
 
 const INTERVAL = 60_000
 const MOST_TASKS = 1000
@@ -95,12 +101,13 @@ export function createNotices({
   }
 
   async function remind(tasks: Tasks, since: Date, now: Date, leadMinutes: number) {
-    for (const { key, at, title, taskId } of planTaskReminders(tasks, since, { leadMinutes, days: 2 })) {
-      if (at > now || shown.has(key)) continue
+    for (const reminder of planTaskReminders(tasks, since, { leadMinutes, days: 2 })) {
+      const { key, at } = reminder
+      if (reminder.kind !== 'timed' || at > now || shown.has(key)) continue
       shown.add(key)
       const start = new Date(at.getTime() + leadMinutes * 60_000)
       const time = start.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
-      await sendDesktopNotification(translate('notifications.taskDueAt', { time }), title, taskId)
+      await sendDesktopNotification(translate('notifications.taskDueAt', { time }), reminder.title, reminder.taskId)
     }
   }
 

@@ -1,6 +1,7 @@
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { scheduleBlockLines } from './schedule.ts'
+import type { TaskMetadata } from './task-metadata.ts'
 import {
   extractTaskTags,
   normalizeTaskText,
@@ -15,21 +16,14 @@ export type DbTaskStatus = 'open' | 'in_progress' | 'done' | 'cancelled' | 'migr
 export type NoteTaskStatus = 'todo' | 'in_progress' | 'done' | 'cancelled'
 
 /** One task of a note, as its index row mirrors it. */
-export interface ParsedNoteTask {
+export interface ParsedNoteTask extends TaskMetadata {
   /** The line after its checkbox, with fields, ids and tags. */
   text: string
-  cleanText: string
   identity: string
   status: NoteTaskStatus
   checked: boolean
   /** From 1. */
   lineNumber: number
-  priority: DbTaskPriority | null
-  dueDate: string | null
-  tags: string[]
-  taskId: string | null
-  createdAtInline: string | null
-  completedAtInline: string | null
 }
 
 export interface TaskExclusionSettings {

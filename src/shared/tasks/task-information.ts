@@ -48,6 +48,8 @@ export function isOpenTaskType({ type }: Pick<TaskInfo, 'type'>): boolean {
   return type === 'TODO' || type === 'IN_PROGRESS'
 }
 
+export const plannedDateOf = ({ scheduled, fields }: TaskInfo): string | null => scheduled ?? fields.due
+
 const DAYS_UNTIL_LAPSED = 7
 
 export function toTaskInfo<Task extends ActionItem>(

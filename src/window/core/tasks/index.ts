@@ -1,10 +1,11 @@
 export {
   compareTaskInfos,
-  dueTaskInfos as todayTasks,
-  isDueByDate as isDueToday,
-  isOpenTaskType as isOpenTaskInfo,
-  taskPriorityRank as priorityRankOf,
-  toTaskInfos as buildTaskInfos,
+  dueTaskInfos,
+  isDueByDate,
+  isOpenTaskType,
+  plannedDateOf,
+  taskPriorityRank,
+  toTaskInfos,
   type ActionItem,
   type TaskInfo,
 } from '#shared/tasks/index.ts'
@@ -32,7 +33,6 @@ export { setTaskLineStatus, toggleTaskLine } from './task-status.ts'
 export {
   completedTaskInfos,
   noteTaskInfos,
-  plannedDateOf,
   taskLineKey,
   taskLineKeys,
   upcomingDateOf,

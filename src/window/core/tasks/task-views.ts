@@ -12,8 +12,6 @@ export interface TaskViewContext extends TaskInfoContext {
   noteModified(notePath: string): number | null
 }
 
-export const plannedDateOf = ({ scheduled, fields }: TaskInfo): string | null => scheduled ?? fields.due
-
 /** The day on which a task comes up; before its start date it can't. */
 export function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: string): string | null {
   if (!start || start <= today) return date

@@ -5,7 +5,7 @@ import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { buildTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
+import { toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
 
 const today = '2025-03-05'
 let index: IndexDatabase
@@ -146,7 +146,7 @@ test('new tasks go to the day, under its tasks', async () => {
 
 test('late tasks get today as their due date, others are planned for it', async () => {
   await openVault({ 'a.md': '- [ ] Late 📅 2025-03-01\n- [ ] Slipped ⏳ 2025-03-01 📅 2025-04-01' })
-  const infos = buildTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate: () => null })
+  const infos = toTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate: () => null })
   await tasks.moveToToday(infos, 'rail')
   expect(note('a.md')).toBe('- [ ] Late 📅 2025-03-05\n- [ ] Slipped ⏳ 2025-03-05 📅 2025-04-01')
   await tasks.schedule(infos[0]!, { date: '2025-03-01', time: { start: 600, end: null } }, 'drag')

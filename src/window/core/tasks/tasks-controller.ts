@@ -8,7 +8,7 @@ import {
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
-import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
+import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -33,7 +33,6 @@ import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.t
 import { readTasks } from './task-reader.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
-import { plannedDateOf } from './task-views.ts'
 import { getTasksPort } from './tasks-port.ts'
 import { tasksStore } from './tasks-store.ts'
 

@@ -1,8 +1,8 @@
-import { Minus, Square, X } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
-import { isMacPlatform, shellController } from '#core/platform/index.ts'
+import { isMacPlatform } from '#core/platform/index.ts'
 import { getOnboardingPalette, OnboardingBackdrop, paletteVariables } from '#core/ui/first-run/index.ts'
-import { Icon, useIsMobile } from '#core/ui/index.ts'
+import { useIsMobile } from '#core/ui/index.ts'
+import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import './first-run-ground.css'
 
 interface FirstRunGroundProps {
@@ -10,20 +10,6 @@ interface FirstRunGroundProps {
   accent?: string
   children: ReactNode
 }
-
-const WindowButtons = () => (
-  <div className="first-run-buttons">
-    <button type="button" aria-label="Minimize" onClick={() => void shellController.minimize()}>
-      <Icon of={Minus} />
-    </button>
-    <button type="button" aria-label="Maximize" onClick={() => void shellController.maximize()}>
-      <Icon of={Square} />
-    </button>
-    <button type="button" aria-label="Close" onClick={() => void shellController.close()}>
-      <Icon of={X} />
-    </button>
-  </div>
-)
 
 /** The window while there is no workspace yet. */
 export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGroundProps) {
@@ -38,7 +24,7 @@ export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGrou
     >
       <OnboardingBackdrop mode={mode} />
       <div className="drag-strip" data-drag-region />
-      {!isMacPlatform() && !isNarrow && <WindowButtons />}
+      {!isMacPlatform() && !isNarrow && <WindowButtons className="first-run-buttons" />}
       {children}
     </div>
   )

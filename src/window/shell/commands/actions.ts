@@ -7,7 +7,10 @@ import { settingsStore } from '#core/settings/index.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 
 /** An empty note in a tab of its own. */
-async function createEmptyNote(mobileSource?: string): Promise<void> {
+type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'targetDirectory' | 'telemetry'>
+
+/** Opens it, too. Without a folder, it goes where new notes go. */
+export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
   const made = await notesController.create({
@@ -17,15 +20,17 @@ async function createEmptyNote(mobileSource?: string): Promise<void> {
     isQuickCapture: true,
     defaultLocation: 'root',
     open: true,
-    source: 'daily_note',
-    telemetry: { created: true, mobileSource },
+    ...options,
   })
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
 }
 
-export const newNote = () => void createEmptyNote('floating_menu')
+const createByCommand = (mobileSource?: string) =>
+  void createEmptyNote({ source: 'daily_note', telemetry: { created: true, mobileSource } })
+
+export const newNote = () => createByCommand('floating_menu')
 /** Asked for by another part of the window, not by a button that a phone shows, too. */
-export const newNoteByEvent = () => void createEmptyNote()
+export const newNoteByEvent = () => createByCommand()
 
 /** Today's, unless an offset in days says otherwise. */
 export async function openDailyNote(dateOffset = 0, userInitiated = true): Promise<string | null> {

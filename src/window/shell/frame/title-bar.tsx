@@ -1,8 +1,9 @@
-import { Minus, PanelLeft, PanelRight, Square, X } from 'lucide-react'
+import { PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect } from 'react'
-import { isMacPlatform, isNativeMobile, shellController } from '#core/platform/index.ts'
+import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore, findNote, findTab, uiController, uiStore } from '#core/workspace/index.ts'
-import { Icon, IconButton, useBreakpoint } from '#core/ui/index.ts'
+import { IconButton, useBreakpoint } from '#core/ui/index.ts'
+import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { TabBar } from '../router/tab-bar.tsx'
 import './title-bar.css'
@@ -24,21 +25,6 @@ function useWindowTitle() {
   })
   useEffect(() => void (document.title = title), [title])
 }
-
-/** On every screen that fills a window without a system frame. */
-export const WindowButtons = () => (
-  <div className="window-buttons">
-    <button type="button" aria-label="Minimize" onClick={() => void shellController.minimize()}>
-      <Icon of={Minus} />
-    </button>
-    <button type="button" aria-label="Maximize" onClick={() => void shellController.maximize()}>
-      <Icon of={Square} />
-    </button>
-    <button type="button" aria-label="Close" className="close" onClick={() => void shellController.close()}>
-      <Icon of={X} />
-    </button>
-  </div>
-)
 
 export function DesktopTitleBar() {
   useWindowTitle()

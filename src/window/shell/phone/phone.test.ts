@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appStore } from '#core/workspace/index.ts'
-import { buildTaskInfos, type ActionItem } from '#core/tasks/index.ts'
+import { toTaskInfos, type ActionItem } from '#core/tasks/index.ts'
 import { trackPullDown, trackSwipe } from './gestures.ts'
 import { goBack } from './navigation.ts'
 import { pullDistanceOf } from './pull-to-refresh.ts'
@@ -13,7 +13,7 @@ afterEach(() => {
 })
 
 const tasksOf = (...lines: string[]) =>
-  buildTaskInfos(
+  toTaskInfos(
     lines.map(
       (text, index) =>
         ({ id: `${index}`, text, status: 'open', note_path: '/v/a.md', tags: '[]' }) as unknown as ActionItem,

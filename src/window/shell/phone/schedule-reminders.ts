@@ -2,7 +2,7 @@ import { translate } from '#core/language/index.ts'
 import { getNativePlugin } from '#core/platform/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import type { TaskInfo } from '#core/tasks/index.ts'
-import { planTaskReminders, type PlannedReminder } from './plan-reminders.ts'
+import { planTaskReminders, type PlannedReminder } from '#shared/tasks/index.ts'
 
 interface TaskMark {
   yorv?: string
@@ -93,7 +93,7 @@ export async function scheduleTaskReminders(
 ): Promise<void> {
   const plugin = findPlugin()
   if (!plugin) return
-  const plan = { leadMinutes, daySummary, morningMinutes: MORNING, days: DAYS }
+  const plan = { leadMinutes, days: DAYS, morningMinutes: daySummary ? MORNING : undefined }
   const reminders = enabled ? planTaskReminders(infos, now, plan).slice(0, MOST_REMINDERS) : []
   const isAllowed = await mayRemind(plugin, reminders.length > 0)
   const { notifications } = await plugin.getPending()

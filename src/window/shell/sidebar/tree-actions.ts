@@ -2,8 +2,8 @@ import { notesController, openToWrite } from '#core/notes/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { settingsStore } from '#core/settings/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { createEmptyNote } from '../commands/actions.ts'
 import { mayDelete, removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded, useShell } from '../shell-store.ts'
@@ -31,22 +31,10 @@ let isCreatingNote = false
 
 /** Without a folder, it goes where new notes go. */
 export async function createNote(folder?: string): Promise<void> {
-  const { vaultPath } = appStore.getState()
-  if (!vaultPath || isCreatingNote) return
+  if (isCreatingNote) return
   isCreatingNote = true
   try {
-    const made = await notesController.create({
-      vaultPath,
-      title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
-      content: '',
-      isQuickCapture: true,
-      defaultLocation: 'root',
-      targetDirectory: folder,
-      open: true,
-      source: 'sidebar',
-      telemetry: { mobileSource: 'sidebar' },
-    })
-    if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
+    await createEmptyNote({ targetDirectory: folder, source: 'sidebar', telemetry: { mobileSource: 'sidebar' } })
   } catch (error) {
     console.error('[sidebar] failed to create note from sidebar', error)
   } finally {

@@ -3,7 +3,7 @@ import { hapticLight, isMacPlatform, shellController } from '#core/platform/inde
 import { settingsService } from '#core/settings/index.ts'
 import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
 import { Checkbox, useIsMobile } from '#core/ui/index.ts'
-import { WindowButtons } from '../../frame/title-bar.tsx'
+import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { TERMS_VERSION } from '../start-up.ts'
 import './gates.css'
 

@@ -3,7 +3,7 @@ import { vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'
-import { WindowButtons } from '../../frame/title-bar.tsx'
+import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { useIndexingState } from './use-indexing-state.ts'
 import './gates.css'
 

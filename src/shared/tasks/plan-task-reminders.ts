@@ -1,8 +1,9 @@
-import { isOpenTaskInfo, plannedDateOf, type TaskInfo } from '#core/tasks/index.ts'
-import { addDaysToDate, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+import { addDaysToDate, localDateKey, parseLocalDate } from '../paths/date-keys.ts'
+import { isOpenTaskType, plannedDateOf, type TaskInfo } from './task-information.ts'
 
 interface TimedReminder {
   kind: 'timed'
+  /** The same task, day and time are announced once. */
   key: string
   at: Date
   taskId: string
@@ -24,9 +25,9 @@ export type PlannedReminder = TimedReminder | DayReminder
 
 export interface ReminderPlan {
   leadMinutes: number
-  morningMinutes: number
   days: number
-  daySummary: boolean
+  /** When a day's other tasks are announced together; without it they aren't. */
+  morningMinutes?: number
 }
 
 /** By the clock on the wall, also on the day when it is changed. */
@@ -45,7 +46,7 @@ export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: R
   for (const info of infos) {
     const date = plannedDateOf(info)
     const { start } = info.fields
-    if (!isOpenTaskInfo(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date))
+    if (!isOpenTaskType(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date))
       continue
     if (info.time) {
       const at = timeOf(date, info.time.start - plan.leadMinutes)
@@ -58,8 +59,9 @@ export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: R
     if (others) others.push(info)
     else days.set(date, [info])
   }
-  for (const [date, tasks] of plan.daySummary ? days : []) {
-    const at = timeOf(date, plan.morningMinutes)
+  const { morningMinutes } = plan
+  for (const [date, tasks] of morningMinutes === undefined ? [] : days) {
+    const at = timeOf(date, morningMinutes!)
     const taskIds = tasks.map(({ task }) => task.id)
     if (at > now)
       reminders.push({ kind: 'day', key: `d:${date}`, at, date, taskIds, titles: tasks.map(({ title }) => title) })
