@@ -1,16 +1,26 @@
 import { setPriority } from 'node:os'
+import { errorText } from '#shared/result.ts'
 import type { EmbeddingAnswer, EmbeddingRequest } from '../indexing/embeddings/embedding-client.ts'
 import { provideModel } from '../indexing/embeddings/model-files.ts'
-import { loadSentenceModel } from '../indexing/embeddings/sentence-model.ts'
 
-const { cacheDir, modelName } = JSON.parse(process.env.YORV_EMBEDDING_CONFIG!)
-let model: ReturnType<typeof loadSentenceModel> | undefined
+const { cacheDir, ...pinned } = JSON.parse(process.env.YORV_EMBEDDING_CONFIG!)
+
+async function load() {
+  // Loaded here, a runtime that does not work on this machine is a failure with a reason.
+  const { loadSentenceModel } = await import('../indexing/embeddings/sentence-model.ts')
+  return loadSentenceModel(await provideModel(cacheDir, pinned))
+}
+let model: ReturnType<typeof load> | undefined
 
 async function answer({ type, text }: EmbeddingRequest): Promise<unknown> {
-  model ??= provideModel(cacheDir, modelName).then(loadSentenceModel)
+  model ??= load()
   const embed = await model
   return type === 'initialize' ? true : embed(text ?? '')
 }
+
+/** A failed request tells what went wrong only in its cause. */
+const reasonOf = (error: unknown) =>
+  error instanceof Error && error.cause ? `${error.message}: ${errorText(error.cause)}` : errorText(error)
 
 // What the user does comes first.
 setPriority(10)
@@ -18,7 +28,7 @@ setPriority(10)
 process.on('message', (request: EmbeddingRequest) => {
   answer(request).then(
     (value) => process.send?.({ id: request.id, ok: true, value } satisfies EmbeddingAnswer),
-    () => process.send?.({ id: request.id, ok: false } satisfies EmbeddingAnswer),
+    (error) => process.send?.({ id: request.id, ok: false, error: reasonOf(error) } satisfies EmbeddingAnswer),
   )
 })
 process.on('disconnect', () => process.exit())

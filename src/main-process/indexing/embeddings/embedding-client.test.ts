@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
 import { rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createEmbeddingClient, type EmbeddingRequest, forkEmbeddingProcess } from './embedding-client.ts'
@@ -81,7 +80,7 @@ test('a silent process fails all that wait, and the next request starts another'
 
 test('the real program turns texts into vectors that tell their subjects apart', async () => {
   const folder = tempFolder()
-  writeTinyModel(join(folder, 'sentence-transformers/all-MiniLM-L6-v2'), {
+  const model = writeTinyModel(folder, {
     '[UNK]': [],
     '[CLS]': [],
     '[SEP]': [],
@@ -90,7 +89,7 @@ test('the real program turns texts into vectors that tell their subjects apart',
     car: [0, 0, 1],
     '##s': [],
   })
-  const client = createEmbeddingClient(forkEmbeddingProcess(folder))
+  const client = createEmbeddingClient(forkEmbeddingProcess(folder, model))
   onTestFinished(() => {
     client.stopEmbeddingProcess('')
     rmSync(folder, { recursive: true })
@@ -101,4 +100,10 @@ test('the real program turns texts into vectors that tell their subjects apart',
   expect(similarity(cats!, cats!)).toBeCloseTo(1)
   expect(similarity(cats!, dog!)).toBeGreaterThan(0.95)
   expect(similarity(cats!, car!)).toBe(0)
+})
+
+test('a model that cannot be loaded says why', async () => {
+  const nothing = { modelName: 'nothing', revision: 'main', files: [] }
+  const client = createEmbeddingClient(forkEmbeddingProcess(tempFolder(), nothing))
+  expect(await failureOf(client.embedText(''))).toMatch(/no such file.+vocab\.txt/)
 })

@@ -2,9 +2,7 @@ import { fork, type ChildProcess } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { processFile } from '#desktop/process-file.ts'
 import { errorText } from '#shared/result.ts'
-
-/** By its name at the hub that it comes from. */
-const SENTENCE_MODEL = 'sentence-transformers/all-MiniLM-L6-v2'
+import { SENTENCE_MODEL } from './model-files.ts'
 
 export interface EmbeddingRequest {
   id: number
@@ -16,6 +14,8 @@ export interface EmbeddingAnswer {
   id: number
   ok: boolean
   value?: unknown
+  /** Why it failed. */
+  error?: string
 }
 
 const VECTOR_LENGTH = 384
@@ -31,18 +31,20 @@ interface Pending {
 export type EmbeddingProcess = Pick<ChildProcess, 'on' | 'send' | 'kill'>
 
 /** Starts the program that runs the model; it looks for the model's files in the given folder. */
-export const forkEmbeddingProcess = (modelsFolder: string) => (): EmbeddingProcess => {
-  mkdirSync(modelsFolder, { recursive: true })
-  return fork(processFile('embedding'), [], {
-    // Vectors arrive as they are, not as texts of numbers.
-    serialization: 'advanced',
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: {
-      ...process.env,
-      YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder, modelName: SENTENCE_MODEL }),
-    },
-  })
-}
+export const forkEmbeddingProcess =
+  (modelsFolder: string, model = SENTENCE_MODEL) =>
+  (): EmbeddingProcess => {
+    mkdirSync(modelsFolder, { recursive: true })
+    return fork(processFile('embedding'), [], {
+      // Vectors arrive as they are, not as texts of numbers.
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      env: {
+        ...process.env,
+        YORV_EMBEDDING_CONFIG: JSON.stringify({ cacheDir: modelsFolder, ...model }),
+      },
+    })
+  }
 
 export type EmbeddingClient = ReturnType<typeof createEmbeddingClient>
 
@@ -83,13 +85,13 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
     started.on(
       'message',
       whileCurrent((message: unknown) => {
-        const { id, ok, value } = (message ?? {}) as Partial<EmbeddingAnswer>
+        const { id, ok, value, error } = (message ?? {}) as Partial<EmbeddingAnswer>
         const request = pending.get(id!)
         if (!request) return
         pending.delete(id!)
         clearTimeout(request.timer)
         if (ok === true) request.resolve(value)
-        else request.reject(new Error('Embedding process could not complete the request'))
+        else request.reject(new Error(`Embedding process could not complete the request${error ? `: ${error}` : ''}`))
       }),
     )
     started.on(

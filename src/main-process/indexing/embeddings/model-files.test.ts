@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -7,22 +7,25 @@ import { expect, onTestFinished, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { provideModel } from './model-files.ts'
 
-const MODEL = Buffer.alloc(100_000, 'model')
+const MODEL = Buffer.alloc(1_000_000, 'model')
 
-test('a download goes on where it was cut off, and a wrong file is refused', async () => {
+test('a download goes on where it was cut off, and what is wrong or damaged is replaced', async () => {
   let sent = MODEL
-  const ranges: (string | undefined)[] = []
+  let cutOff: () => unknown
+  const requests: string[] = []
   const server = createServer((request, response) => {
-    if (request.url === '/elsewhere') {
-      ranges.push(request.headers.range)
-      const from = Number(/\d+/.exec(request.headers.range ?? '0'))
-      response.writeHead(from ? 206 : 200).end(sent.subarray(from))
+    if (request.url !== '/elsewhere') {
+      requests.push(request.url!)
+      response.writeHead(302, { location: '/elsewhere' }).end()
       return
     }
-    const digest = createHash('sha256').update(MODEL).digest('hex')
-    response
-      .writeHead(302, { location: '/elsewhere', 'x-linked-etag': `"${digest}"`, 'x-linked-size': MODEL.length })
-      .end()
+    const { range } = request.headers
+    requests.push(range ?? 'all')
+    const from = Number(/\d+/.exec(range ?? '0'))
+    response.writeHead(from ? 206 : 200, { 'content-length': MODEL.length - from })
+    if (sent.length === MODEL.length) response.end(sent.subarray(from))
+    else response.write(sent)
+    cutOff = () => response.destroy()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const folder = tempFolder()
@@ -30,15 +33,29 @@ test('a download goes on where it was cut off, and a wrong file is refused', asy
     server.close()
     rmSync(folder, { recursive: true })
   })
-  mkdirSync(join(folder, 'small'))
-  writeFileSync(join(folder, 'small/vocab.txt'), '')
-  const provide = () => provideModel(folder, 'small', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const sha256 = createHash('sha256').update(MODEL).digest('hex')
+  const pinned = {
+    modelName: 'small',
+    revision: 'abc',
+    files: [{ name: 'model.onnx', from: 'onnx/model.onnx', sha256 }],
+  }
+  const provide = () => provideModel(folder, pinned, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const file = join(folder, 'small/model.onnx')
 
   sent = Buffer.alloc(MODEL.length, 'other')
   await expect(provide()).rejects.toThrow('checksum mismatch')
-  sent = MODEL.subarray(0, 50_000)
-  await expect(provide()).rejects.toThrow('download truncated')
+  sent = MODEL.subarray(0, 500_000)
+  const broken = expect(provide()).rejects.toThrow('terminated')
+  await expect.poll(() => statSync(`${file}.partial`, { throwIfNoEntry: false })?.size).toBe(sent.length)
+  cutOff!()
+  await broken
   sent = MODEL
-  expect(readFileSync(join(await provide(), 'model.onnx')).equals(MODEL)).toBe(true)
-  expect(ranges).toEqual([undefined, undefined, 'bytes=50000-'])
+  await provide()
+  expect(readFileSync(file).equals(MODEL)).toBe(true)
+  writeFileSync(file, MODEL.subarray(0, 10))
+  await provide()
+  await provide()
+  expect(readFileSync(file).equals(MODEL)).toBe(true)
+  const address = '/small/resolve/abc/onnx/model.onnx'
+  expect(requests).toEqual([address, 'all', address, 'all', address, 'bytes=500000-', address, 'all'])
 })

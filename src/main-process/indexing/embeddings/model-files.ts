@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
 import { pipeline } from 'node:stream/promises'
@@ -9,14 +9,33 @@ interface ModelFile {
   name: string
   /** Where it lies in the model's folder at the hub. */
   from: string
-  /** Of a file that the hub itself names no digest for. */
-  sha256?: string
+  sha256: string
 }
 
-const FILES: ModelFile[] = [
-  { name: 'vocab.txt', from: 'vocab.txt', sha256: '07eced375cec144d27c900241f3e339478dec958f92fddbc551f295c992038a3' },
-  { name: 'model.onnx', from: 'onnx/model.onnx' },
-]
+/** One state of a model: what its makers publish later is another model, whose vectors don't compare with these. */
+export interface PinnedModel {
+  /** As the hub calls it. */
+  modelName: string
+  revision: string
+  files: ModelFile[]
+}
+
+export const SENTENCE_MODEL: PinnedModel = {
+  modelName: 'sentence-transformers/all-MiniLM-L6-v2',
+  revision: '1110a243fdf4706b3f48f1d95db1a4f5529b4d41',
+  files: [
+    {
+      name: 'vocab.txt',
+      from: 'vocab.txt',
+      sha256: '07eced375cec144d27c900241f3e339478dec958f92fddbc551f295c992038a3',
+    },
+    {
+      name: 'model.onnx',
+      from: 'onnx/model.onnx',
+      sha256: '6fd5d72fe4589f189f8ebc006442dbb529bb7ce38f8082112682524616046452',
+    },
+  ],
+}
 
 async function digestOf(path: string): Promise<string> {
   const hash = createHash('sha256')
@@ -24,28 +43,17 @@ async function digestOf(path: string): Promise<string> {
   return hash.digest('hex')
 }
 
-/**
- * The hub names the digest and size of a large file itself and then sends it from elsewhere, so both are checked. A
- * download that was cut off goes on where it ended.
- */
-async function download(address: string, target: string, known: string | undefined, load: typeof fetch): Promise<void> {
+/** A download that was cut off goes on where it ended. */
+async function download(address: string, target: string, sha256: string): Promise<void> {
   const partial = `${target}.partial`
-  const answer = await load(address, { redirect: 'manual' })
-  const sha256 = known ?? answer.headers.get('x-linked-etag')?.replaceAll('"', '')
-  const size = Number(answer.headers.get('x-linked-size') ?? answer.headers.get('content-length'))
-  if (!sha256) throw new Error(`No digest for ${address}`)
-  const location = answer.headers.get('location')
-  const source = location ? new URL(location, address).href : address
-  await answer.body?.cancel()
-
   const begun = statSync(partial, { throwIfNoEntry: false })?.size ?? 0
-  if (!size || begun < size) {
-    const body = await load(source, begun ? { headers: { range: `bytes=${begun}-` } } : {})
-    if (!body.ok || !body.body) throw new Error(`HTTP ${body.status} from ${new URL(source).host}`)
-    const flags = body.status === 206 ? 'a' : 'w'
-    await pipeline(Readable.fromWeb(body.body as ReadableStream), createWriteStream(partial, { flags }))
+  const answer = await fetch(address, begun ? { headers: { range: `bytes=${begun}-` } } : {})
+  // Nothing is left to send when only the renaming was missing.
+  if (answer.status !== 416) {
+    if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status} from ${new URL(answer.url).host}`)
+    const flags = answer.status === 206 ? 'a' : 'w'
+    await pipeline(Readable.fromWeb(answer.body as ReadableStream), createWriteStream(partial, { flags }))
   }
-  if (statSync(partial).size < size) throw new Error(`download truncated: ${address}`)
   if ((await digestOf(partial)) !== sha256) {
     rmSync(partial)
     throw new Error(`checksum mismatch: ${address}`)
@@ -53,19 +61,18 @@ async function download(address: string, target: string, known: string | undefin
   renameSync(partial, target)
 }
 
-/** The folder with the model's files, which are fetched when they are missing. */
+/** The folder with the model's files. Those that are missing or damaged are fetched. */
 export async function provideModel(
   cacheFolder: string,
-  model: string,
+  { modelName, revision, files }: PinnedModel,
   hub = 'https://huggingface.co',
-  load = fetch,
 ): Promise<string> {
-  const folder = join(cacheFolder, model)
-  for (const { name, from, sha256 } of FILES) {
+  const folder = join(cacheFolder, modelName)
+  mkdirSync(folder, { recursive: true })
+  for (const { name, from, sha256 } of files) {
     const target = join(folder, name)
-    if (existsSync(target)) continue
-    mkdirSync(dirname(target), { recursive: true })
-    await download(`${hub}/${model}/resolve/main/${from}`, target, sha256, load)
+    if (existsSync(target) && (await digestOf(target)) === sha256) continue
+    await download(`${hub}/${modelName}/resolve/${revision}/${from}`, target, sha256)
   }
   return folder
 }
