@@ -46,6 +46,3 @@ ${bodyHtml}
 </html>
 `
 }
-
-/** Without an end marker the text has no front matter. */
-export const stripFrontMatter = (text: string): string => text.replace(/^---\r?\n[^]*?\r?\n---(?:\r?\n)?/, '')

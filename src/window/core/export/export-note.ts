@@ -1,8 +1,9 @@
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { loadHtmlConverter } from '../markdown/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
-import { buildExportHtmlDocument, stripFrontMatter } from './export-document.ts'
+import { buildExportHtmlDocument } from './export-document.ts'
 import { findImageFolders, rewriteImageSources } from './image-sources.ts'
 
 export type ExportFormat = 'markdown' | 'pdf' | 'html' | 'print'
@@ -45,7 +46,7 @@ async function buildDocument(
   { title, content, notePath }: ExportRequest,
 ): Promise<string> {
   const { markdownToHtml } = await loadHtmlConverter()
-  const html = markdownToHtml(stripFrontMatter(content))
+  const html = markdownToHtml(withoutFrontMatter(content))
   if (!notePath) return buildExportHtmlDocument(title, html)
   const folderOf = await findImageFolders(fs, html, pathDirName(notePath), getRuntimeVaultDir())
   return buildExportHtmlDocument(title, rewriteImageSources(html, folderOf))

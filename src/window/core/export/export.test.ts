@@ -1,7 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { createExportController } from './export-controller.ts'
-import { stripFrontMatter } from './export-document.ts'
 import type { ExportAdapter, ExportResult } from './export-note.ts'
 
 const note =
@@ -51,10 +50,12 @@ test('Markdown leaves as it is, a cancelled export says nothing, and a missing o
 })
 
 test.each([
-  ['---\r\na: 1\r\n---\r\n\r\ntext', '\r\ntext'],
-  ['---\n---\ntext\n---\nrest', 'rest'],
-  ['---\n---\ntext', '---\n---\ntext'],
-  [' ---\na\n---\n', ' ---\na\n---\n'],
-])('front matter of %j', (text, rest) => {
-  expect(stripFrontMatter(text)).toBe(rest)
+  ['---\r\na: 1\r\n---\r\n\r\ntext', '<p>text</p>'],
+  ['---\n---\nfirst\n\n---\nrest', '<p>first</p>\n<hr>\n<p>rest</p>'],
+  ['---\n---\ntext', '<p>text</p>'],
+  [' ---\na\n\n---\n', '<hr>\n<p>a</p>\n<hr>'],
+])('the body of %j is exported', async (text, body) => {
+  const { controller, exported } = exporter({ success: true })
+  await controller.exportNote('pdf', 'x', text)
+  expect(/<\/h1><\/div>([^]*)<\/body>/.exec(exported[0]![0]!)![1]!.trim()).toBe(body)
 })
