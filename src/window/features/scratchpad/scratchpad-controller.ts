@@ -6,6 +6,7 @@ import type { FsDriver } from '#core/runtime/files.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { getRuntimeVaultDir } from '#core/runtime/vault-dir.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { promoteScratchpadEntry } from './promote-scratchpad-entry.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 import { scratchpadStore, type ScratchpadMode, type ScratchpadStore } from './scratchpad-store.ts'
@@ -103,6 +104,7 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
         return entry
       } catch (error) {
         console.error('[scratchpadController] create failed:', error)
+        uiController.showToast('The jot could not be saved', 'error')
         return null
       }
     },

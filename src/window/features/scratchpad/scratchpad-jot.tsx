@@ -6,6 +6,7 @@ import { scratchpadController } from './scratchpad-controller.ts'
 
 function Jot() {
   const [text, setText] = useState('')
+  const [hasFailed, setFailed] = useState(false)
   const isSaving = useRef(false)
   const field = useRef<HTMLTextAreaElement>(null)
 
@@ -20,7 +21,9 @@ function Jot() {
     isSaving.current = true
     try {
       // What could not be saved stays, to be tried again.
-      if (!(await scratchpadController.create(jotted))) return
+      const isStored = Boolean(await scratchpadController.create(jotted))
+      setFailed(!isStored)
+      if (!isStored) return
       setText('')
       await scratchpadController.hideJot()
     } catch (error) {
@@ -42,7 +45,11 @@ function Jot() {
   }
 
   return (
-    <CaptureFrame icon={NotebookPen} title="Jot" hint="Enter to save - Esc to dismiss">
+    <CaptureFrame
+      icon={NotebookPen}
+      title="Jot"
+      hint={hasFailed ? 'Could not be saved - Enter to try again' : 'Enter to save - Esc to dismiss'}
+    >
       <textarea
         ref={field}
         dir="auto"

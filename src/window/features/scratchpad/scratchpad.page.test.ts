@@ -23,3 +23,27 @@ test('a jot is kept, appears in every window, and can become a note', async () =
   expect([...files.values()]).toEqual([expect.stringContaining('Buy rope')])
   expect(await accessibilityFaults(page)).toEqual([])
 })
+
+test('an Enter too many stores nothing twice, and what could not be saved comes back', async () => {
+  const stored: unknown[] = []
+  const answers: ((isStored: boolean) => void)[] = []
+  const runtimeDbRun = (_sql: string, [content]: readonly unknown[] = []) =>
+    new Promise<{ changes: number; lastInsertRowid: number }>((resolve, reject) => {
+      stored.push(content)
+      answers.push((isStored) => (isStored ? resolve({ changes: 1, lastInsertRowid: stored.length }) : reject('full')))
+    })
+  await bench.show('features/scratchpad/scratchpad.tsx', { answers: { runtimeDbRun } })
+  const { page } = bench
+  const field = page.getByRole('textbox', { name: 'Scratchpad' })
+  await field.fill('Call the harbour')
+  for (const key of ['Enter', 'Enter']) await page.keyboard.press(key)
+  await page.keyboard.type('Buy rope')
+  await expect.poll(() => stored).toEqual(['Call the harbour'])
+  answers[0]!(false)
+  await expect.poll(() => field.inputValue()).toBe('Call the harbour\nBuy rope')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => stored).toEqual(['Call the harbour', 'Call the harbour\nBuy rope'])
+  answers[1]!(true)
+  await page.getByRole('listitem').filter({ hasText: 'Buy rope' }).waitFor()
+  expect(await field.inputValue()).toBe('')
+})

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
+import { uiStore } from '#core/workspace/index.ts'
 import { createScratchpadController } from './scratchpad-controller.ts'
 import { createScratchpadStore } from './scratchpad-store.ts'
 
@@ -44,6 +45,16 @@ test('entries are kept, paged and deleted', async () => {
     true,
     false,
     149,
+  ])
+})
+
+test('a jot that could not be stored is told', async () => {
+  const { controller, told } = openScratchpad()
+  index.getDb().exec('DROP TABLE scratchpad_entries')
+  expect([await controller.create('milk'), told, uiStore.getState().toast?.message]).toEqual([
+    null,
+    [],
+    'The jot could not be saved',
   ])
 })
 

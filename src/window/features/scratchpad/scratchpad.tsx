@@ -31,8 +31,10 @@ function JotField() {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     if (!text.trim()) return
-    // What could not be saved stays, and so does what was typed meanwhile.
-    if (await scratchpadController.create(text)) setText((current) => (current === text ? '' : current))
+    // The field is free at once: another Enter stores nothing twice, and the next jot can begin.
+    setText('')
+    if (await scratchpadController.create(text)) return
+    setText((next) => (next ? `${text}\n${next}` : text))
   }
 
   return (
