@@ -4,6 +4,7 @@ import Database from 'better-sqlite3'
 import { afterEach, expect, test } from 'vitest'
 import { version } from '../package.json'
 import { Driver } from './driver.ts'
+import { tempFolder } from './temp-folder.ts'
 
 let yorv: Driver
 afterEach(() => yorv?.close())
@@ -36,8 +37,12 @@ async function startWithWizard() {
 
 test('after the terms a new user writes, and the guide notices', async () => {
   yorv = await Driver.start({ isFirstDay: true })
+  await yorv.page
+    .getByRole('checkbox', { name: 'I accept the Terms of Use' })
+    .and(yorv.page.locator(':focus'))
+    .waitFor()
   expect(await yorv.page.getByRole('button', { name: 'Continue' }).isDisabled()).toBe(true)
-  await acceptTerms()
+  await yorv.press('Space', 'Enter')
   await yorv.page.locator('.cm-content:focus').waitFor()
   expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])
   expect(await yorv.page.getByRole('dialog').count()).toBe(0)
@@ -146,6 +151,14 @@ test('a folder of notes is read, counted and left as it is', async () => {
     return row!.count === 150
   })
   expect(await read()).toEqual(texts)
+})
+
+test('who starts with a folder of notes sees them, and no release notes', async () => {
+  const folder = tempFolder()
+  await writeFile(join(folder, 'Plan.md'), 'Running water.')
+  yorv = await Driver.start({ isFirstDay: true, args: [folder] })
+  await yorv.openNote('Plan', 'Running water')
+  expect(await settings()).toMatchObject({ 'advanced.lastSeenWhatsNew': version })
 })
 
 test('the release notes open once after an update', async () => {

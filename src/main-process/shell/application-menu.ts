@@ -6,7 +6,8 @@ export interface ApplicationMenuDependencies {
   translate: Translate
   platform: string
   focusedPage(): Page | null
-  learnMore(): void
+  /** Missing when there is no page to read. */
+  learnMore?: () => void
 }
 
 /** The program's menu bar. Each command goes to the page that has the focus. */
@@ -78,6 +79,6 @@ export function applicationMenu({
       ...roles('togglefullscreen'),
     ),
     submenu('menu.window', ...roles('minimize', 'zoom', 'close')),
-    submenu('menu.help', { label: translate('menu.learnMore'), click: learnMore }),
+    ...(learnMore ? [submenu('menu.help', { label: translate('menu.learnMore'), click: learnMore })] : []),
   ]
 }

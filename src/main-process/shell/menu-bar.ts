@@ -1,11 +1,10 @@
 import type { Desktop } from '#desktop'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import type { Page } from '../channels/index.ts'
 import { applicationMenu } from './application-menu.ts'
 import type { createMenuHost } from './menu-host.ts'
 import type { Translate } from './tray.ts'
 import { openExternal } from './window-channels.ts'
-
-const LEARN_MORE = 'https://yorv.example/'
 
 export interface MenuBarDependencies {
   menus: ReturnType<typeof createMenuHost>
@@ -18,7 +17,8 @@ export interface MenuBarDependencies {
 export const createMenuBar =
   ({ menus, desktop, translate, platform = process.platform }: MenuBarDependencies) =>
   (pages: readonly Page[]) => {
-    const learnMore = () => void openExternal(desktop, LEARN_MORE)
+    const { website } = PRODUCT_LINKS
+    const learnMore = website ? () => void openExternal(desktop, website) : undefined
     const items = menus.describeApplicationMenu(
       applicationMenu({ translate, platform, focusedPage: menus.choosingPage, learnMore }),
     )

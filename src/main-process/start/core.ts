@@ -80,5 +80,5 @@ export function createCore({ root, folder, packaged, settings, desktop, isQuitti
     indexing: indexing.indexing,
   }
 
-  return { context, connect, settings, spelling, getRemoteVaultId, telemetry, shell, indexing }
+  return { version, context, connect, settings, spelling, getRemoteVaultId, telemetry, shell, indexing }
 }

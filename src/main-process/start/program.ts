@@ -46,7 +46,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     if (!quitting) shell.windows.showMainWindow('startup')
   })
 
-  chooseFirstVault(launch, context)
+  chooseFirstVault(launch, core)
   firstWindow.serve({
     getVaultPath: context.getVaultPath,
     connect(socket, identity) {
@@ -75,11 +75,18 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
 }
 
-function chooseFirstVault({ argv, cwd }: LaunchArguments, { index, getVaultPath }: Core['context']) {
+function chooseFirstVault({ argv, cwd }: LaunchArguments, { version, settings, context }: Core) {
+  const { index, getVaultPath } = context
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) index.setPreference('vaultPath', testVault)
   if (getVaultPath()) return
   // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
   const target = argv.map((argument) => resolveTarget(argument, cwd)).find((path) => path !== null)
-  if (target) index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
+  if (!target) return
+  index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
+  // Who has never used the program has no use for what is new in it.
+  if (settings.getSetting('advanced.lastSeenWhatsNew')) return
+  settings
+    .writePortableSettings({ 'advanced.lastSeenWhatsNew': version })
+    .catch((error) => console.error('[Settings] Error saving settings:', error))
 }

@@ -5,4 +5,3 @@ export const mobileSettingsScreen = lazyComponent(() => import('./screen/mobile-
 
 export { automationsEnabled, calendarIntegrationEnabled, SYNC_ENABLED } from './build-flags.ts'
 export { onSuggestionModelChange } from './editors/local-models/model-changes.ts'
-export { PRODUCT_LINKS } from './product-links.ts'

@@ -4,6 +4,7 @@ import { hapticLight } from '#core/platform/index.ts'
 import { settingsPages } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { Icon, IconButton, useBackHandler } from '#core/ui/index.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import {
   isOnPlatform,
   SETTINGS_CATEGORIES,
@@ -21,7 +22,8 @@ import { useSettingChanges } from './use-setting-changes.ts'
 import { groupSettings, isSettingsCategoryVisible } from './visible-settings.ts'
 import './mobile-settings-screen.css'
 
-const flags = { syncEnabled: SYNC_ENABLED, calendarIntegrationEnabled, automationsEnabled: false }
+const hasDocumentation = Boolean(PRODUCT_LINKS.documentation)
+const flags = { syncEnabled: SYNC_ENABLED, calendarIntegrationEnabled, automationsEnabled: false, hasDocumentation }
 const categories = SETTINGS_CATEGORIES.filter((category) => isSettingsCategoryVisible(category, flags, 'mobile'))
 
 const openingCategory = (wanted?: string) => (wanted === 'sync' && !SYNC_ENABLED ? null : (wanted ?? null))

@@ -6,7 +6,7 @@ import { useTranslation } from '#core/language/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { AppLogo, Button, IconButton, Spinner } from '#core/ui/index.ts'
 import type { UpdateState } from '#shared/channels/system.ts'
-import { PRODUCT_LINKS } from '../product-links.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 
 const tapsToSwitch = 5
 const tapMs = 2000
@@ -66,7 +66,14 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
   const { t } = useTranslation('settings')
   const [update, checkForUpdates] = useUpdateState()
   const taps = useRef(0)
+  const { website, reddit, discord } = PRODUCT_LINKS
   const open = (url: string) => void shellController.openExternal(url)
+  const maker = (
+    <>
+      <AppLogo size={14} />
+      Yorv
+    </>
+  )
 
   function tap() {
     taps.current++
@@ -85,16 +92,21 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
           </Button>
         </div>
       )}
-      <div className="community">
-        <span>{t('joinCommunity', 'Join the community')}</span>
-        <IconButton small icon={MessageCircle} label="Reddit" onClick={() => open(PRODUCT_LINKS.reddit)} />
-        <IconButton small icon={MessagesSquare} label="Discord" onClick={() => open(PRODUCT_LINKS.discord)} />
-      </div>
+      {(reddit || discord) && (
+        <div className="community">
+          <span>{t('joinCommunity', 'Join the community')}</span>
+          {reddit && <IconButton small icon={MessageCircle} label="Reddit" onClick={() => open(reddit)} />}
+          {discord && <IconButton small icon={MessagesSquare} label="Discord" onClick={() => open(discord)} />}
+        </div>
+      )}
       <div className="version">
-        <button type="button" className="maker" onClick={() => open(PRODUCT_LINKS.website)}>
-          <AppLogo size={14} />
-          Yorv
-        </button>
+        {website ? (
+          <button type="button" className="maker" onClick={() => open(website)}>
+            {maker}
+          </button>
+        ) : (
+          <span className="maker">{maker}</span>
+        )}
         <i>·</i>
         <button
           type="button"

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { moveAlong, Row, TextField } from '#core/ui/index.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { SETTINGS_CATEGORIES } from '#shared/settings/index.ts'
 import { automationsEnabled, calendarIntegrationEnabled, SYNC_ENABLED } from '../build-flags.ts'
 import { SETTINGS_CATEGORY_ICONS } from './category-icons.ts'
@@ -9,7 +10,8 @@ import { DeveloperTools } from './developer-tools.tsx'
 import { SettingsFoot } from './settings-foot.tsx'
 import { isSettingsCategoryVisible } from './visible-settings.ts'
 
-const flags = { syncEnabled: SYNC_ENABLED, calendarIntegrationEnabled, automationsEnabled }
+const hasDocumentation = Boolean(PRODUCT_LINKS.documentation)
+const flags = { syncEnabled: SYNC_ENABLED, calendarIntegrationEnabled, automationsEnabled, hasDocumentation }
 const categories = SETTINGS_CATEGORIES.filter((category) => isSettingsCategoryVisible(category, flags, 'desktop'))
 
 interface SettingsSidebarProps {

@@ -2,14 +2,19 @@ import { expect, test } from 'vitest'
 import { SETTINGS_CATEGORIES, settingsByCategory, type SettingCategoryId } from '#shared/settings/index.ts'
 import { createSettingsSearch, groupSettings, isSettingsCategoryVisible, shownSettings } from './visible-settings.ts'
 
-const shipped = { syncEnabled: true, calendarIntegrationEnabled: true, automationsEnabled: false }
+const shipped = {
+  syncEnabled: true,
+  calendarIntegrationEnabled: true,
+  automationsEnabled: false,
+  hasDocumentation: false,
+}
 const groupsOf = (category: SettingCategoryId, provider = 'gemini') =>
   groupSettings(shownSettings(settingsByCategory().get(category)!, provider)).map((group) => group.name)
 
 test('categories and groups stand in their order', () => {
   const shown = SETTINGS_CATEGORIES.filter((category) => isSettingsCategoryVisible(category, shipped, 'desktop'))
   expect(shown.map(({ id }) => id).join()).toBe(
-    'account,editor,appearance,shortcuts,dailyNotes,inbox,files,ai,privacy,sync,integrations,advanced,docs',
+    'account,editor,appearance,shortcuts,dailyNotes,inbox,files,ai,privacy,sync,integrations,advanced',
   )
   const groups = (['editor', 'appearance', 'files', 'privacy', 'advanced'] as const).map((category) =>
     groupsOf(category),

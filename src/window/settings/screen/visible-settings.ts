@@ -11,6 +11,7 @@ export interface CategoryFlags {
   syncEnabled: boolean
   calendarIntegrationEnabled: boolean
   automationsEnabled: boolean
+  hasDocumentation: boolean
 }
 
 export function isSettingsCategoryVisible(
@@ -22,6 +23,7 @@ export function isSettingsCategoryVisible(
   if (category.id === 'sync') return flags.syncEnabled
   if (category.id === 'integrations') return flags.calendarIntegrationEnabled
   if (category.id === 'automations') return flags.automationsEnabled
+  if (category.id === 'docs') return flags.hasDocumentation
   return true
 }
 

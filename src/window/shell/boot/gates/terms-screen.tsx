@@ -4,10 +4,9 @@ import { settingsService } from '#core/settings/index.ts'
 import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
 import { Checkbox, useIsMobile } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { TERMS_VERSION } from '../start-up.ts'
 import './gates.css'
-
-const TERMS_PAGE = 'https://yorv.example/terms'
 
 export const TERMS_SECTIONS = [
   { title: 'Your files', body: 'Notes stay on your device. You are responsible for backups.' },
@@ -20,6 +19,7 @@ export const TERMS_SECTIONS = [
 export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   const [isTicked, setTicked] = useState(false)
   const isNarrow = useIsMobile()
+  const { terms } = PRODUCT_LINKS
 
   function accept() {
     if (!isTicked) return
@@ -50,11 +50,14 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
             <p>{body}</p>
           </section>
         ))}
-        <button type="button" className="link" onClick={() => shellController.openExternal(TERMS_PAGE)}>
-          Read the full Terms of Use
-        </button>
+        {terms && (
+          <button type="button" className="link" onClick={() => shellController.openExternal(terms)}>
+            Read the full Terms of Use
+          </button>
+        )}
         <label>
           <Checkbox
+            autoFocus
             label="I accept the Terms of Use"
             checked={isTicked}
             onChange={(ticked) => {

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { RELEASE_NOTES, type ReleaseNoteType } from '#core/release-notes.ts'
 import { Button, Icon, IconButton, Modal, Segments, type IconShape } from '#core/ui/index.ts'
-import { PRODUCT_LINKS } from '#settings/index.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { markWhatsNewSeen } from './whats-new.ts'
 import '../message-card.css'
 
@@ -20,6 +20,7 @@ export default function WhatsNewModal({ onClose }: { onClose(): void }) {
   const kinds = KINDS.filter(({ type }) => count(type))
   const [chosen, choose] = useState<ReleaseNoteType>(kinds[0]?.type ?? 'new')
   if (!newest) return null
+  const { reddit, discord } = PRODUCT_LINKS
   const icon = KINDS.find(({ type }) => type === chosen)!.icon
   return (
     <Modal priority="priority" label="What's New" className="message-card whats-new" onClose={onClose}>
@@ -52,18 +53,18 @@ export default function WhatsNewModal({ onClose }: { onClose(): void }) {
           ))}
       </ul>
       <footer>
-        <div className="community">
-          <div>
-            <b>Join the community</b>
-            <p>Share feedback, request features, and follow the roadmap.</p>
+        {(reddit || discord) && (
+          <div className="community">
+            <div>
+              <b>Join the community</b>
+              <p>Share feedback, request features, and follow the roadmap.</p>
+            </div>
+            {reddit && <IconButton icon={Users} label="Reddit" onClick={() => shellController.openExternal(reddit)} />}
+            {discord && (
+              <IconButton icon={MessagesSquare} label="Discord" onClick={() => shellController.openExternal(discord)} />
+            )}
           </div>
-          <IconButton icon={Users} label="Reddit" onClick={() => shellController.openExternal(PRODUCT_LINKS.reddit)} />
-          <IconButton
-            icon={MessagesSquare}
-            label="Discord"
-            onClick={() => shellController.openExternal(PRODUCT_LINKS.discord)}
-          />
-        </div>
+        )}
         <Button kind="main" onClick={onClose}>
           Got it
         </Button>
