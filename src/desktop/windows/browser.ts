@@ -38,7 +38,8 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   return null
 }
 
-const nowhere = 'http://127.0.0.1:1'
+/** An address of this machine that nothing else uses: the browser keeps pages of its account server apart. */
+const nowhere = 'http://127.0.0.2:1'
 
 export interface Browser {
   pipe: DevtoolsPipe
