@@ -71,6 +71,7 @@ export function createShellSubject(given: Given) {
     changeLanguage(code)
     tray.rebuildTrayMenu()
   })
+  channels.listen('draws-questions', (page) => page.mode === 'main' && windows.markDrawingQuestions())
   registerWindowHandlers({ channels, windows, desktop })
   registerContextMenuHandlers({ ...given, translate, popupMenu: menus.popupMenu })
   registerUpdateHandlers(given)

@@ -95,7 +95,10 @@ export function createWindows({
   /** While a window is being shown, losing the focus does not hide it. */
   const showing: Partial<Record<CaptureName, boolean>> = {}
   /** Events for the main window that its page could not take yet; of each kind the last one counts. */
-  const held = new Map<string, () => void>()
+  const held = new Map<EventName, () => void>()
+  /** For the main window, until its page draws questions; that is before it takes events, at the very first start. */
+  const messages: { title: string; message: string }[] = []
+  let drawsQuestions = false
   let mainReady = false
   let main: DesktopWindow | null = null
 
@@ -106,6 +109,12 @@ export function createWindows({
   function send<Name extends EventName>(window: DesktopWindow | null, event: Name, ...payload: EventPayload<Name>) {
     const page = window && pages.all().find(({ windowId }) => windowId === window.id)
     page?.send(event, ...payload)
+  }
+
+  function showMessages() {
+    const page = pages.main()
+    if (page && drawsQuestions)
+      for (const message of messages.splice(0)) void askInPage(page, { ...message, buttons: ['OK'] })
   }
 
   function hideInsteadOfClosing(window: DesktopWindow) {
@@ -245,12 +254,12 @@ export function createWindows({
     },
     /** Stays in the main window until the user closes it. */
     showMessage(title: string, message: string) {
-      const show = () => {
-        const page = pages.main()
-        if (page) void askInPage(page, { title, message, buttons: ['OK'] })
-      }
-      if (mainReady) show()
-      else held.set(title, show)
+      messages.push({ title, message })
+      showMessages()
+    },
+    markDrawingQuestions() {
+      drawsQuestions = true
+      showMessages()
     },
     sendToMain: <Name extends EventName>(event: Name, ...payload: EventPayload<Name>) =>
       send(getMainWindow(), event, ...payload),

@@ -35,5 +35,6 @@ export const systemChannels = {
   onOpenDailyNoteFromTray: event()('open-daily-note-from-tray'),
   onUpdateStateChanged: event<UpdateState>()('updater:state-changed'),
   markMarkdownFileOpenReady: message<[]>()('markdown-file-open-ready'),
+  markDrawingQuestions: message<[]>()('draws-questions'),
   changeLanguage: message<[code: string]>()('language-changed'),
 }

@@ -5,6 +5,7 @@ import {
   type MenuRequest,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
 import { askWith } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
 
@@ -59,5 +60,6 @@ export function drawForMainProcess(): () => void {
     }))
     void askWith({ title, text: message, buttons: shown, escape: 0 }).then(answer)
   })
+  findAppBridge()?.markDrawingQuestions?.()
   return () => stop.abort()
 }
