@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -7,8 +7,8 @@ let yorv: Driver
 afterEach(() => yorv?.close())
 
 test('with a damaged index the program starts, and says where the old one lies', async () => {
-  yorv = new Driver()
-  await mkdir(yorv.data)
+  yorv = await Driver.start({ isFirstDay: true })
+  await yorv.quit()
   await writeFile(join(yorv.data, 'yorv.db'), 'nonsense'.repeat(1000))
   await yorv.launch()
   const message = await yorv.page.getByRole('alertdialog').textContent()
@@ -21,17 +21,15 @@ test('with a damaged index the program starts, and says where the old one lies',
 
 test('what came while the disk was full is found once there is room', async () => {
   yorv = await Driver.start({ notes: { 'Old.md': 'heron\n' } })
-  const { page } = yorv
-  const query = (sql: string) => page.evaluate((text) => window.appBridge!.runtimeDbQuery(text, []), sql)
   const isFound = async (title: string) =>
-    (await query(`SELECT 1 FROM notes_fts_content WHERE c1 = '${title}'`)).length === 1
+    (await yorv.query('SELECT 1 FROM notes_fts_content WHERE c1 = ?', [title])).length === 1
   await yorv.until('the first note', () => isFound('Old'))
 
   // The database fails as on a full disk.
-  await query('PRAGMA max_page_count = 1')
+  await yorv.query('PRAGMA max_page_count = 1')
   await yorv.write('New.md', 'kingfisher '.repeat(100_000))
-  await page.getByText('The disk with the index is full').waitFor()
+  await yorv.page.getByText('The disk with the index is full').waitFor()
   expect(await isFound('New')).toBe(false)
-  await query('PRAGMA max_page_count = 1000000')
+  await yorv.query('PRAGMA max_page_count = 1000000')
   await yorv.until('the new note', () => isFound('New'))
 })

@@ -25,21 +25,19 @@ const NOTES: Record<string, [seen: string, text: string | Uint8Array]> = {
 test('a vault is byte for byte the same after it was opened, indexed and shown', async () => {
   const notes = Object.fromEntries(Object.entries(NOTES).map(([name, [, text]]) => [name, text]))
   yorv = await Driver.start({ notes, settings: { 'dailyNotes.folder': 'Daily' } })
-  const { page } = yorv
-  const query = (sql: string) => page.evaluate((text) => window.appBridge!.runtimeDbQuery(text, []), sql)
   await yorv.until('the index', async () => {
-    const [row] = await query('SELECT count(*) AS count FROM notes WHERE indexed_modified IS NOT NULL')
+    const [row] = await yorv.query('SELECT count(*) AS count FROM notes WHERE indexed_modified IS NOT NULL')
     return row!.count === Object.keys(NOTES).length
   })
   await yorv.until('the end of what is done once for an index', async () => {
-    const [row] = await query("SELECT value FROM preferences WHERE key = 'tasksMigrationV2Done'")
+    const [row] = await yorv.query("SELECT value FROM preferences WHERE key = 'tasksMigrationV2Done'")
     return row?.value === 'true'
   })
 
   for (const [name, [seen]] of Object.entries(NOTES)) {
     const title = name.slice(name.lastIndexOf('/') + 1, -3)
-    await page.getByRole('treeitem', { name: title, exact: true }).click()
-    await page.locator('.cm-content', { hasText: seen }).click()
+    await yorv.row(title).click()
+    await yorv.page.locator('.cm-content', { hasText: seen }).click()
   }
   await yorv.quit()
 

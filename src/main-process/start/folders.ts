@@ -15,8 +15,12 @@ export const browserProfile = (dataFolder: string) => join(dataFolder, 'chromium
 export function openDataFolder(): string {
   const folder = dataFolder()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  // SQLite would let others read it, and gives its log the access of the index.
-  closeSync(openSync(join(folder, 'yorv.db'), 'a', 0o600))
+  try {
+    // SQLite would let others read it, and gives its log the access of the index.
+    closeSync(openSync(join(folder, 'yorv.db'), 'a', 0o600))
+  } catch {
+    // Whoever opens the index says what is wrong with it.
+  }
   for (const path of [folder, ...readdirSync(folder).map((name) => join(folder, name))]) {
     try {
       const status = lstatSync(path)
