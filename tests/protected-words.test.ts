@@ -4,6 +4,9 @@ import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
 const password = 'correct horse'
+/** What the migration of tasks keeps of lines that it has changed. */
+const changedLines =
+  '{"path":"Diary.md","originalLine":"- [ ] zebrafinch"}\n{"path":"Plan.md","originalLine":"- [ ] marmosette"}\n'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
@@ -46,7 +49,11 @@ async function unlock(name: string) {
 
 test('no file holds a word of a protected note, and yet what was typed outlives a kill', async () => {
   yorv = await Driver.start({
-    notes: { 'Diary.md': 'zebrafinch\n![](pic.png)\n', 'pic.png': 'pelicanaut' },
+    notes: {
+      'Diary.md': 'zebrafinch\n![](pic.png)\n',
+      'pic.png': 'pelicanaut',
+      '.yorv/migration-backup-1.jsonl': changedLines,
+    },
     settings: { 'editor.autoSaveDelay': 0 },
   })
   const { page } = yorv
@@ -61,6 +68,7 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await rm(join(yorv.vault, 'pic.png'))
   await yorv.quit()
   expect(await filesWith(words, yorv.folder)).toEqual([])
+  expect(await filesWith(['marmosette'], yorv.vault)).toHaveLength(1)
 
   await yorv.launch()
   await unlock('Diary')

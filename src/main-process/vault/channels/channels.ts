@@ -12,7 +12,7 @@ import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { replaceNoteText } from '../note-texts/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
-import { registerProtectionHandlers, settleUnfinished, withGivingWay, writeEncrypted } from '../protection/index.ts'
+import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
 import type { VaultServices } from '../subject.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
@@ -39,9 +39,6 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
       if (key) await context.unsavedTexts.follow(move, key)
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
-  )
-  settleUnfinished(files).catch((error) =>
-    console.error('[protected-files] could not look for interrupted work:', error),
   )
   /** Renames that take the index and open protection sessions along. */
   const withIndex: FileApi = {

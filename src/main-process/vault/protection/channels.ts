@@ -1,9 +1,12 @@
 import { dirname } from 'node:path'
+import { noteBaseName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { Context } from '../../start/context.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
+import { findDamagedIndex, forgetMigratedLines } from './older-copies.ts'
+import { settleUnfinished } from './unfinished.ts'
 import { getInfo, removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ProtectionSessions } from './sessions.ts'
@@ -11,7 +14,7 @@ import type { ChangingFiles, SyncReplacement } from './types.ts'
 
 export interface ProtectionDependencies extends Pick<
   Context,
-  'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage'
+  'channels' | 'getVaultPath' | 'assertInsideVault' | 'getMainPage' | 'windows' | 'dataFolder'
 > {
   files: ChangingFiles
   sessions: ProtectionSessions
@@ -26,6 +29,32 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     const from = toSlashes(oldPath)
     if (from !== newPath) given.getMainPage()?.send('file-renamed', { oldPath: from, newPath })
   }
+
+  async function forgetOlderCopies(path: string) {
+    const vault = getVaultPath()
+    if (vault) {
+      await forgetMigratedLines(vault, path).catch((error) =>
+        console.error('[protected-files] an older copy of some lines could not be removed:', error),
+      )
+    }
+    const damagedIndex = findDamagedIndex(given.dataFolder)
+    if (!damagedIndex) return
+    given.windows.showMessage(
+      'An old index still has words of your notes',
+      `Delete ${damagedIndex} when you no longer need it. Until then, what you have protected may be read there.`,
+    )
+  }
+
+  settleUnfinished(files)
+    .then((undone) => {
+      if (!undone.length) return
+      const names = undone.map((path) => `"${noteBaseName(path)}"`).join(', ')
+      given.windows.showMessage(
+        'Not protected yet',
+        `Yorv ended while it was protecting ${names}. Nothing is lost, but it can still be read without a password.`,
+      )
+    })
+    .catch((error) => console.error('[protected-files] could not look for interrupted work:', error))
 
   const infoPath = { ...nonEmptyText('targetPath'), refusal: { ok: false, error: 'invalid input' } as const }
   handleChecked(channels, 'protected-file-info', infoPath, async (_page, path) => {
@@ -52,6 +81,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
       tellRenamed(sourcePath, changed.path)
+      await forgetOlderCopies(sourcePath)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
       return { success: false, error: errorText(error) }

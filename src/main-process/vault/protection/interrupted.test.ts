@@ -66,10 +66,11 @@ test.each(['Private', 'Private/A.md'])('after a kill at any moment, %s is protec
   for (let changes = 0, isDone = false; !isDone; changes++) {
     begin()
     isDone = await killedAfter(changes, (mortal) => protectPath(mortal, { sourcePath: join(vault, name), password }))
-    await settleUnfinished(files)
+    const undone = await settleUnfinished(files)
     const names = Object.keys(tree())
     const sealed = names.filter((file) => file.startsWith(name) && file.endsWith('.yorv-lock'))
     outcomes.add(sealed.length > 0)
+    if (changes > 0) expect(undone).toEqual(sealed.length ? [] : [join(vault, name)])
     if (sealed.length) {
       expect(names).toHaveLength(name === 'Private' ? 4 : 3)
       expect(names.filter((file) => file.startsWith(name) && file.endsWith('.md'))).toEqual([])

@@ -40,16 +40,20 @@ async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinishe
   return !isNeeded
 }
 
-/** Ends what an earlier run of the program was protecting when it was interrupted. */
-export async function settleUnfinished(files: ChangingFiles): Promise<void> {
+/** Ends what an earlier run of the program was protecting when it was interrupted. Answers what is as it was before. */
+export async function settleUnfinished(files: ChangingFiles): Promise<string[]> {
+  const undone: string[] = []
   for (const stored of await files.unfinished.all()) {
     const unfinished = JSON.parse(stored) as Unfinished
     try {
       // A disk that is not there today may be there next time.
       if (!(await files.exists(dirname(unfinished.root)))) continue
-      if (await settle(files, unfinished)) await files.unfinished.remove(unfinished.root)
+      if (!(await settle(files, unfinished))) continue
+      await files.unfinished.remove(unfinished.root)
+      if (!unfinished.isSealed) undone.push(unfinished.root)
     } catch (error) {
       console.error('[protected-files] an interrupted protection could not be ended:', error)
     }
   }
+  return undone
 }
