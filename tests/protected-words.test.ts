@@ -74,7 +74,7 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await unlock('Diary')
   await open('Diary', 'zebrafinch')
   await yorv.page.keyboard.insertText('A plumbagofen grows. ')
-  await yorv.until('the sealed copy', async () => (await readdir(safety)).length)
+  await yorv.until('the sealed copy', async () => (await readdir(safety)).some((name) => !name.startsWith('.')))
   await yorv.kill()
   expect(await filesWith([...words, 'plumbagofen'], yorv.folder)).toEqual([])
   await yorv.launch()
