@@ -18,7 +18,7 @@ export interface KeystoreOptions {
 /** Asks for the key in the background: nothing waits for the keyring but those who ask `ready`. */
 export function createKeystore({ fetchKey = askKeyring, patience = 60_000, log }: KeystoreOptions): SystemKeystore {
   let key: Uint8Array | null = null
-  const fetched = fetchKey().then(
+  const keyLoaded = fetchKey().then(
     (found) => {
       key = found
     },
@@ -34,7 +34,7 @@ export function createKeystore({ fetchKey = askKeyring, patience = 60_000, log }
     return key
   }
   return {
-    ready: Promise.race([fetched, late]).finally(() => clearTimeout(timer)),
+    ready: Promise.race([keyLoaded, late]).finally(() => clearTimeout(timer)),
     available: () => key !== null,
     seal: (text) => seal(needKey(), text),
     unseal: (sealed) => unseal(needKey(), sealed),

@@ -10,9 +10,9 @@ import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
-/** The window's own data layer: it writes its SQL and file operations itself, and these channels carry them out. */
+/** Runs the SQL and the file operations that the window's data layer sends. */
 export function registerRuntimeBridge(context: Context & VaultServices) {
-  // Before any window asks for the rows.
+  // Before any window queries the rows.
   finishRenames(context.index).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
   )
@@ -35,12 +35,12 @@ export function registerRuntimeBridge(context: Context & VaultServices) {
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 
 function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
-  // A search may take seconds, which nobody else should wait for.
+  // A search may take seconds, and would block all other queries.
   channels.handle('runtime:db:query', async (page, sql, params) => {
     if (SEARCH.test(sql)) return indexing.reader.query(sql, params)
     const db = getDb().ownedBy(page)
     if (!sql.startsWith(LONG_READ)) return db.query(sql, params)
-    // In its turn: what was sent before it must be written by then.
+    // Queued, so that earlier writes are done by then.
     await db.query('SELECT 1')
     return indexing.longRead(sql, params)
   })
@@ -79,7 +79,7 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
 }
 
 function registerFileChannels(context: Context & VaultServices) {
-  // Before any window asks for the rows.
+  // Before any window queries the rows.
   finishRenames(context.index).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
   )
@@ -104,7 +104,7 @@ function registerFileChannels(context: Context & VaultServices) {
     assertInsideVault(oldPath)
     assertInsideVault(newPath)
     const renamed = await renameInVault(context, plain, oldPath, newPath)
-    // The page gets its answer first.
+    // After the response to the page.
     setImmediate(() => page.send('file-renamed', renamed))
   })
   channels.handle('runtime:fs:mkdir', (_page, path) => {

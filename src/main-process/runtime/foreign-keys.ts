@@ -1,6 +1,6 @@
 import type { SqlValue } from '#shared/channels'
 
-/** A broken foreign key says nothing of the row that broke it, so the log does, without the note's text. */
+/** SQLite's error doesn't name the row that broke a foreign key, so it is logged here, without the note's text. */
 export function logForeignKeyFailure(error: unknown, channel: string, sql: string, params: SqlValue[] = []) {
   if ((error as { code?: string } | null)?.code !== 'SQLITE_CONSTRAINT_FOREIGNKEY') return
   console.warn('[runtimeBridge] foreign key constraint failed', {

@@ -6,7 +6,7 @@ import { keepVaultFolder } from '../vault/files/index.ts'
 import type { VaultServices } from '../vault/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 
-/** Notes as the windows read and write them, and news of every write for the editors. */
+/** Reads and writes notes for the windows, and notifies the editors of every write. */
 export function registerNoteTexts({
   channels,
   pages,

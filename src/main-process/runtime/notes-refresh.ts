@@ -7,13 +7,13 @@ import { createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
 
-/** A link, which confined access refuses to look at, is passed over, too: it must not cost the others their rows. */
+/** Links, for which confined access throws, are skipped as well, so that the other files still get their rows. */
 function nullIfMissing(error: NodeJS.ErrnoException): null {
   if (['ENOENT', 'ENOTDIR', 'vault_path_escape'].includes(error.code!)) return null
   throw error
 }
 
-/** Brings the rows of files up to date that a window found on disk. */
+/** Updates the rows of files that a window has found on disk. */
 export function registerNotesRefresh({
   channels,
   getVaultPath,
@@ -32,7 +32,7 @@ export function registerNotesRefresh({
     await runOwnedFileWork(
       vault,
       async (files) => {
-        // Nothing is used before all are looked at, so the root is checked around them and not around each.
+        // No result is used before all files are checked, so one check of the root before and after them is enough.
         const unchecked = createRootFileAccess(vault, undefined, 'owned')
         const statements = []
         for (const path of paths) {

@@ -12,8 +12,8 @@ const REPORTED_LATE = 1000
 type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath' | 'getSetting'> & VaultServices
 
 /**
- * Renames a file or folder with all that the index knows of it. The watcher hears of the old path a little later
- * and must not take it for a deletion.
+ * Renames a file or folder, and its rows in the index. The watcher reports the old path a little later, which must not
+ * be taken for a deletion.
  */
 export async function renameInVault(
   { pendingRenames, index, protection, getDb, getVaultPath, getSetting }: Given,
@@ -34,7 +34,7 @@ export async function renameInVault(
     const endRename = await beginRename(index, from, to)
     try {
       await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, async () => {
-        // Only the letter case changes, and the target is the source.
+        // If only the letter case changes, the target exists: it is the source.
         if (exists) return files.rename(from, to)
         await files.mkdir(dirname(to))
         await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
@@ -44,7 +44,7 @@ export async function renameInVault(
       try {
         await index.moveNotePaths(from, to)
       } catch (error) {
-        // A failure must find everything as it was.
+        // Restore everything on failure.
         await files.rename(to, from)
         throw error
       }

@@ -1,9 +1,9 @@
 import { lstatSync } from 'node:fs'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 
-// Between the move of a file and that of its rows lies a moment in which the program may end. The next start would take
-// the file for a new one, without its status, pins and recordings. So a preference names each rename that has begun: its
-// key holds the old path.
+// The program may be killed after a file was moved and before its rows were. The next start would treat the file as a
+// new one, without its status, pins and recordings. So each started rename is stored as a preference, whose key holds
+// the old path.
 
 const UNFINISHED = 'unfinishedRename:'
 
@@ -11,7 +11,7 @@ type Index = Pick<IndexDatabase, 'getDb' | 'storePreference' | 'moveNotePaths'>
 
 interface Unfinished {
   to: string
-  /** Tells the renamed file from another that has taken one of its names since. */
+  /** Identifies the renamed file, since another one may have one of its names by now. */
   file: string
 }
 
@@ -27,16 +27,16 @@ function forget(index: Index, from: string): Promise<void> {
   )
 }
 
-/** Call it before the file moves, and what it answers once its rows have moved or the rename has failed. */
+/** Call it before moving the file, and the returned function after moving its rows or after a failure. */
 export async function beginRename(index: Index, from: string, to: string): Promise<() => Promise<void>> {
   const file = fileAt(from)
   if (file) await index.storePreference(UNFINISHED + from, JSON.stringify({ to, file } satisfies Unfinished))
   return () =>
-    // Left there, it finds nothing to do at the next start.
+    // If it stays, the next start finds nothing to do for it.
     forget(index, from).catch((error) => console.error('[files] a rename could not be marked as finished:', error))
 }
 
-/** Has the index follow the renames that an end of the program has interrupted. */
+/** Moves the rows of renames that were interrupted when the program ended. */
 export async function finishRenames(index: Index): Promise<void> {
   const begun = index
     .getDb()
@@ -44,13 +44,13 @@ export async function finishRenames(index: Index): Promise<void> {
       `SELECT key, value FROM preferences WHERE substr(key, 1, ${UNFINISHED.length}) = '${UNFINISHED}'`,
     )
     .all()
-  // Together, so that no window's query comes between.
+  // All queued at once, so that no window's query runs in between.
   await Promise.all(
     begun.map(async ({ key, value }) => {
       const from = key.slice(UNFINISHED.length)
       const { to, file } = JSON.parse(value) as Unfinished
       if (fileAt(to) === file) await index.moveNotePaths(from, to)
-      // A disk that is not there today may be there next time.
+      // The disk may be missing now and be back at the next start.
       else if (!fileAt(from)) return
       await forget(index, from)
     }),

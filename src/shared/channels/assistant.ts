@@ -5,7 +5,7 @@ export interface SemanticSearchResult {
   title: string
   snippet: string
   score: number
-  /** Whether its words, its meaning or both have found the note. */
+  /** Whether the note was found by words, by meaning or by both. */
   source: 'fts' | 'semantic' | 'both'
   modified?: number | null
 }
@@ -18,7 +18,7 @@ export interface SimilarNote {
 }
 
 export interface EmbeddingStatus {
-  /** Whether vectors can be stored at all. */
+  /** Whether the vector extension is available. */
   ready: boolean
   totalNotes: number
   embeddedNotes: number
@@ -27,7 +27,7 @@ export interface EmbeddingStatus {
   progress: { done: number; total: number }
 }
 
-/** What a link's page says about itself; null where it says nothing. */
+/** Metadata of a linked page; null where it has none. */
 export interface UrlMetadata {
   title: string | null
   description: string | null

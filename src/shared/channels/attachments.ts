@@ -1,11 +1,11 @@
 import type { IpcResult } from '../result.ts'
 import { request } from './define.ts'
 
-/** A file that belongs to a note, kept as a copy of its own. */
+/** A copy of a file, attached to a note. */
 export interface NoteAttachment {
   id: number
   note_path: string
-  /** As the user knows it; the copy has a longer name. */
+  /** The original name; the copy has a longer one. */
   file_name: string
   file_path: string
   file_type: string
@@ -30,10 +30,10 @@ export interface AudioRecording {
   transcript_completed_at: number | null
   transcript_error: string | null
   transcript_attempt_count: number
-  /** When the transcription under way took the recording; after a while others may. */
+  /** When the running transcription claimed the recording. The claim expires. */
   transcript_started_at: number | null
   transcript_updated_at: number | null
-  /** The draft of a running transcription. */
+  /** The partial text of a running transcription. */
   transcript_text: string | null
 }
 
@@ -55,7 +55,7 @@ export interface SavedVoiceNote {
   durationLabel: string
 }
 
-/** What an AI service has found in a transcript. */
+/** Results of the AI analysis of a transcript. */
 export interface VoiceInsightsRecord {
   recording_id: string
   insights_version: number
@@ -75,7 +75,7 @@ type InsightsAnswer = IpcResult<{
   skipped?: 'disabled' | 'not-transcribed' | 'local-privacy' | 'cached' | 'no-result'
 }>
 
-/** `relativePath` leads from the vault to the stored picture, with forward slashes. */
+/** `relativePath` is relative to the vault, with forward slashes. */
 type SavedImage = IpcResult<{ relativePath: string }>
 type ChosenImage = SavedImage | { success: false; cancelled: true }
 

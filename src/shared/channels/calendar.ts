@@ -5,14 +5,14 @@ export interface CalendarPerson {
   self: boolean
 }
 
-/** One event of a calendar; each date of a series is one of its own. */
+/** A calendar event; each date of a series is a separate one. */
 export interface CalendarEvent {
   /** Stays the same when the event is moved to another time. */
   eventKey: string
   googleEventId: string
   seriesId?: string | null
   title: string
-  /** ISO times; an event of whole days begins and ends at local midnight. */
+  /** ISO times; an all-day event starts and ends at local midnight. */
   startAt: string
   endAt: string
   allDay: boolean
@@ -29,7 +29,7 @@ export interface CalendarEvent {
 
 export interface DayEvent {
   event: CalendarEvent
-  /** The note that was made for the meeting. */
+  /** The note created for the meeting. */
   notePath?: string | null
 }
 

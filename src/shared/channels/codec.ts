@@ -1,17 +1,17 @@
 /**
- * Values cross between page and main process as with structured clone, in one JSON text and, before it,
- * one raw frame for each byte array. Most values are plain JSON and go through the engine's own JSON code
- * untouched; only others are copied, with marks where JSON would lose something.
+ * Serializes values between page and main process like structured clone: one JSON text, preceded by a binary frame for
+ * each byte array. Most values are plain JSON and are passed to `JSON.stringify` as they are; others are copied, with
+ * marks where JSON would lose information.
  */
 export interface Encoded {
   text: string
-  /** To be sent as binary frames, in this order, before the text. */
+  /** Sent as binary frames, in this order, before the text. */
   frames: Uint8Array[]
 }
 
-/** Begins every mark; a text that begins with it is marked itself. */
+/** The prefix of every mark; a string that starts with it is escaped by a mark. */
 const mark = '\u0001'
-/** A leading blank tells the reader that there are marks to resolve. */
+/** A leading space tells the decoder that the text has marks. */
 const marked = ' '
 
 const views = {
@@ -50,7 +50,7 @@ const SHORTEST_TABLE = 200
 
 const mayBeTable = (list: unknown[]) => list.length >= SHORTEST_TABLE && isRecord(list[0])
 
-/** Many records with the same fields go column by column, at a third of the cost. Null for any other list. */
+/** Encodes a long list of records with the same fields by column, at a third of the cost. Null for other lists. */
 function markTable(list: unknown[], frames: Uint8Array[]): unknown[] | null {
   const keys = mayBeTable(list) ? Object.keys(list[0] as object) : []
   if (keys.length === 0) return null
@@ -69,7 +69,7 @@ function markTable(list: unknown[], frames: Uint8Array[]): unknown[] | null {
 
 type Column = unknown[] | Float64Array | { times: Float64Array }
 
-/** Writing a time as text and reading it again takes longer than all the rest. */
+/** Dates are sent as numbers: formatting and parsing them would take longer than everything else. */
 function markColumn(column: unknown[], frames: Uint8Array[]): unknown {
   if (column.every((cell) => typeof cell === 'number')) return markObject(new Float64Array(column), frames)
   if (column.every((cell) => cell instanceof Date))
@@ -82,7 +82,7 @@ function resolveTable(keys: string[], sent: unknown[], frames: ArrayBuffer[]): u
     const column = withoutMarks(cells, frames) as Column
     return 'times' in column ? [...column.times].map((time) => new Date(time)) : [...column]
   })
-  // Copies of it have all their fields from the start, also one that is called __proto__.
+  // A template that is copied for each record, so that all fields exist from the start, even one called __proto__.
   const blank: Record<string, unknown> = Object.fromEntries(keys.map((key) => [key, null]))
   return columns[0]!.map((_, index) => {
     const record = { ...blank }
@@ -96,8 +96,8 @@ const TEXTS_IN_A_FRAME = 5000
 const mayBeTexts = (list: unknown[]) => list.length > TEXTS_IN_A_FRAME && typeof list[0] === 'string'
 
 /**
- * Many texts go as lines, in several frames. As JSON they would hold up whoever receives them, and again at each
- * collection of garbage: the engine files every short text that it parses in a table.
+ * Sends a long list of strings as lines, in several frames. `JSON.parse` would block the receiver, and slow down every
+ * later garbage collection: the engine interns each short string that it parses.
  */
 function markTexts(list: unknown[], frames: Uint8Array[]): unknown[] | null {
   const isLine = (item: unknown) => typeof item === 'string' && !item.includes('\n') && item.isWellFormed()
@@ -116,7 +116,7 @@ function resolveTexts(pieces: string[], frames: ArrayBuffer[]): string[] {
   )
 }
 
-/** Whether JSON alone carries the value unchanged. */
+/** Whether the value survives plain JSON unchanged. */
 function isPlain(value: unknown): boolean {
   switch (typeof value) {
     case 'string':
@@ -188,7 +188,7 @@ function markObject(value: object, frames: Uint8Array[]): unknown {
     const { name, message, code } = describeError(value)
     return [`${mark}e`, name, withMarks(message, frames), withMarks(code, frames)]
   }
-  // A spread copy keeps the shape of the rows, which makes them quick to write.
+  // A spread copy keeps the hidden class of the rows, which makes them fast to serialize.
   const copy: Record<string, unknown> = { ...value }
   for (const key in copy) {
     const item = copy[key]
@@ -253,7 +253,7 @@ export interface ErrorDescription {
   code?: unknown
 }
 
-/** What of a thrown value reaches the other side: callers compare texts and codes. */
+/** The parts of an error that are sent to the other side: callers compare messages and codes. */
 export function describeError(thrown: unknown): ErrorDescription {
   if (!(thrown instanceof Error)) return { name: 'Error', message: String(thrown) }
   const { code } = thrown as { code?: unknown }

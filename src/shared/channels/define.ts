@@ -1,11 +1,11 @@
 /**
- * How a channel is declared. The declarations are plain data at run time, so the bridge script stays small;
- * the types travel with them, so a changed handler breaks its callers when the program is compiled.
+ * Functions that declare channels. At run time the declarations are plain data, which keeps the bridge script small.
+ * Their types are shared by both sides, so the compiler reports callers that don't match a changed handler.
  */
 // oxlint-disable-next-line typescript/no-explicit-any
 type Call = (...args: any[]) => unknown
 
-/** A request of the page, answered once by the main process. */
+/** A request from the page, to which the main process sends one response. */
 export interface RequestChannel<
   Name extends string = string,
   Member extends Call = Call,
@@ -13,21 +13,21 @@ export interface RequestChannel<
 > {
   kind: 'request'
   channel: Name
-  /** Turns the member's arguments into the channel's, where they differ. */
+  /** Converts the arguments of the bridge's function to those of the channel, if they differ. */
   shape?: (...args: Parameters<Member>) => Parameters<Handler>
   types?: { member: Member; handler: Handler }
 }
 
-/** An event of the main process: what is sent, and what a subscriber's callback receives. */
+/** An event from the main process, with its payload and the arguments of the subscriber's callback. */
 export interface EventChannel<Name extends string = string, Payload = unknown, Received extends unknown[] = unknown[]> {
   kind: 'event'
   channel: Name
-  /** Turns the payload into the callback's arguments; without it the payload is the only one. */
+  /** Converts the payload to the callback's arguments. By default, the payload is the only argument. */
   spread?: (payload: Payload) => Received
   types?: { payload: Payload; received: Received }
 }
 
-/** A message of the page that nobody answers. */
+/** A message from the page without a response. */
 export interface MessageChannel<Name extends string = string, Args extends unknown[] = unknown[]> {
   kind: 'message'
   channel: Name

@@ -7,7 +7,7 @@ export interface DigestActivity {
   wordsWritten: number
   activeDays: number
   totalDays: number
-  /** Against the week before. */
+  /** Compared with the week before. */
   notesCreatedDelta: number
   notesEditedDelta: number
   wordsWrittenDelta: number
@@ -96,7 +96,7 @@ export interface VaultInsightReport {
   signatureStat: SignatureStat
 }
 
-/** The weekly digest and the vault insight; null when one could not be made. */
+/** The weekly digest and the vault insight; null if it could not be created. */
 export const digestChannels = {
   generateWeeklyDigest: request<() => WeeklyDigestReport | null>()('generate-weekly-digest'),
   getCachedWeeklyDigest: request<() => WeeklyDigestReport | null>()('get-cached-weekly-digest'),

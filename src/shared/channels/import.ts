@@ -2,13 +2,13 @@ import { event, request } from './define.ts'
 
 export interface ImportedPreferences {
   theme: 'light' | 'dark' | null
-  /** From shortcut setting to key combination, such as "mod+shift+f". */
+  /** Key combinations such as "mod+shift+f", by the id of the shortcut's setting. */
   hotkeys: Record<string, string>
 }
 
 export interface ObsidianImportOptions {
   sourcePath: string
-  /** The notes stay where they are, and their folder becomes the vault. */
+  /** Uses the folder of the notes as the vault, without copying them. */
   useAsVault: boolean
   importImages: boolean
   importPdfs: boolean
@@ -38,7 +38,7 @@ export interface ObsidianImportProgress {
   phase: 'markdown' | 'images' | 'pdfs' | 'excalidraw' | 'complete'
   current: number
   total: number
-  /** The file just handled; absent when a whole phase is reported. */
+  /** The current file; undefined if the progress is that of a whole phase. */
   fileName?: string
 }
 

@@ -18,7 +18,7 @@ import { vaultFilesChannels } from './vault-files.ts'
 import { watcherChannels } from './watcher.ts'
 import { windowsChannels } from './windows.ts'
 
-/** Every member of `appBridge` that talks to the main process, in one table for both sides. */
+/** All members of `appBridge` that call the main process. Both sides get their types from this table. */
 export const bridgeTable = {
   ...vaultFilesChannels,
   ...protectedFilesChannels,
@@ -52,7 +52,7 @@ export type RequestName = keyof Requests
 export type RequestArgs<Name extends RequestName> = Parameters<Requests[Name]>
 export type RequestAnswer<Name extends RequestName> = Awaited<ReturnType<Requests[Name]>>
 export type EventName = keyof Events
-/** The payload as an argument list: empty for an event without payload. */
+/** The payload as a tuple of arguments: empty for an event without payload. */
 export type EventPayload<Name extends EventName> = Events[Name] extends void ? [] : [payload: Events[Name]]
 export type MessageName = keyof Messages
 export type MessageArgs<Name extends MessageName> = Messages[Name]
@@ -66,7 +66,7 @@ type Member<Entry> =
         ? (...args: Args) => void
         : { [Name in keyof Entry]: Member<Entry[Name]> }
 
-/** What the page finds under `window.appBridge`. */
+/** The type of `window.appBridge`. */
 export type AppBridge = { [Name in keyof Table]: Member<Table[Name]> } & {
   getPlatform(): string
   getPathForFile(file: File): string

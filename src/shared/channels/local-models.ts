@@ -6,10 +6,10 @@ export type SuggestionTier = 'mini' | 'standard'
 
 export interface WhisperModelStatus {
   success: boolean
-  /** The tiers whose model file is there. */
+  /** Tiers whose model is downloaded. */
   downloaded: WhisperTier[]
   modelsDir: string
-  /** Whether the program that turns speech into text came with the application. */
+  /** Whether this installation includes the speech-to-text program. */
   binaryPresent: boolean
 }
 
@@ -27,14 +27,14 @@ export interface LocalSuggestionModelStatus {
   selectedTier: SuggestionTier | null
   downloadingTier: SuggestionTier | null
   models: { tier: SuggestionTier; installed: boolean }[]
-  /** Absent where there is no hardware support. */
+  /** Undefined without hardware support. */
   runtime?: HardwareSupportStatus
   error?: string
 }
 
 export interface SuggestionDownloadProgress {
   tier: SuggestionTier
-  /** The file that is fetched, or what happens instead. */
+  /** The file that is being downloaded, or the current step. */
   file: string
   received: number
   total: number

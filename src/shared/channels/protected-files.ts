@@ -1,7 +1,7 @@
 import type { IpcResult } from '../result.ts'
 import { request } from './define.ts'
 
-/** What a change of protection created and removed, so that sync sees a replacement and not a deletion. */
+/** The files that a change of protection created and removed, so that sync doesn't treat it as a deletion. */
 export interface SyncReplacement {
   createdPaths: string[]
   deletedPaths: string[]
@@ -28,7 +28,7 @@ export interface ProtectedAccess {
 
 type Changed = IpcResult<{ path: string; syncReplacement: SyncReplacement }>
 
-/** Notes and folders under a password. */
+/** Password-protected notes and folders. */
 export const protectedFilesChannels = {
   protectedFileInfo: request<(path: string) => ProtectedItem>()('protected-file-info'),
   protectPath:

@@ -1,56 +1,56 @@
 import type { ErrorDescription } from './codec.ts'
 
-/** What travels between a page and the main process; each message is one encoded tuple. */
+/** The messages between a page and the main process; each is one encoded tuple. */
 export type FromPage =
   | [kind: 'request', id: number, channel: string, args: unknown[]]
   | [kind: 'message', channel: string, args: unknown[]]
 
 export type ToPage =
-  /** The first entries of a long list, whose rest is the answer. */
+  /** The first part of a long list; the response brings the rest. */
   | [kind: 'part', id: number, entries: unknown[]]
   | [kind: 'answer', id: number, value: unknown]
   | [kind: 'failure', id: number, error: ErrorDescription]
   | [kind: 'event', channel: string, payload: unknown]
 
-/** Where the page's server takes the bridge's socket. */
+/** The path of the WebSocket on the page's server. */
 export const bridgePath = '/bridge'
 
 /**
- * An empty page, given to everybody. The browser's first window begins here and is led on from outside: its address
- * stands in the command line, which every user of the machine can read, and must hold no key.
+ * An empty page that needs no key. The browser's first window opens it, and is then navigated to the real page: the
+ * first address is part of the command line, which every user of the machine can read, so it must not hold a key.
  */
 export const emptyPage = '/empty'
 
-/** Requests of the bridge script itself, which no member of `appBridge` passes on as they are. */
+/** Requests that only the bridge script itself sends. */
 export interface BridgeRequests {
-  /** Corrections for a word, none when it is spelled right. */
+  /** Returns corrections for a word, none if it is spelled correctly. */
   'bridge:corrections': (word: string) => string[]
-  /** Paths on disk of the files that the page keeps in the named global variable. */
+  /** Returns the paths of the `File` objects in the page's global variable of this name. */
   'bridge:file-paths': (variable: string) => string[]
-  /** Moves or resizes the page's own window until the pointer's button is up. */
+  /** Moves or resizes the page's window until the mouse button is released. */
   'bridge:window-move': () => void
   'bridge:window-resize': (edge: string) => void
-  /** A right click that the page itself has no menu for. */
+  /** Opens the default context menu, after a right click that the page has not handled. */
   'bridge:edit-menu': (clicked: ClickedText) => void
   'bridge:menu-choice': (id: string) => void
   'bridge:question-answer': (id: number, button: number) => void
-  /** What a path picker shows of a folder; null when it can't be read. */
+  /** Returns the entries of a folder for the path picker; null if it can't be read. */
   'bridge:list-folder': (folder: string) => PickerEntry[] | null
   'bridge:path-answer': (id: number, path: string | null) => void
-  /** A standard editing command, done as if its keys were pressed, so that pasting brings rich content, too. */
+  /** Runs a standard editing command as if its keys were pressed, so that pasting includes rich content. */
   'bridge:edit-command': (command: EditCommand) => void
-  /** The answer to `bridge:save`. */
+  /** The response to `bridge:save`. */
   'bridge:saved': (id: number, saved: boolean) => void
 }
 
-/** Events for the bridge script itself. */
+/** Events that only the bridge script itself handles. */
 export interface BridgeEvents {
   'bridge:menu': BridgeMenuItem[]
   'bridge:application-menu': BridgeMenuItem[]
   'bridge:replace-word': string
   'bridge:question': Question
   'bridge:path-question': PathQuestion & { id: number }
-  /** The page is about to go, or somebody is about to write the note of this path; the id names the answer. */
+  /** The page is about to close, or the note at this path is about to be written. The response repeats the id. */
   'bridge:save': { id: number; path?: string }
 }
 
@@ -65,9 +65,9 @@ export interface PathQuestion {
   kind: 'folder' | 'file' | 'save'
   title: string
   button?: string
-  /** Ends in "/", or in the name proposed for saving. */
+  /** A folder that ends in "/", or the proposed path of a file to be saved. */
   start: string
-  /** Of the files that are wanted, in lower case; without them all are. */
+  /** Allowed file extensions, in lower case. By default, all files are allowed. */
   extensions?: string[]
 }
 
@@ -79,7 +79,7 @@ export interface PickerEntry {
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
 
 export interface ClickedText {
-  /** The word under the pointer, in a field that can be edited. */
+  /** The word under the pointer, if it is in an editable field. */
   word: string | null
   editable: boolean
   selected: boolean
@@ -89,34 +89,34 @@ export interface BridgeMenuItem {
   id: string
   separator: boolean
   label: string
-  /** A standard command: the page names it and carries it out. */
+  /** A standard command: the page provides its label and runs it. */
   role?: string
   enabled: boolean
   accelerator?: string
   submenu?: BridgeMenuItem[]
 }
 
-/** Sent to the window when a menu is to be shown; whoever draws it answers with the chosen item. */
+/** Asks the window to show a menu. The handler responds with the chosen item. */
 export const MENU_EVENT = 'yorv-menu'
 
-/** Sent to the window before it closes or reloads, or a note changes: what only the page knows is to be written down. */
+/** Sent before the window closes or reloads, or before a note is written: the page must save its unsaved changes. */
 export const SAVE_EVENT = 'yorv-save'
 
 export interface SaveRequest {
-  /** Only this note is concerned, and the page stays. */
+  /** Only this note must be saved: the page isn't closing. */
   path?: string
-  /** The page stays until the work is done, or too much time has passed. It rejects when something is not saved. */
+  /** Delays the closing until the promise settles or a timeout passes. Reject it if something could not be saved. */
   wait(work: Promise<unknown>): void
 }
 
-/** Sent to the window when the main process has a question; the first button is also the answer of Escape. */
+/** Asks the window to show a question of the main process. Escape chooses the first button. */
 export const QUESTION_EVENT = 'yorv-question'
 
 export interface QuestionRequest extends Omit<Question, 'id'> {
   answer(button: number): void
 }
 
-/** Sent to the window when a path is to be chosen and the desktop has no dialog for that. */
+/** Asks the window to show a path picker, if the desktop has no dialog for that. */
 export const PATH_EVENT = 'yorv-path'
 
 export interface PathRequest extends PathQuestion {

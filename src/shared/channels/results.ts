@@ -1,4 +1,4 @@
-/** One entry of a folder, described without following a link. */
+/** An entry of a folder. Links are not followed. */
 export interface FileInfo {
   name: string
   /** With forward slashes. */
@@ -8,7 +8,7 @@ export interface FileInfo {
   modified: Date
   created: Date
   size: number
-  /** Changes with the entry's identity, mode, size or times. */
+  /** Changes whenever the entry's identity, mode, size or times change. */
   changeToken: string
 }
 

@@ -2,12 +2,15 @@ import { event, request } from './define.ts'
 import type { NoteText, NoteWriteAnswer } from '../notes/index.ts'
 import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 
-/** The window's own data layer: SQL, files, and news for the other windows. */
+/** The window's data layer: SQL, files, and events for the other windows. */
 export const runtimeChannels = {
-  /** Null when there is no such note, or it still is as in the known version. "settled": editors save it before. */
+  /** Null if there is no such note or its version is still `known`. With `settled`, open editors save it first. */
   readNoteText:
     request<(path: string, options?: { known?: string; settled?: boolean }) => NoteText | null>()('runtime:notes:read'),
-  /** Counts only while the note still is as in the expected version, null for a new one. "keepsOther": what stands there goes into a copy. */
+  /**
+   * Writes if the version on disk is `expected`, which is null for a new note; otherwise returns the current text. With
+   * `keepsOther`, the replaced text is kept as a copy.
+   */
   writeNoteText:
     request<
       (path: string, text: string, given: { expected: string | null; keepsOther?: boolean }) => NoteWriteAnswer
@@ -43,7 +46,7 @@ export const runtimeChannels = {
   foundationRecordCall: request<(...args: unknown[]) => unknown>()('foundation:record:call'),
   onNoteWritten: event<{ path: string; version: string }>()('note-written'),
   onIndexingComplete: event()('indexing-complete'),
-  /** The index misses what comes while its disk is full, and can catch up once there is room again. */
+  /** While the disk is full, changes are missing in the index; they are added once there is space again. */
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),
   onTaskRemoved: event<{ id: string }>()('task-removed'),

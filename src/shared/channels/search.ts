@@ -15,7 +15,7 @@ export interface FindMatch {
   /** Offsets in the line, in UTF-16 code units; the end is exclusive. */
   matchStart: number
   matchEnd: number
-  /** The lines around it, empty at the ends of the file. */
+  /** The lines before and after it; empty at the start and end of the file. */
   contextBefore: string
   contextAfter: string
 }

@@ -1,6 +1,6 @@
 import { request } from './define.ts'
 
-/** What the sync engine of the window needs of this machine. */
+/** Functions of the main process for the window's sync engine. */
 export const syncHostChannels = {
   foundationRegistryOpen: request<(...args: unknown[]) => unknown>()('foundation:registry:open'),
   foundationRegistryCall: request<(...args: unknown[]) => unknown>()('foundation:registry:call'),

@@ -3,12 +3,12 @@ import { event, message, request } from './define.ts'
 export interface UpdateState {
   status: 'unsupported' | 'checking' | 'available' | 'not-available' | 'downloaded' | 'error'
   error?: string
-  /** Of the update that was downloaded. */
+  /** The version of the downloaded update. */
   newVersion?: string
   lastCheckedAt?: number
 }
 
-/** What is known of how this installation began. */
+/** Where this installation came from. */
 export interface AcquisitionContext {
   installation_id: string
   first_open_event_id: string
@@ -18,7 +18,7 @@ export interface AcquisitionContext {
   attribution: Record<string, unknown> | null
 }
 
-/** Clipboard, updates, links, notices and install attribution. */
+/** Clipboard, updates, links, notifications and install attribution. */
 export const systemChannels = {
   clipboardReadText: request<() => string>()('clipboard-read-text'),
   clipboardWriteText: request<(text: string) => true>()('clipboard-write-text'),

@@ -18,7 +18,7 @@ export const vaultFilesChannels = {
   readDirectory: request<(path: string) => DirectoryEntry[]>()('read-directory'),
   readFile: request<(path: string) => string | null>()('read-file'),
   writeFile: request<(path: string, content: string) => boolean>()('write-file'),
-  /** What was typed and the note does not hold yet, in the editor's own form. */
+  /** Unsaved changes of a note, serialized by the editor. */
   keepUnsavedText: request<(path: string, text: string) => void>()('keep-unsaved-text'),
   findUnsavedText: request<(path: string) => string | null>()('find-unsaved-text'),
   forgetUnsavedText: request<(path: string) => void>()('forget-unsaved-text'),

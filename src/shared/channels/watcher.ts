@@ -1,6 +1,6 @@
 import { event, request } from './define.ts'
 
-/** A new or changed entry of the vault, as windows hear of it. */
+/** A new or changed entry of the vault, as sent to the windows. */
 export interface VaultEntry {
   name: string
   path: string
@@ -11,15 +11,15 @@ export interface VaultEntry {
   size: number
 }
 
-/** A folder or vault file, as the listing of a whole vault gives it. */
+/** A folder or file in the listing of a whole vault. */
 export interface ScannedEntry extends Omit<VaultEntry, 'isSymbolicLink'> {
-  /** Only there for folders that hold a protection manifest. */
+  /** Only set for folders with a protection manifest. */
   protected?: true
 }
 
-/** What happens to the vault from outside. */
+/** Changes of the vault by other programs. */
 export const watcherChannels = {
-  /** False when another start or stop came in between, or the vault could not be watched. */
+  /** Returns false if another start or stop has replaced this one, or the vault can't be watched. */
   startWatching: request<(path: string) => boolean>()('start-watching'),
   stopWatching: request<() => unknown>()('stop-watching'),
   scanVault: request<(path: string) => ScannedEntry[]>()('scan-vault'),

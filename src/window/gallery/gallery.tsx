@@ -16,7 +16,7 @@ import { Fragment, useState, type ReactNode } from 'react'
 import { ACCENT_PALETTES, applySettingsToDocument } from '#core/settings/appearance.ts'
 import {
   AppLogo,
-  ask,
+  confirmAction,
   Badge,
   BottomSheet,
   Button,
@@ -230,7 +230,12 @@ function Floating() {
       <Button onClick={() => setDialog(true)}>Dialog</Button>
       <Button
         onClick={() =>
-          void ask({ title: 'Reset All Settings?', text: 'This cannot be undone.', action: 'Reset All', danger: true })
+          void confirmAction({
+            title: 'Reset All Settings?',
+            text: 'This cannot be undone.',
+            action: 'Reset All',
+            danger: true,
+          })
         }
       >
         Question

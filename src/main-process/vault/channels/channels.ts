@@ -12,7 +12,7 @@ import type { Context } from '../../start/context.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../files/index.ts'
 import { replaceNoteText } from '../note-texts/index.ts'
 import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
-import { registerProtectionHandlers, withGivingWay, writeEncrypted } from '../protection/index.ts'
+import { registerProtectionHandlers, withDeleteOriginal, writeEncrypted } from '../protection/index.ts'
 import type { VaultServices } from '../subject.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
@@ -31,7 +31,7 @@ import { moveAcrossProtection } from './move-across-protection.ts'
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
 export function registerVaultFileHandlers(context: Context & VaultServices) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
-  const files = withGivingWay(
+  const files = withDeleteOriginal(
     createLockedFileApi(),
     async (move, key) => {
       // The words of a note that is now locked go.

@@ -64,7 +64,7 @@ export async function moveAcrossProtection(
     if (targetKey) await writeEncrypted(files, targetKey, to, content)
     else await files.writeFileBytesNoReplace(to, content)
     // Saved meanwhile: what was copied is old, and deleting the source would lose the new words.
-    if (!(await files.giveWay({ from, to }, entry.changeToken))) {
+    if (!(await files.deleteOriginal({ from, to }, entry.changeToken))) {
       await files.deleteFile(to)
       return refuse('Could not move this item across the protected folder boundary.')
     }

@@ -6,7 +6,7 @@ import { createLockedFileApi, createPathFiles, keepVaultFolder } from '../files/
 import { createProtectionSessions } from '../protection/index.ts'
 import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
-import { withGivingWay } from '../protection/index.ts'
+import { withDeleteOriginal } from '../protection/index.ts'
 import { connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
 
 const files = createLockedFileApi()
@@ -85,7 +85,7 @@ test.each([
 
 test('a protected note stays one', async () => {
   await writeFile(note, 'secret\n')
-  const changing = withGivingWay(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
+  const changing = withDeleteOriginal(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
   await protectPath(changing, { sourcePath: note, password: 'correct horse' })
   const locked = `${note}.yorv-lock`
   await expect(rewriteNote(locked, addX)).rejects.toThrow('This file is locked.')

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLockedFileApi, createPathFiles } from '../files/index.ts'
-import { withGivingWay } from './give-way.ts'
+import { withDeleteOriginal } from './delete-original.ts'
 import { removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ChangingFiles } from './types.ts'
@@ -24,7 +24,7 @@ beforeEach(() => {
 function begin() {
   vault = tempFolder()
   for (const [name, text] of Object.entries(notes)) write(name, text)
-  files = withGivingWay(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
+  files = withDeleteOriginal(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
 }
 
 function write(name: string, text: string) {
@@ -55,7 +55,7 @@ async function killedAfter(changes: number, work: (files: ChangingFiles) => Prom
     ...files,
     writeFileBytes: mortal(files.writeFileBytes),
     deleteFile: mortal(files.deleteFile),
-    giveWay: mortal(files.giveWay),
+    deleteOriginal: mortal(files.deleteOriginal),
     unfinished: { ...unfinished, write: mortal(unfinished.write), remove: mortal(unfinished.remove) },
   })
   return Promise.race([running.then(() => true), killed])
@@ -103,9 +103,9 @@ test('what comes while a folder is being sealed is sealed, too, and no interrupt
   let added = 0
   const busy: ChangingFiles = {
     ...files,
-    giveWay(move, token, key) {
+    deleteOriginal(move, token, key) {
       if (added++ < 4) write(`Private/New ${added}.md`, 'new')
-      return files.giveWay(move, token, key)
+      return files.deleteOriginal(move, token, key)
     },
   }
   expect(await protectPath(busy, { sourcePath: join(vault, 'Private'), password })).toMatchObject({ success: true })

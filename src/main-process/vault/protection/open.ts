@@ -237,7 +237,7 @@ async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8A
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
     const { changeToken } = await files.stat(lockPath)
     await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
-    if (await files.giveWay(move, changeToken, key)) return move
+    if (await files.deleteOriginal(move, changeToken, key)) return move
   }
   await files.deleteFile(move.to)
   throw new Error('The file keeps changing')
@@ -303,7 +303,7 @@ async function unprotectArchive(
     if (!entry?.contentBase64) throw new Error('Protected file is empty or invalid')
     await files.writeFileBytes(path, contentOf(entry))
     createdPaths.push(path)
-    await files.giveWay({ from: containerPath, to: path })
+    await files.deleteOriginal({ from: containerPath, to: path })
   }
   return { success: true, path, syncReplacement: { createdPaths, deletedPaths: [containerPath] } }
 }

@@ -51,7 +51,7 @@ async function seal(files: ProtectionFiles, key: Uint8Array, move: PathMove, kin
 async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Sealed): Promise<void> {
   let current = sealed
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    if (await files.giveWay(current, current.changeToken, key)) return
+    if (await files.deleteOriginal(current, current.changeToken, key)) return
     current = await seal(files, key, current, current.header)
   }
   throw new Error(`${basename(sealed.from)} keeps changing. Close it elsewhere and try again.`)
@@ -183,7 +183,7 @@ async function protectFolder(
 async function restore(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
   try {
     await files.writeFileBytes(from, await readDecrypted(files, key, to))
-    return await files.giveWay({ from: to, to: from }, undefined, key)
+    return await files.deleteOriginal({ from: to, to: from }, undefined, key)
   } catch {
     return false
   }

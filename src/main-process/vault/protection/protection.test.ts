@@ -8,7 +8,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLockedFileApi, createPathFiles, withLockedFileAccess } from '../files/index.ts'
-import { withGivingWay } from './give-way.ts'
+import { withDeleteOriginal } from './delete-original.ts'
 import { createProtectedKeyslots } from './keyslots.ts'
 import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
 import { protectPath, writeEncrypted } from './protect.ts'
@@ -16,7 +16,7 @@ import { createProtectionSessions } from './sessions.ts'
 import type { ChangingFiles } from './types.ts'
 
 const unfinished = createPathFiles(tempFolder())
-const files = withGivingWay(createLockedFileApi(), async () => {}, unfinished)
+const files = withDeleteOriginal(createLockedFileApi(), async () => {}, unfinished)
 const password = 'correct horse'
 let vault: string
 
@@ -131,7 +131,7 @@ test('what is saved while the protection is being removed is in the note', async
 test('the watcher never finds a file gone whose pins and attachments have not moved yet', async () => {
   const rows = new Set([await write('Private/A.md', 'a'), await write('Private/B.md', 'b')])
   const before = new Set(rows)
-  const indexed = withGivingWay(
+  const indexed = withDeleteOriginal(
     files,
     async ({ from, to }) => {
       await delay(10)
@@ -156,7 +156,8 @@ test('when a plaintext cannot be deleted, everything is as before', async () => 
   let deletions = 0
   const stuck: ChangingFiles = {
     ...files,
-    giveWay: (move, token) => (++deletions === 2 ? Promise.reject(new Error('in use')) : files.giveWay(move, token)),
+    deleteOriginal: (move, token) =>
+      ++deletions === 2 ? Promise.reject(new Error('in use')) : files.deleteOriginal(move, token),
   }
   expect(await protectPath(stuck, { sourcePath: join(vault, 'Private'), password })).toEqual({
     success: false,

@@ -23,7 +23,7 @@ export interface ChangingFiles extends ProtectionFiles {
    * Deletes a file that has been sealed or opened with the key; false, and nothing done, when it no longer has the token
    * of its reading.
    */
-  giveWay(move: PathMove, changeToken?: string, key?: Uint8Array): Promise<boolean>
+  deleteOriginal(move: PathMove, changeToken?: string, key?: Uint8Array): Promise<boolean>
 }
 
 export interface ProtectedRoot {

@@ -30,7 +30,7 @@ async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinishe
   for (const move of moves) {
     if (!(await files.exists(move.to))) continue
     // An open text that has changed since stays: only the key could seal it.
-    if (isSealed) await files.giveWay(move, move.changeToken)
+    if (isSealed) await files.deleteOriginal(move, move.changeToken)
     else if (await files.exists(move.from)) await files.deleteFile(move.to)
     else isNeeded = true
   }

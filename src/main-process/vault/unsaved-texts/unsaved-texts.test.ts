@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createLockedFileApi, createPathFiles } from '../files/index.ts'
-import { withGivingWay } from '../protection/give-way.ts'
+import { withDeleteOriginal } from '../protection/delete-original.ts'
 import { removeProtection, unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
 import { createProtectionSessions } from '../protection/index.ts'
@@ -14,7 +14,7 @@ test('what a crash left unsaved is sealed and opened together with its note', as
   const [vault, folder] = [tempFolder(), tempFolder()]
   const sessions = createProtectionSessions(createLockedFileApi(), () => vault)
   const texts = createUnsavedTexts(folder, sessions)
-  const files = withGivingWay(
+  const files = withDeleteOriginal(
     createLockedFileApi(),
     async (move, key) => texts.follow(move, key!),
     createPathFiles(tempFolder()),

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { findAppBridge } from '../runtime/bridge.ts'
 
-/** How often the small window has been shown. The first time, the page that it shows may still be on its way. */
+/** How often the capture window has been shown. The first time, its page may still be loading. */
 export const captureShown = create(() => ({ times: 0 }))
 
 export function followCaptureShown(mode: 'quick-capture' | 'scratchpad-jot' | 'task-quick-capture'): void {

@@ -7,50 +7,50 @@ export type CommandCategory = 'file' | 'navigation' | 'view' | 'panel' | 'edit' 
 /** What started a command. */
 export type CommandSource = 'palette' | 'shortcut' | 'menu' | 'event'
 
-/** Events that bring nothing but the wish. */
+/** Events without a payload. */
 type SignalName = { [Name in WindowEventName]: WindowEvents[Name] extends undefined ? Name : never }[WindowEventName]
 
 /** How the floating menu and the phone's quick actions show a command. */
 export interface CommandMenuEntry {
   /** Shorter than the title. */
   label: string
-  /** Where the menu has another icon than the palette. */
+  /** If it differs from the palette's. */
   icon?: IconShape
-  /** The action's name in telemetry; a command without one reports by itself. */
+  /** The action's name in telemetry; without it, `run` has to send the event. */
   action?: string
-  /** A hook: whether the entry leads to what is on show already. */
+  /** A hook: returns whether the entry's view is open. */
   useIsActive?(): boolean
-  /** The feature that glows while it is new and untried. */
+  /** Id of the feature, whose entry glows until the user has tried it. */
   pulse?: string
-  /** The menu stays open, so that the same place leads back. */
+  /** Keeps the menu open after a press, so that a second press in the same place switches back. */
   staysOpen?: boolean
   tourTarget?: string
 }
 
 /**
- * Something the user can ask for. The palette, the keys, the floating menu and the window events offer whatever is
- * registered; a command of a missing feature is simply not registered.
+ * An action of the user. The palette, the keyboard shortcuts, the floating menu and the window events offer every
+ * registered command, and nothing else.
  */
 export interface Command {
-  /** One name everywhere, also in telemetry; it never changes. */
+  /** Also used in telemetry, so it must never change. */
   id: string
   title: string
   description?: string
   icon?: IconShape
-  /** Other words that people look for. */
+  /** Synonyms for the palette's search. */
   keywords?: readonly string[]
-  /** The palette lists only commands that have one. */
+  /** The palette leaves out commands without one. */
   category?: CommandCategory
-  /** The row of the shortcut table whose keys run it. */
+  /** The configurable shortcut that runs it. */
   shortcut?: ShortcutId
-  /** Keys that run it from outside the window, and that can't be changed: only shown. */
+  /** Only displayed: a key combination that is handled elsewhere and can't be changed. */
   fixedKeys?: string
-  /** Sent by another part of the window to run it. */
+  /** A window event that runs it. */
   event?: SignalName
   menu?: CommandMenuEntry
-  /** For what changes while the window is open: a note is open, a text is selected. */
+  /** Checked each time, for conditions such as an open note or a selection. */
   isAvailable?(): boolean
-  /** Load what is only needed now with `import()`: registering a command must not delay the first frame. */
+  /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
   run(from: CommandSource): unknown
 }
 
@@ -65,12 +65,12 @@ export const registerCommands = (list: readonly Command[]): void => list.forEach
 
 const offered = (command: Command | undefined) => (command && (command.isAvailable?.() ?? true) ? command : undefined)
 
-/** Undefined for one that isn't registered, or can't be run now. */
+/** Undefined if it isn't registered or isn't available now. */
 export const commandFor = (id: string): Command | undefined => offered(commands.get(id))
 export const commandForShortcut = (id: ShortcutId): Command | undefined => offered(byShortcut.get(id))
 
-/** Does nothing when the command isn't offered. */
+/** Does nothing if the command isn't registered or available. */
 export const runCommand = (id: string, from: CommandSource): unknown => commandFor(id)?.run(from)
 
-/** In the order in which they were registered, with those that can't be run now. */
+/** In the order of registration, including those that aren't available now. */
 export const allCommands = (): Command[] => [...commands.values()]

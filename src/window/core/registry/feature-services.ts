@@ -1,5 +1,5 @@
 /**
- * What a feature does for the rest of the window without a screen of its own. It adds its service in its folder:
+ * Functions that a feature offers to the rest of the window. It declares its service in its own folder:
  * `declare module '#core/registry/feature-services.ts' { interface FeatureServices { guide: { open(): void } } }`
  */
 export interface FeatureServices {}
@@ -13,6 +13,6 @@ export function registerFeatureService<Name extends keyof FeatureServices>(
   services[name] = service
 }
 
-/** Undefined while the feature isn't part of the program. */
+/** Undefined if the feature isn't registered. */
 export const featureService = <Name extends keyof FeatureServices>(name: Name): FeatureServices[Name] | undefined =>
   services[name]

@@ -1,11 +1,11 @@
 import { createElement, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
 
-/** As a dynamic import gives it: `() => import('./diary.tsx')`. */
+/** A dynamic import of a default export: `() => import('./diary.tsx')`. */
 export type LoadComponent<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>
 
 /**
- * Use it in place of React's `lazy`, which shows every fallback for a while, even when there is nothing to wait for:
- * this one renders the component as soon as it is loaded. The returned `load` loads it before it is needed.
+ * Use this instead of React's `lazy`, which shows its fallback for a minimum time even if the component is loaded. The
+ * returned `load` preloads the component.
  */
 export function lazyComponent<Props extends object>(load: LoadComponent<Props>, fallback: ReactNode = null) {
   let loaded: ComponentType<Props> | undefined

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { createSlot, type Rendered } from './slot.ts'
 
 /**
- * What each overlay is told when it opens. A feature adds its own in its folder:
+ * The props of each overlay. A feature declares its own in its folder:
  * `declare module '#core/registry/overlays.ts' { interface Overlays { diary: { day: string } } }`
  */
 export interface Overlays {}
@@ -13,13 +13,13 @@ type OverlayProps<Id extends OverlayId> = Overlays[Id] & { onClose(): void }
 
 type Overlay<Id extends OverlayId> = Rendered<OverlayProps<Id>> & {
   id: Id
-  /** Floats inside the workspace instead of over it; the note has the focus back afterwards. */
+  /** Rendered inside the workspace instead of above it; closing it returns the focus to the note. */
   isInWorkspace?: boolean
-  /** Rendered all the time: it shows itself when it has something to show. */
+  /** Always rendered: it decides itself when it is visible. */
   isAlwaysOpen?: boolean
 }
 
-/** Whatever opens over the workspace, lowest first. */
+/** Dialogs and panels above the workspace, the lowest first. */
 export const overlays = createSlot<{ [Id in OverlayId]: Overlay<Id> }[OverlayId]>([
   'voice-recorder',
   'scratchpad',
@@ -44,13 +44,13 @@ export const overlays = createSlot<{ [Id in OverlayId]: Overlay<Id> }[OverlayId]
 
 export const hasOverlay = (id: string): boolean => overlays.find(id) !== undefined
 
-/** Lost on reload, as an open menu is. */
+/** The props of the open overlays. Not restored after a reload. */
 export const openOverlays = create<Partial<Overlays>>(() => ({}))
 
-/** Optional when the overlay needs nothing. */
+/** Optional for an overlay without props. */
 type Given<Id extends OverlayId> = object extends Overlays[Id] ? [given?: Overlays[Id]] : [given: Overlays[Id]]
 
-/** Does nothing when the overlay's feature isn't part of the program. */
+/** Does nothing if the overlay isn't registered. */
 export function openOverlay<Id extends OverlayId>(id: Id, ...[given]: Given<Id>): void {
   if (hasOverlay(id)) openOverlays.setState({ [id]: given ?? {} })
 }

@@ -4,12 +4,12 @@ import type { LoadComponent } from './lazy-component.ts'
 import { createSlot } from './slot.ts'
 
 export interface SettingsPageProps {
-  /** Shows the Account category. */
+  /** Opens the Account category. */
   onGoToAccount(): void
 }
 
-/** A feature's own page takes the place of the rows of a category. */
+/** A feature's page replaces the generated rows of a settings category. */
 export const settingsPages = createSlot<{ id: SettingCategoryId; load: LoadComponent<SettingsPageProps> }>()
 
-/** Whether somebody is signed in to the sync account; kept by whoever holds the session. */
+/** Whether the user is signed in to the sync account; written by the owner of the session. */
 export const signInStore = create<{ isSignedIn: boolean }>(() => ({ isSignedIn: false }))

@@ -5,24 +5,24 @@ interface SlotEntry {
   id: string
 }
 
-/** For entries that are rendered. Features give `load`; a `View` is for what the first frame needs. */
+/** An entry that is rendered. Features pass `load`; `View` is only for what the first frame shows. */
 export type Rendered<Props extends object = object> =
   | { load: LoadComponent<Props> }
   | { View: ComponentType<Props>; load?: undefined }
 
-/** An entry with `load` also has the `View` to render, whose code is loaded when it is first rendered. */
+/** An entry with `load` gets a `View`, which loads the code when it is first rendered. */
 export type Placed<Entry> = Entry extends { load(): Promise<{ default: infer View }> } ? Entry & { View: View } : Entry
 
-/** A place in the window that features fill without the place knowing them. */
+/** An extension point: features add entries, and the slot's owner renders them without importing the features. */
 export interface Slot<Entry extends SlotEntry> {
   /** Called by a feature's `entry.ts`. */
   add(entry: Entry): void
-  /** In the order of the slot; the same array for as long as the window lives. */
+  /** Sorted in the order of the slot. Always the same array. */
   readonly entries: readonly Placed<Entry>[]
   find(id: string): Placed<Entry> | undefined
 }
 
-/** Entries stand in the given order of ids, whichever was added first; those it doesn't name follow. */
+/** Sorts its entries by the given order of ids; unknown ids follow in the order in which they were added. */
 export function createSlot<Entry extends SlotEntry>(order: readonly string[] = []): Slot<Entry> {
   const entries: (Placed<Entry> & SlotEntry)[] = []
   const placeOf = ({ id }: SlotEntry) => (order.includes(id) ? order.indexOf(id) : order.length)

@@ -4,47 +4,47 @@ import type { IconShape } from '../ui/parts/icon.tsx'
 import type { LoadComponent } from './lazy-component.ts'
 import { createSlot } from './slot.ts'
 
-/** The pane that a file is shown in. */
+/** The file, and the pane that shows it. */
 export interface FileViewProps {
   path: string
   paneId: PaneId
   isFocused: boolean
-  /** Only one pane has room for what stands beside the text. */
+  /** Only the focused pane shows panels beside the text. */
   showPanels: boolean
 }
 
 interface FileView {
   id: string
-  /** The first view that takes the path shows it. */
+  /** Whether the view can show this path; the first one that can is used. */
   opens(path: string): boolean
-  /** It draws the line above the text itself. */
+  /** The view renders its own header. */
   hasHead?: boolean
   load: LoadComponent<FileViewProps>
 }
 
-/** What a pane shows for each kind of file. */
+/** The views for the kinds of files. */
 export const fileViews = createSlot<FileView>()
 export const fileViewFor = (path: string) => fileViews.entries.find((view) => view.opens(path))
 
 type TabKind = NonNullable<WorkspaceTab['kind']>
 
-/** What a pane shows for a tab without a file. */
+/** The pages of tabs without a file. */
 export const tabPages = createSlot<{ id: TabKind; load: LoadComponent<{ kind: TabKind }> }>()
 
 interface MainView {
-  /** The dashboard is shown while no note is open, all others when they are the workspace's `currentView`. */
+  /** The dashboard is shown while no note is open, every other view when it is the workspace's `currentView`. */
   id: ViewId | 'dashboard'
-  /** Named when the view fails. */
+  /** For the error message if the view fails. */
   title: string
-  /** Views of the same place follow each other without a change of the page. */
+  /** Switching between views of the same place has no page transition. */
   place?: string
   load: LoadComponent
 }
 
-/** What fills the main area in place of the notes. */
+/** Views that replace the notes in the main area. */
 export const mainViews = createSlot<MainView>()
 
-/** The dashboard's own views, in the order of its switch. */
+/** The tabs of the dashboard, in this order. */
 export const dashboardLenses = createSlot<{ id: DashboardLens; title: string; icon: IconShape; load: LoadComponent }>([
   'today',
   'inbox',
@@ -54,24 +54,24 @@ export const dashboardLenses = createSlot<{ id: DashboardLens; title: string; ic
 ])
 
 export interface SidebarPanelProps {
-  /** Grows when the user asks for the panel again. */
+  /** Incremented each time the user opens the panel, also while it is open. */
   asked: number
-  /** Shows the files again. */
+  /** Returns to the file tree. */
   onClose(): void
 }
 
-/** What the sidebar can show in place of the files. */
+/** Panels that replace the file tree in the sidebar. */
 export const sidebarPanels = createSlot<{ id: 'search'; load: LoadComponent<SidebarPanelProps> }>()
 
 interface RightBarPanelProps {
-  /** Of the pane that has the focus. */
+  /** The note in the focused pane. */
   path: string | null
 }
 
-/** Tabs of the right bar that belong to features. */
+/** Tabs that features add to the right bar. */
 export const rightBarPanels = createSlot<{ id: 'today' | 'ask'; load: LoadComponent<RightBarPanelProps> }>()
 
-/** What fills a whole window: the first run, and the small windows of the global shortcuts. */
+/** Pages that fill a window: the first run, and the capture windows of the global shortcuts. */
 export const windowPages = createSlot<{
   id: 'onboarding' | 'quick-capture' | 'task-quick-capture' | 'scratchpad-jot'
   load: LoadComponent

@@ -1,11 +1,11 @@
 type Nothing = undefined
 
 /**
- * What the parts of one window tell each other without knowing each other, and what each event brings. A feature adds
- * its own in its folder, by `declare module '#core/registry/window-events.ts' { interface WindowEvents { ... } }`.
+ * Events between parts of one window that don't import each other, with their payloads. A feature declares its own in
+ * its folder, by `declare module '#core/registry/window-events.ts' { interface WindowEvents { ... } }`.
  */
 export interface WindowEvents {
-  // Run a command of the shell.
+  // These run a command of the shell.
   'yorv:open-search': Nothing
   'yorv:open-daily-note': Nothing
   'yorv:new-note': Nothing
@@ -14,7 +14,7 @@ export interface WindowEvents {
   'open-ai-settings': Nothing
   'open-inbox-settings': Nothing
   'open-integrations-settings': Nothing
-  // For the sidebar, the floating menu, the toolbox and the editors.
+  // Handled by the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing
   'yorv:open-toolbox': Nothing
@@ -29,7 +29,7 @@ export function sendWindowEvent<Name extends WindowEventName>(name: Name, ...[de
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
-/** Returns what stops listening. Anybody can send: a handler checks what it is given before it trusts it. */
+/** Returns the function that unsubscribes. Any script can send events, so the handler must validate the payload. */
 export function onWindowEvent<Name extends WindowEventName>(
   name: Name,
   run: (detail: WindowEvents[Name]) => void,

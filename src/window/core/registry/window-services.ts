@@ -5,14 +5,14 @@ const services: (() => Started | Promise<Started>)[] = []
 const vaultSteps: ((vaultPath: string) => unknown)[] = []
 
 /**
- * Work without a screen of its own. It starts once the main window has read what is stored. A feature loads it then:
+ * For background work of the main window. Starts after settings and session are loaded; a feature loads its code then:
  * `registerWindowService(async () => (await import('./reminders.ts')).followReminders())`
  */
 export const registerWindowService = (start: () => Started | Promise<Started>) => void services.push(start)
-/** Runs shortly after the workspace shows a vault, and again after each switch. */
+/** Runs shortly after a vault is opened, also after a switch to another one. */
 export const registerVaultStep = (run: (vaultPath: string) => unknown) => void vaultSteps.push(run)
 
-/** One that fails keeps no other from its work. */
+/** A service that throws must not stop the others. */
 async function attempt<Result>(run: () => Result | Promise<Result>): Promise<Result | undefined> {
   try {
     return await run()

@@ -13,7 +13,7 @@ export interface RuntimeAdapters {
 
 let shared: RuntimeAdapters | undefined
 
-/** The window's one set, made on first use. */
+/** Created on first use, and shared by the whole window. */
 export function getRuntimeAdapters(): RuntimeAdapters {
   shared ??= {
     db: createRuntimeDatabase(),

@@ -6,12 +6,12 @@ declare global {
   }
 }
 
-/** For features that also work where the main process, or a part of it, is missing. */
+/** Undefined without a main process, for features that also work without it. */
 export function findAppBridge(): Partial<AppBridge> | undefined {
   return typeof window === 'undefined' ? undefined : window.appBridge
 }
 
-/** Looked up at every call, so that whatever stands on it can be built before the bridge is there. */
+/** Looked up for every call, so that its callers can be created before the bridge exists. */
 export function requireAppBridge(): AppBridge {
   const bridge = findAppBridge()
   if (!bridge) throw new Error('The bridge to the main process is not available')

@@ -3,7 +3,7 @@ export interface RuntimeCrypto {
   sha256(data: string | Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>>
 }
 
-/** The platform hands out no more random bytes at once. */
+/** The limit of `crypto.getRandomValues` for one call. */
 const RANDOM_BYTES_AT_ONCE = 65_536
 
 export const createRuntimeCrypto = (): RuntimeCrypto => ({

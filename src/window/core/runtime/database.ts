@@ -7,18 +7,18 @@ export interface BatchStatement {
   params?: SqlValue[]
 }
 
-/** The index database, as far as a window reaches it. */
+/** The window's access to the index database. */
 export interface RuntimeDatabase {
   query<Row = SqlRow>(sql: string, params?: SqlValue[]): Promise<Row[]>
   run(sql: string, params?: SqlValue[]): Promise<RunResult>
   execute(sql: string): Promise<void>
-  /** All or nothing, in one request: the better way whenever the statements are known beforehand. */
+  /** One transaction in one request. Prefer it to `transaction` if the statements are known beforehand. */
   batch(statements: BatchStatement[]): Promise<(SqlRow[] | RunResult | null)[]>
-  /** The body uses the database it is given: everybody else's statements wait until the transaction has ended. */
+  /** The body must use the database that it is passed: all other statements wait until the transaction has ended. */
   transaction<Result>(body: (db: RuntimeDatabase) => Promise<Result>): Promise<Result>
 }
 
-/** The main process gives a silent transaction up after eleven seconds, so nobody has to wait any longer. */
+/** The main process rolls back a transaction after 11 seconds without a statement: no need to wait longer. */
 const LONGEST_WAIT_MS = 12_000
 
 const direct: RuntimeDatabase = {
@@ -55,8 +55,8 @@ export function createRuntimeDatabase(): RuntimeDatabase {
   let lastTransaction: Promise<unknown> | null = null
 
   /**
-   * The main process takes all that this window sends during a transaction for a part of it, and a rollback would undo
-   * it. Without a transaction the statement leaves at once, which keeps the order of the calls.
+   * Everything that this window sends during a transaction becomes part of it, and a rollback would undo it. Without an
+   * open transaction the statement is sent synchronously, which keeps the order of the calls.
    */
   async function outside<Result>(call: () => Promise<Result>): Promise<Result> {
     const patience = performance.now() + LONGEST_WAIT_MS

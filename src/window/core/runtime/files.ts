@@ -1,11 +1,11 @@
 import type { FileInfo } from '#shared/channels/index.ts'
 import { requireAppBridge } from './bridge.ts'
 
-/** Files of the vault, by absolute path; the main process refuses every other. */
+/** Files of the vault, by absolute path; the main process rejects paths outside it. */
 export interface FsDriver {
   readFile(path: string): Promise<string>
   writeFile(path: string, text: string): Promise<void>
-  /** Missing where the way to the files carries only text. */
+  /** Undefined if the driver supports only text. */
   writeFileBytes?(path: string, bytes: Uint8Array): Promise<void>
   deleteFile(path: string): Promise<void>
   rename(oldPath: string, newPath: string): Promise<void>

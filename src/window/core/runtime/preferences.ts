@@ -1,7 +1,7 @@
 import { getRuntimeAdapters } from './adapters.ts'
 import type { RuntimeDatabase } from './database.ts'
 
-/** Small texts that belong to this installation, kept in the index database. */
+/** Key-value strings of this installation, stored in the index database. */
 export const createPreferences = (db: RuntimeDatabase) => ({
   async index<Key extends string>(keys: readonly Key[]): Promise<Record<Key, string | null>> {
     const values = Object.fromEntries(keys.map((key) => [key, null])) as Record<Key, string | null>

@@ -1,6 +1,6 @@
 import { requireAppBridge } from './bridge.ts'
 
-/** What the desktop does for the window. */
+/** Functions of the desktop. */
 export const shell = {
   selectFolder: () => requireAppBridge().selectFolder(),
   minimize: () => requireAppBridge().windowMinimize(),
@@ -9,7 +9,7 @@ export const shell = {
   indexNoteContent: (path: string, title: string, content: string) =>
     requireAppBridge().indexNoteContent(path, title, content),
   refreshNoteRecords: (records: { path: string }[]) => requireAppBridge().refreshNoteRecords(records),
-  /** To the system's trash, unless the user wants files gone at once. */
+  /** Moves to the system's trash, or deletes at once if the user has set that. */
   deleteFile: (path: string) => requireAppBridge().deleteFile(path),
   openExternal: (url: string) => requireAppBridge().openExternal(url),
   showInFolder: (path: string) => requireAppBridge().showInFinder(path),

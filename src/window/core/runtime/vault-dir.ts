@@ -2,7 +2,7 @@ let vaultDir: string | null = null
 
 export const getRuntimeVaultDir = (): string | null => vaultDir
 
-/** Takes effect at the next call of whoever asks: nothing keeps a copy. */
+/** Callers read it each time, so a change takes effect at once. */
 export function setRuntimeVaultDir(folder: string | null): void {
   vaultDir = folder
 }

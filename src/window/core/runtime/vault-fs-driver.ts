@@ -1,12 +1,12 @@
 import type { FsDriver } from './files.ts'
 
-/** Who follows the changes of the vault's files. `Info` is whatever `fileInfo` answers. */
+/** Hooks around changes of the vault's files. `Info` is the type that `fileInfo` returns. */
 export interface MutationHooks<Info = unknown> {
   fileInfo?(path: string): Info
   afterWrite?(path: string, info: Info | null): unknown
   afterWriteBytes?(path: string, info: Info | null): unknown
   afterDelete?(path: string): unknown
-  /** Its failure prevents the rename. */
+  /** If it throws, the file isn't renamed. */
   beforeRename?(oldPath: string, newPath: string): unknown
   renameFailed?(oldPath: string, newPath: string): unknown
   afterRename?(oldPath: string, newPath: string): unknown
@@ -21,7 +21,7 @@ export function createVaultFsDriver<Info>(inner: FsDriver, hooks: MutationHooks<
       return null
     }
   }
-  /** The file has changed already, so a hook that fails must not make that look like a failure. */
+  /** For hooks after the change: the file has changed, so an error in them must not be reported as a failed change. */
   const detached = async (hook: () => unknown) => {
     try {
       await hook()
@@ -50,7 +50,7 @@ export function createVaultFsDriver<Info>(inner: FsDriver, hooks: MutationHooks<
     async rename(oldPath, newPath) {
       await hooks.beforeRename?.(oldPath, newPath)
       try {
-        // On some disks a name that differs only in letter case is still the same file.
+        // On a case-insensitive disk, a name that differs only in case is the same file.
         const taken = (await inner.exists(newPath)) && !(await inner.isSameFile?.(oldPath, newPath))
         if (taken) throw new Error('Rename target already exists.')
         await inner.rename(oldPath, newPath)
@@ -58,7 +58,7 @@ export function createVaultFsDriver<Info>(inner: FsDriver, hooks: MutationHooks<
         try {
           await hooks.renameFailed?.(oldPath, newPath)
         } catch {
-          // The caller is to learn why the rename failed.
+          // The caller should get the error of the rename, not that of the hook.
         }
         throw error
       }

@@ -44,8 +44,8 @@ export const SearchModel = {
     const among = paths?.length ? new Set(paths) : null
     const prefix = folder && (folder.endsWith('/') ? folder : `${folder}/`)
     // What lies elsewhere is left out here, so more is asked for.
-    const fetched = among || prefix ? limit * 10 : limit
-    const hits = await db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, fetched])
+    const mostHits = among || prefix ? limit * 10 : limit
+    const hits = await db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, mostHits])
     return hits
       .filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix)))
       .slice(0, limit)

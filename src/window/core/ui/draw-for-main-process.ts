@@ -6,7 +6,7 @@ import {
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { askWith } from './parts/dialog.tsx'
+import { askQuestion } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
 
 /** Standard commands come without a name of their own. */
@@ -58,7 +58,7 @@ export function drawForMainProcess(): () => void {
       label,
       kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const),
     }))
-    void askWith({ title, text: message, buttons: shown, escape: 0 }).then(answer)
+    void askQuestion({ title, text: message, buttons: shown, escape: 0 }).then(answer)
   })
   findAppBridge()?.markDrawingQuestions?.()
   return () => stop.abort()

@@ -2,7 +2,7 @@ import { CircleCheck, Copy, KeyRound, RotateCw } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
-import { ask, Button, Icon, Spinner, Switch } from '#core/ui/index.ts'
+import { confirmAction, Button, Icon, Spinner, Switch } from '#core/ui/index.ts'
 import type { McpStatus } from '#shared/channels/local-models.ts'
 import './mcp-server-card.css'
 
@@ -70,7 +70,7 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
       text: 'Regenerate the MCP access token? Existing client connections will need the new token.',
       action: 'Regenerate',
     }
-    if (await ask(question))
+    if (await confirmAction(question))
       await act(
         'yorvMcpRegenerateToken',
         'Access token regenerated',

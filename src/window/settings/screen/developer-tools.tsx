@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { ask, Row, Spinner } from '#core/ui/index.ts'
+import { confirmAction, Row, Spinner } from '#core/ui/index.ts'
 
 const fileName = 'yorv-settings.json'
 
@@ -56,7 +56,7 @@ export function DeveloperTools({ onClose }: { onClose(): void }) {
       danger: true,
       clickAway: true,
     }
-    if (await ask(question)) settingsService.resetAll()
+    if (await confirmAction(question)) settingsService.resetAll()
   }
   function returnToLaunch() {
     appStore.setState({ onboardingComplete: false })

@@ -4,7 +4,7 @@ import { uiController } from '#core/workspace/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsPages, signInStore } from '#core/registry/settings-pages.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
-import { ask, Button, EmptyState, Segments } from '#core/ui/index.ts'
+import { confirmAction, Button, EmptyState, Segments } from '#core/ui/index.ts'
 import {
   SETTINGS_CATEGORIES,
   settingsByCategory,
@@ -216,7 +216,7 @@ function AiContent({ rows, onGoToAccount }: { rows: React.ReactNode; onGoToAccou
       danger: true,
       clickAway: true,
     }
-    if (!(await ask(question))) return
+    if (!(await confirmAction(question))) return
     setResetting(true)
     try {
       await settingsService.resetAI()

@@ -1,7 +1,7 @@
 interface AppLogoProps {
   className?: string
   size?: number
-  /** The full drawing is for large sizes. */
+  /** Draws all details, for large sizes. */
   variant?: 'icon' | 'full'
 }
 

@@ -3,7 +3,7 @@ import { Icon, type IconShape } from './icon.tsx'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  /** One main button to a view. */
+  /** Use `main` for one button of a view at most. */
   kind?: 'main' | 'ordinary' | 'plain' | 'danger'
   icon?: IconShape
   children: ReactNode
@@ -18,13 +18,13 @@ export const Button = ({ kind = 'ordinary', icon, className = '', children, ...r
 
 export interface IconButtonProps extends ComponentProps<'button'> {
   icon: IconShape
-  /** Says what it does: read aloud, and shown under the pointer. */
+  /** The accessible name, also shown as a tooltip. */
   label: string
-  /** The keys that do the same, as `Ctrl+N`. */
+  /** The keyboard shortcut, as `Ctrl+N`; shown in the tooltip. */
   keys?: string
   pressed?: boolean
   small?: boolean
-  /** For arrows and panels: mirrored where text runs from right to left. */
+  /** Mirrors the icon in right-to-left languages; for arrows and panels. */
   turns?: boolean
 }
 

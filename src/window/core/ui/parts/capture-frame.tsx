@@ -9,7 +9,7 @@ interface CaptureFrameProps {
   children: ReactNode
 }
 
-/** What fills a small window that a global shortcut opens. */
+/** The layout of the capture windows, which global shortcuts open. */
 export const CaptureFrame = ({ icon, title, hint, children }: CaptureFrameProps) => (
   <div className="capture-frame">
     <header data-drag-region>

@@ -30,7 +30,7 @@ export const Select = <Value extends string>({ label, choices, onChange, ...rest
   </span>
 )
 
-/** One of a few, side by side; the arrow keys move between them. */
+/** A segmented control; the arrow keys move between its choices. */
 export const Segments = <Value extends string>({ label, value, choices, onChange, disabled }: ChoiceProps<Value>) => (
   <div
     className="segments"
@@ -91,7 +91,7 @@ interface SliderProps {
   max: number
   step?: number
   onChange(value: number): void
-  /** The pointer or the key was let go. */
+  /** Called when the pointer or the key is released. */
   onDone?(): void
   disabled?: boolean
 }

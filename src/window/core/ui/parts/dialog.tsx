@@ -11,14 +11,14 @@ export interface DialogProps {
   /** The buttons, the most important one last. */
   footer?: ReactNode
   children?: ReactNode
-  /** A question that wants an answer: no close button, and a click beside it does nothing. */
+  /** The user must choose a button: there is no close button, and a click outside does nothing. */
   question?: boolean
-  /** A click beside the question means no. */
+  /** A click outside the dialog counts as "no". */
   clickAway?: boolean
   style?: CSSProperties
 }
 
-/** The look alone, for the page that shows the parts. */
+/** Only the card, for the gallery. */
 export const DialogCard = ({
   title,
   onClose,
@@ -66,11 +66,11 @@ export function Dialog(props: DialogProps) {
 export interface Question {
   title: string
   text: ReactNode
-  /** What the button says that does it. */
+  /** The label of the button that confirms. */
   action: string
   danger?: boolean
   cancel?: string
-  /** A click beside it means no. */
+  /** A click outside the dialog counts as "no". */
   clickAway?: boolean
 }
 
@@ -78,7 +78,7 @@ interface OpenQuestion {
   title: string
   text: ReactNode
   buttons: { label: string; kind: 'plain' | 'main' | 'danger' }[]
-  /** The button that Escape stands for. */
+  /** The index of the button that Escape presses. */
   escape: number
   clickAway?: boolean
   answer(button: number): void
@@ -86,8 +86,8 @@ interface OpenQuestion {
 
 const useQuestions = create<{ open: OpenQuestion[] }>(() => ({ open: [] }))
 
-/** Shows a question with any buttons, the most important one last; answers with the number of the chosen one. */
-export const askWith = (question: Omit<OpenQuestion, 'answer'>): Promise<number> =>
+/** Shows a dialog with these buttons, the most important one last. Resolves to the index of the pressed one. */
+export const askQuestion = (question: Omit<OpenQuestion, 'answer'>): Promise<number> =>
   new Promise((resolve) => {
     const entry: OpenQuestion = {
       ...question,
@@ -99,21 +99,28 @@ export const askWith = (question: Omit<OpenQuestion, 'answer'>): Promise<number>
     useQuestions.setState(({ open }) => ({ open: [...open, entry] }))
   })
 
-/** Asks before something that can't be taken back. */
-export async function ask({ title, text, action, danger, cancel = 'Cancel', clickAway }: Question): Promise<boolean> {
+/** Asks for confirmation before an action that can't be undone. */
+export async function confirmAction({
+  title,
+  text,
+  action,
+  danger,
+  cancel = 'Cancel',
+  clickAway,
+}: Question): Promise<boolean> {
   const buttons = [
     { label: cancel, kind: 'plain' } as const,
     { label: action, kind: danger ? 'danger' : 'main' } as const,
   ]
-  return (await askWith({ title, text, buttons, escape: 0, clickAway })) === 1
+  return (await askQuestion({ title, text, buttons, escape: 0, clickAway })) === 1
 }
 
-/** Stands once beside the program's root and draws the question that waits longest. */
+/** Rendered once, at the root. Shows the open questions one after another, the oldest first. */
 export function QuestionLayer() {
   const question = useQuestions((state) => state.open[0])
   if (!question) return null
   const { title, text, buttons, escape, clickAway, answer } = question
-  // Enter does what was asked for, unless that is dangerous.
+  // Enter confirms, unless the action is dangerous.
   const first = buttons.at(-1)?.kind === 'danger' ? escape : buttons.length - 1
   const footer = buttons.map(({ label, kind }, number) => (
     <Button key={label} kind={kind} data-first={number === first || undefined} onClick={() => answer(number)}>

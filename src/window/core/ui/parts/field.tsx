@@ -5,14 +5,14 @@ import { Icon, type IconShape } from './icon.tsx'
 import './field.css'
 
 export interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
-  /** Read aloud; a visible name stands outside the field. */
+  /** The accessible name. A visible label is rendered outside the field. */
   label: string
   value: string
   onChange(value: string): void
   icon?: IconShape
-  /** Shows a button that empties the field. */
+  /** Shows a button that clears the field. */
   clearable?: boolean
-  /** What is wrong with the value, in a sentence. */
+  /** The error message, if the value is invalid. */
   error?: string
 }
 

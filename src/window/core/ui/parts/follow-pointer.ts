@@ -1,8 +1,8 @@
 import type { PointerEvent as PressEvent } from 'react'
 
 /**
- * For a drag: calls `move` from a press of the main button until the pointer is released or lost, also over an embedded
- * page. Meanwhile the pressed element has the class `pulled`, and nothing is selected.
+ * Call it in `onPointerDown` to start a drag: `move` is called until the pointer is released, also over an iframe.
+ * Meanwhile the element has the class `pulled`, and no text is selected.
  */
 export function followPointer(press: PressEvent<HTMLElement>, move: (event: PointerEvent) => void): void {
   if (press.button !== 0) return
@@ -19,7 +19,7 @@ export function followPointer(press: PressEvent<HTMLElement>, move: (event: Poin
   element.classList.add('pulled')
   style.cursor = getComputedStyle(element).cursor
   style.userSelect = 'none'
-  // On the document: an element that is removed meanwhile hears of no end.
+  // On the document, since an element that is removed during the drag gets no more events.
   document.addEventListener('pointermove', move, { signal: stop.signal })
   document.addEventListener('lostpointercapture', end, { signal: stop.signal })
 }

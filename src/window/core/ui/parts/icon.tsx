@@ -12,7 +12,7 @@ export interface IconProps {
   style?: CSSProperties
 }
 
-/** Every icon of the program: its size and weight come from the style sheet, its colour from the text around it. */
+/** Renders every icon of the program. The style sheet sets its size and stroke, the surrounding text its colour. */
 export const Icon = ({ of: Shape, small, solid, turns, className = '', style }: IconProps) => (
   <Shape
     className={`icon ${small ? 'small' : ''} ${solid ? 'solid' : ''} ${turns ? 'turns' : ''} ${className}`}

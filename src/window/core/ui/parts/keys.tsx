@@ -1,4 +1,4 @@
 import './keys.css'
 
-/** The keys that do the same as the row they stand in, as `Ctrl+N`. */
+/** A keyboard shortcut, as `Ctrl+N`. */
 export const Keys = ({ children }: { children: string }) => <kbd dir="ltr">{children}</kbd>

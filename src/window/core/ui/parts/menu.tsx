@@ -15,7 +15,7 @@ export interface MenuAction {
   danger?: boolean
   disabled?: boolean
   run?(): void
-  /** Opens beside this entry. */
+  /** A submenu. */
   entries?: MenuEntry[]
 }
 
@@ -31,8 +31,8 @@ interface OpenMenu {
 const useOpenMenu = create<{ menu: OpenMenu | null }>(() => ({ menu: null }))
 
 /**
- * Shows a menu at the pointer or under the button that opens it, and answers with the chosen entry, whose `run`
- * has then been called, or null.
+ * Shows a menu at the pointer or below the button that opens it. Resolves to the chosen entry, after calling its `run`,
+ * or to null.
  */
 export function showMenu(
   entries: MenuEntry[],
@@ -47,7 +47,7 @@ export function showMenu(
     const done = (chosen: MenuAction | null) => {
       useOpenMenu.setState({ menu: null })
       if (isButton) at.setAttribute('aria-expanded', 'false')
-      // The focus goes back first, so that the action can take it elsewhere.
+      // Restore the focus first, so that the action can move it.
       opener?.focus({ preventScroll: true })
       chosen?.run?.()
       resolve(chosen)
@@ -57,7 +57,7 @@ export function showMenu(
   })
 }
 
-/** Stands once beside the program's root and draws whatever menu is open. */
+/** Rendered once, at the root. Shows the open menu. */
 export function MenuLayer() {
   const menu = useOpenMenu((state) => state.menu)
   useEffect(() => {
@@ -90,7 +90,7 @@ interface FloatingMenuProps {
   spot: Spot
   side: Side
   onDone(chosen: MenuAction | null): void
-  /** Back to the menu that this one stands beside. */
+  /** In a submenu: closes it and returns to its parent. */
   onBack?(): void
 }
 
@@ -102,7 +102,7 @@ function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps
     place(part, spot, side)
     if (onBack) part.querySelector<HTMLElement>('.menu-item:not(:disabled)')?.focus()
     else part.focus({ preventScroll: true })
-    // A menu keeps the place at which it was opened.
+    // The menu keeps the position at which it was opened.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
   return <MenuPanel ref={panel} className="floating" entries={entries} onDone={onDone} onBack={onBack} />
@@ -132,7 +132,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
     else if (event.key === back && onBack) onBack()
     else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
     else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) {
-      // Typing goes to the entry that begins with the typed letters.
+      // Typing moves the focus to the entry that starts with the typed letters.
       const now = Date.now()
       const text = (now - typed.current.at < 700 ? typed.current.text : '') + event.key.toLowerCase()
       typed.current = { text, at: now }

@@ -5,8 +5,8 @@ import { isWindowKey } from './window-keys.ts'
 
 const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
 
-/** The Tab key goes round inside, without a stop at the browser's own parts. */
-export function goRound(event: KeyboardEvent<HTMLElement>) {
+/** Keeps the Tab key inside the layer; otherwise it would also reach the browser's own controls. */
+export function cycleFocus(event: KeyboardEvent<HTMLElement>) {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)].filter(
     (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
   )
@@ -17,20 +17,20 @@ export function goRound(event: KeyboardEvent<HTMLElement>) {
   ;(event.shiftKey ? all.at(-1) : all[0])?.focus()
 }
 
-/** In the order in which they opened; they may close in another. */
+/** The open layers, in the order in which they opened. They can close in any order. */
 const openLayers: HTMLElement[] = []
 
-/** Everything beside the newest layer sleeps, which keeps the focus inside; menus and messages stay awake. */
-function putToSleep() {
+/** Makes everything outside the newest layer inert, which keeps the focus inside. Menus and messages stay active. */
+function updateInert() {
   const top = openLayers.at(-1)
   for (const part of document.body.children)
     if (part instanceof HTMLElement && !part.matches('[data-floating], .leaving'))
       part.inert = top !== undefined && part !== top
 }
 
-/** What was taken away stays for the moment in which it fades; nothing can be done with it any more. */
+/** Keeps a removed layer until its animation has ended, without reacting to input. */
 function fadeOut(layer: HTMLElement) {
-  // Whoever is put back into the page has lost its place in the text.
+  // An element that is inserted again loses its scroll position.
   const scrolled = [...layer.querySelectorAll('*')]
     .filter((part) => part.scrollTop > 0)
     .map((part) => [part, part.scrollTop] as const)
@@ -47,14 +47,14 @@ function fadeOut(layer: HTMLElement) {
 
 export interface ModalLayerProps {
   className: string
-  /** Where nothing is marked `data-first`, the focus goes to the first of these, or else to the card. */
+  /** A selector for the initial focus if no element has `data-first`. Without a match, the card gets the focus. */
   focusFirst?: string
   onPress(onLayer: boolean): void
   onKeyDown(event: KeyboardEvent<HTMLDivElement>): void
   children: ReactNode
 }
 
-/** Covers the window, keeps the focus inside and gives it back at the end. */
+/** Covers the window, traps the focus, and restores it when it closes. */
 export function ModalLayer({ className, focusFirst = '[data-first]', onPress, onKeyDown, children }: ModalLayerProps) {
   const element = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -62,18 +62,18 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     if (!layer) return
     const before = document.activeElement as HTMLElement | null
     openLayers.push(layer)
-    // Everything that falls asleep is styled anew: that is left to the frame after the one which shows the layer.
-    requestAnimationFrame(() => requestAnimationFrame(putToSleep))
+    // `inert` recalculates the styles of the whole page, so it is set one frame after the layer is visible.
+    requestAnimationFrame(() => requestAnimationFrame(updateInert))
     const wanted = layer.querySelector<HTMLElement>('[data-first]') ?? layer.querySelector<HTMLElement>(focusFirst)
     ;(wanted ?? layer.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
     return () => {
       const wasTop = openLayers.at(-1) === layer
       openLayers.splice(openLayers.indexOf(layer), 1)
-      putToSleep()
+      updateInert()
       if (wasTop) before?.focus({ preventScroll: true })
       fadeOut(layer)
     }
-    // The focus is set once, when the layer comes.
+    // The focus is only set when the layer opens.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
   return createPortal(
@@ -82,8 +82,8 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       ref={element}
       onPointerDown={(event) => onPress(event.target === event.currentTarget)}
       onKeyDown={(event) => {
-        // What floats above reports here, too, but has its own round.
-        if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) goRound(event)
+        // Events from menus and messages bubble up to here in React, but those handle the Tab key themselves.
+        if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) cycleFocus(event)
         if (isWindowKey(event)) event.preventDefault()
         onKeyDown(event)
       }}

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, type CSSProperties, type ReactNode } from 'r
 import { isNativeMobile } from '../../platform/platform.ts'
 import { ModalLayer } from './modal-layer.tsx'
 
-/** Messages share the lower layer; the upper one is for what must be answered first. */
+/** `priority` is above all other modals, for questions that must be answered first. */
 export const MODAL_LAYERS = { modal: 60, priority: 100 } as const
 
 export interface ModalProps {
@@ -10,17 +10,17 @@ export interface ModalProps {
   blockOutsideClick?: boolean
   blockEscape?: boolean
   priority?: keyof typeof MODAL_LAYERS
-  /** Read aloud when the focus enters. */
+  /** The accessible name. */
   label?: string
   className?: string
   style?: CSSProperties
-  /** Takes the place of the dark, blurred ground. */
+  /** Replaces the dark, blurred backdrop. */
   backdropClassName?: string
   noBackdrop?: boolean
   children: ReactNode
 }
 
-/** A card over the whole window. Escape and a press beside it close it, unless they are blocked. */
+/** A card above the whole window. Escape and a click outside close it, unless they are blocked. */
 export function Modal(props: ModalProps) {
   const { onClose, blockOutsideClick, blockEscape, priority = 'modal', label, className = '', style, children } = props
   const close = useEffectEvent(onClose)
@@ -36,7 +36,7 @@ export function Modal(props: ModalProps) {
       className={`veil ${priority === 'priority' ? 'priority' : ''} ${isNativeMobile() ? 'sheet' : ground}`}
       onPress={(onLayer) => onLayer && !blockOutsideClick && onClose()}
       onKeyDown={(event) => {
-        // The keys of the window underneath mean nothing here, but Escape is for every open modal.
+        // Shortcuts of the window don't work in a modal, but every open modal needs to get Escape.
         if (event.key !== 'Escape') event.stopPropagation()
       }}
     >

@@ -2,7 +2,7 @@ import { CornerLeftUp, File, Folder } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { PathRequest, PickerEntry } from '#shared/channels/protocol.ts'
 import { Button } from './button.tsx'
-import { ask, Dialog } from './dialog.tsx'
+import { confirmAction, Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
 import { Row } from './row.tsx'
 import { VirtualList } from './virtual-list.tsx'
@@ -16,7 +16,7 @@ const names = once(() => new Intl.Collator(undefined, { numeric: true }))
 const foldersFirst = (one: PickerEntry, other: PickerEntry) =>
   Number(other.isFolder) - Number(one.isFolder) || names().compare(one.name, other.name)
 
-/** Undefined while the folder is being read, null when it can't be. */
+/** Undefined while the folder is being read, null if it can't be read. */
 function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | null | undefined {
   const [read, setRead] = useState<{ folder: string; entries: PickerEntry[] | null }>()
   useEffect(() => {
@@ -29,7 +29,7 @@ function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | 
   return read?.folder === folder ? read.entries : undefined
 }
 
-/** Chooses a folder or file where the desktop has no dialog for that. The field holds the path; the list helps to write it. */
+/** Chooses a folder or file if the desktop has no dialog for that. The list completes the path in the field. */
 export default function PathPicker({ kind, title, button, start, extensions, list, answer }: PathRequest) {
   const field = useRef<HTMLInputElement>(null)
   const [path, setPath] = useState(start)
@@ -38,7 +38,7 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
   const name = path.slice(folder.length)
   const entries = useEntries(folder, list)
   const named = entries?.find((entry) => entry.name === name)
-  // The name of a file to be saved is no search, and comes along from folder to folder.
+  // When saving, the file name is kept while the folder changes, and doesn't filter the list.
   const [sought, kept] = kind === 'save' ? ['', named?.isFolder ? '' : name] : [name.toLowerCase(), '']
 
   const isWanted = (file: string) => kind !== 'folder' && (extensions?.some((end) => file.endsWith(`.${end}`)) ?? true)
@@ -67,7 +67,7 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
 
   async function choose() {
     const question = { title: 'Replace the file?', text: `“${name}” already exists.`, action: 'Replace', danger: true }
-    if (kind !== 'save' || !named || (await ask(question))) answer(path)
+    if (kind !== 'save' || !named || (await confirmAction(question))) answer(path)
   }
 
   function onKeyDown(event: KeyboardEvent) {

@@ -5,7 +5,7 @@ export interface Spot {
   bottom: number
 }
 
-/** Where a floating part belongs: below (or above) what opened it, from its start or its end, beside it, or at a point. */
+/** Where to place a floating element: below or above its anchor, aligned to its start or end; beside it; at a point. */
 export type Side = 'below' | 'below-end' | 'middle' | 'beside'
 
 export const pointSpot = (x: number, y: number): Spot => ({ left: x, right: x, top: y, bottom: y })
@@ -16,8 +16,8 @@ const margin = 8
 const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high))
 
 /**
- * The corner at which a part of this size stands, inside the window: it changes sides where there is no room.
- * `backwards` is true where text runs from right to left.
+ * Returns the top left corner of a floating element of this size. It stays inside the window, and changes sides if
+ * there is no room. `backwards` is true in right-to-left languages.
  */
 export function cornerFor(
   size: { width: number; height: number },
@@ -45,7 +45,7 @@ export function cornerFor(
   return { x: between(margin, x, lastX), y: between(margin, y, lastY) }
 }
 
-/** Moves a part that has `position: fixed` to its spot. */
+/** Positions an element that has `position: fixed`. */
 export function place(part: HTMLElement, spot: Spot, side: Side) {
   const { x, y } = cornerFor(
     { width: part.offsetWidth, height: part.offsetHeight },

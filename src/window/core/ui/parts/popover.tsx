@@ -1,20 +1,20 @@
 import { useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { goRound } from './modal-layer.tsx'
+import { cycleFocus } from './modal-layer.tsx'
 import { place } from './place.ts'
 import './popover.css'
 
 export interface PopoverProps {
-  /** What opened it; it stands below, and the focus returns there. */
+  /** The element that opened it. The popover is placed below it, and returns the focus to it. */
   opener: HTMLElement
   label: string
-  /** Ends where the opener ends, for what stands at the far side of its place. */
+  /** Aligns the ends of popover and anchor instead of their starts. */
   atEnd?: boolean
   onClose(): void
   children: ReactNode
 }
 
-/** A small place to work in, beside what it belongs to. Escape and a click elsewhere close it. */
+/** A small panel with controls. Escape and a click outside close it. */
 export function Popover({ opener, label, atEnd, onClose, children }: PopoverProps) {
   const panel = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
@@ -42,7 +42,7 @@ export function Popover({ opener, label, atEnd, onClose, children }: PopoverProp
       ref={panel}
       data-floating
       onKeyDown={(event) => {
-        if (event.key === 'Tab') goRound(event)
+        if (event.key === 'Tab') cycleFocus(event)
         if (event.key !== 'Escape') return
         event.stopPropagation()
         onClose()

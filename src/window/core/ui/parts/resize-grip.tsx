@@ -6,19 +6,19 @@ const STEP = 16
 interface ResizeGripProps {
   className: string
   label: string
-  /** The side of the grip on which the area lies that it resizes. */
+  /** Where the resized area is, seen from the grip. */
   area: 'before' | 'after' | 'above'
   size: number
   min: number
   max: number
-  /** Where the area isn't always as large as its stored size. */
+  /** Returns the current size, if it can differ from the stored one. */
   measure?(grip: HTMLElement): number
   onResize(size: number): void
   /** On a double click. */
   onReset?(): void
 }
 
-/** The edge of an area, which the pointer and the arrow keys move. */
+/** Resizes an area with the pointer or the arrow keys. */
 export function ResizeGrip({ className, label, area, size, min, max, measure, onResize, onReset }: ResizeGripProps) {
   const isAbove = area === 'above'
   const direction = () => {

@@ -7,7 +7,7 @@ interface RightBarIconButtonProps {
   icon: IconShape
   title: string
   active?: boolean
-  /** A small dot that asks for a look. */
+  /** Shows a small dot, as a notification. */
   glow?: boolean
   onClick(): void
 }
@@ -37,7 +37,7 @@ interface RightBarItemRowProps {
   onClick(): void
 }
 
-/** One of a few, for a menu that explains its entries. */
+/** A radio item with an explanation. */
 export const RightBarItemRow = ({ icon, label, detail, active, disabled, onClick }: RightBarItemRowProps) => (
   <button
     type="button"

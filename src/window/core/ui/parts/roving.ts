@@ -3,8 +3,8 @@ import type { KeyboardEvent } from 'react'
 const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
 
 /**
- * Arrow keys, Home and End inside a group that is one stop of the Tab key: menus, tabs, segments.
- * With `choose`, reaching an entry also presses it.
+ * Moves the focus with the arrow keys, Home and End inside a group that is a single tab stop: menus, tabs, segments.
+ * With `choose`, an entry is also pressed when it gets the focus.
  */
 export function moveAlong(event: KeyboardEvent<HTMLElement>, options: { choose?: boolean; upright?: boolean } = {}) {
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')].filter(

@@ -32,16 +32,16 @@ export interface TreeRowProps extends Omit<ComponentProps<'div'>, 'children'> {
   name: string
   icon: IconShape
   depth: number
-  /** Undefined for what can't be opened. */
+  /** Undefined for a row that can't be expanded. */
   expanded?: boolean
   selected?: boolean
-  /** Where the keyboard stands. */
+  /** Whether the keyboard focus is on this row. */
   reached?: boolean
-  /** The colour of its kind. */
+  /** The colour of its kind of file. */
   kind?: string
-  /** Stands at the end of the row. */
+  /** Rendered at the end of the row. */
   mark?: ReactNode
-  /** Turns the name into a field. */
+  /** Replaces the name by a text field. */
   onRename?: NameFieldProps['onDone']
 }
 
@@ -68,12 +68,12 @@ export function TreeRow(props: TreeRowProps) {
 
 export interface NameFieldProps {
   name: string
-  /** Called with the new name, or null when it was left as it was: because the user wants it so, or gave up. */
+  /** Called with the new name, or with null if the name is unchanged or the user cancelled. */
   onDone(name: string | null, gaveUp: boolean): void
   className?: string
 }
 
-/** Enter and leaving keep the new name, Escape the old one. */
+/** Enter and blur accept the new name, Escape cancels. */
 export function NameField({ name, onDone, className }: NameFieldProps) {
   const done = useRef(false)
   const finish = (value: string | null) => {
@@ -91,7 +91,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       ref={(input) => {
         if (input && document.activeElement !== input && !done.current) {
           input.focus()
-          // A picture without its ending would be no picture any more.
+          // Without its extension, a picture would no longer be recognized.
           const ending = VAULT_MEDIA_SUFFIXES.find((suffix) => name.toLowerCase().endsWith(suffix)) ?? ''
           input.setSelectionRange(0, name.length - ending.length)
         }
@@ -101,7 +101,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       onKeyDown={(event) => {
         if (!isWindowKey(event)) event.stopPropagation()
         if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-        // The focus may move at once, and the same key must not reach its new place.
+        // The focus may move immediately, and the newly focused element must not get the same key press.
         event.preventDefault()
         finish(event.key === 'Enter' ? event.currentTarget.value : null)
       }}

@@ -1,6 +1,6 @@
 const spare = 12
 
-/** The rows to draw: those in view and some beyond, in steps, so that a small scroll draws nothing anew. */
+/** The rows to render: the visible ones and some more, rounded, so that a small scroll renders nothing again. */
 export function rowsInView(scrolled: number, height: number, row: number): { first: number; last: number } {
   const step = spare / 2
   const top = Math.floor(scrolled / row / step) * step

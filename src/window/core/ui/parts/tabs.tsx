@@ -10,11 +10,11 @@ export interface TabProps extends Omit<ComponentProps<'div'>, 'children'> {
   icon?: IconShape
   chosen: boolean
   pinned?: boolean
-  /** The last text has not reached the disk. */
+  /** Shows that the note has unsaved changes. */
   unsaved?: boolean
   onChoose(): void
   onClose?(): void
-  /** Takes the place of the name while that is written. */
+  /** A text field that replaces the name while it is edited. */
   field?: ReactNode
 }
 
@@ -24,7 +24,7 @@ export function Tab(props: TabProps) {
     <div
       className={`tab ${chosen ? 'chosen' : ''} ${pinned ? 'pinned' : ''} ${className}`}
       role="presentation"
-      // The middle button would start to scroll.
+      // Prevents the autoscroll of the middle mouse button.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && !pinned && onClose?.()}
       {...rest}

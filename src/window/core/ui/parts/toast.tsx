@@ -23,7 +23,7 @@ let lastId = 0
 const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
-/** Shows a message without a workspace around it; all others use `uiController.showToast`. The same text replaces its older copy. */
+/** Only for the toast host and the gallery: everything else calls `uiController.showToast`. */
 export function showMessage(tone: Tone, text: string, action?: Message['action']): () => void {
   const id = ++lastId
   useMessages.setState(({ messages }) => ({
@@ -40,7 +40,7 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
-/** Goes after 3 s, or 8 s when there is something to press; waits while the pointer or the focus is on it. */
+/** Disappears after 3 s, or 8 s with an action. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
   const [held, setHeld] = useState(false)
   const time = action ? 8000 : 3000
@@ -68,7 +68,7 @@ function TimedToast({ id, action, ...message }: Message) {
   )
 }
 
-/** Stands once beside the program's root; what is given to it, such as the indexing pill, stands below the messages. */
+/** Rendered once, at the root. Its children, such as the indexing status, are shown below the messages. */
 export function MessageLayer({ children }: { children?: ReactNode }) {
   const messages = useMessages((state) => state.messages)
   return (

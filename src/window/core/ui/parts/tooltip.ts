@@ -4,8 +4,8 @@ import './tooltip.css'
 const wait = 450
 
 /**
- * One tooltip for the whole window: it shows the `data-tip` and `data-keys` of whatever the pointer rests on
- * or the keyboard reaches, so that thousands of rows need no state of their own. Returns its own removal.
+ * Starts the one tooltip of the window. It shows `data-tip` and `data-keys` of the hovered or focused element, so that
+ * thousands of rows need no state of their own. Returns the function that removes it.
  */
 export function startTooltips(root: Document): () => void {
   const tip = root.createElement('div')
@@ -37,7 +37,7 @@ export function startTooltips(root: Document): () => void {
   const reach = (event: Event) => {
     const element = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null
     if (element === owner) return
-    // Moving along a tool bar, the next name comes at once.
+    // Moving along a toolbar shows the next tooltip without a delay.
     const delay = tip.matches(':popover-open') ? 0 : wait
     hide()
     if (!element) return

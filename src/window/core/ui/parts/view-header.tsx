@@ -7,16 +7,16 @@ import './view-header.css'
 export interface ViewHeaderProps {
   title: string
   icon: IconShape
-  /** A neutral grey unless given. */
+  /** Grey by default. */
   iconColor?: string
   backLabel?: string
-  /** Leads to the view before this one unless given. */
+  /** Goes back to the previous view by default. */
   onBack?(): void
-  /** Stands at the end. */
+  /** Rendered at the end. */
   children?: ReactNode
 }
 
-/** The head of every view that fills the main area. */
+/** The header of every view in the main area. */
 export const ViewHeader = ({ title, icon, iconColor, backLabel = 'Back', onBack, children }: ViewHeaderProps) => (
   <header className="view-header">
     <div>

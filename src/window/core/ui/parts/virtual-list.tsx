@@ -4,15 +4,15 @@ import './virtual-list.css'
 
 export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children'> {
   items: readonly Item[]
-  /** The height that all rows share, as the style sheet would say it. */
+  /** The height of every row, as a CSS length. */
   rowHeight?: string
   keyOf(item: Item): Key
-  /** The row with this number is kept in view when the number changes. */
+  /** The index of a row that is scrolled into view when the index changes. */
   reveal?: number
   children(item: Item, index: number): ReactNode
 }
 
-/** Draws only the rows that can be seen, so a hundred thousand scroll like ten. */
+/** Renders only the visible rows, for lists of 100,000 and more. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { items, rowHeight = 'calc(var(--row) + 1px)', keyOf, reveal, children, className = '', ...rest } = props
   const list = useRef<HTMLDivElement>(null)

@@ -2,7 +2,7 @@ import { Minus, Square, X } from 'lucide-react'
 import { shellController } from '../../platform/shell-controller.ts'
 import { Icon } from './icon.tsx'
 
-/** On every screen that fills a window without a system frame. */
+/** Minimize, maximize and close, for windows without a system frame. */
 export const WindowButtons = ({ className = 'window-buttons' }) => (
   <div className={className}>
     <button type="button" aria-label="Minimize" onClick={() => void shellController.minimize()}>

@@ -5,8 +5,8 @@ interface KeyPress {
 }
 
 /**
- * New, close, reload: the browser below the window has a meaning of its own for these keys, and closes the window.
- * Whoever keeps keys to itself lets these through, or prevents them.
+ * New, close, reload: the browser that shows the window has its own shortcuts for these keys, which would close it. A
+ * handler that stops the propagation of keys must let these through, or prevent their default.
  */
 export const isWindowKey = ({ key, ctrlKey, metaKey }: KeyPress): boolean =>
   (ctrlKey || metaKey) && /^[wntr]$/i.test(key)

@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { findMarkdownTables } from '../tables/find-tables.ts'
-import { positionUnder, take } from './pointer.ts'
+import { positionUnder, consume } from './pointer.ts'
 
 export const editorContextMenu = EditorView.domEventHandlers({
   contextmenu(event, view) {
@@ -15,6 +15,6 @@ export const editorContextMenu = EditorView.domEventHandlers({
     if (tables.some((table) => table.from <= position && position <= table.to)) return false
     const isInside = position >= from && position <= to
     const canExtractToNewNote = isInside && doc.sliceString(from, to).trim() !== ''
-    return shellController.showEditorContextMenu({ canExtractToNewNote }) && take(event)
+    return shellController.showEditorContextMenu({ canExtractToNewNote }) && consume(event)
   },
 })

@@ -1,4 +1,4 @@
-import { take } from './pointer.ts'
+import { consume } from './pointer.ts'
 import './links.css'
 
 export function removeFloatingMenu(selector: string): void {
@@ -19,7 +19,7 @@ export function addFloatingMenuItem(menu: HTMLElement, label: string, action: ()
   item.className = 'cm-floating-menu-item'
   item.textContent = label
   item.addEventListener('mousedown', (event) => {
-    take(event)
+    consume(event)
     menu.remove()
     action()
   })

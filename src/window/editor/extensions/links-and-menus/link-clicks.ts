@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { findAnchorLine } from './anchors.ts'
-import { elementUnder, isModClick, positionUnder, take } from './pointer.ts'
+import { elementUnder, isModClick, positionUnder, consume } from './pointer.ts'
 
 const isOutside = (url: string) => /^(?:https?:\/\/|mailto:)/i.test(url)
 const inlineLink = /\[[^\]]+\]\(([^)]+)\)/g
@@ -29,11 +29,11 @@ export const linkClickHandler = (scrollToLine: (line: number) => void) =>
       if (url?.startsWith('#')) {
         const line = findAnchorLine(view.state, url.slice(1))
         if (line !== null) scrollToLine(line)
-        return take(event)
+        return consume(event)
       }
       if (!url || !isOutside(url)) return false
       shellController.openExternal(url)
-      return take(event)
+      return consume(event)
     },
   })
 
@@ -52,7 +52,7 @@ export const urlClickHandler = EditorView.domEventHandlers({
       const isUnder = offset >= index && offset <= index + url.length
       if (!isUnder || line.text.slice(0, index).endsWith('](')) continue
       shellController.openExternal(url)
-      return take(event)
+      return consume(event)
     }
     return false
   },

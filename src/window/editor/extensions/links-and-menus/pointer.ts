@@ -6,7 +6,7 @@ export const positionUnder = (view: EditorView, { clientX, clientY }: MouseEvent
   view.posAtCoords({ x: clientX, y: clientY })
 
 /** The event is ours: neither the page nor other handlers see it. */
-export function take(event: Event): true {
+export function consume(event: Event): true {
   event.preventDefault()
   event.stopPropagation()
   return true

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { linkResolver, type LinkPlace } from './link-resolver.ts'
-import { elementUnder, isModClick, positionUnder, take } from './pointer.ts'
+import { elementUnder, isModClick, positionUnder, consume } from './pointer.ts'
 import { wikilinkTargetAt } from './wikilink-target.ts'
 
 export interface WikilinkOptions {
@@ -35,7 +35,7 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
     if (place) open(place, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
     // As long as nobody can tell, the note may well be there.
     else if (place === null) create?.(target)
-    return take(event)
+    return consume(event)
   }
   return EditorView.domEventHandlers({
     click: follow,
@@ -46,7 +46,9 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
       const place = noteName ? view.state.facet(linkResolver)(noteName) : undefined
       if (!noteName || place === undefined) return false
       const notePath = place?.path ?? null
-      return shellController.showWikilinkContextMenu({ notePath, noteName, exists: notePath !== null }) && take(event)
+      return (
+        shellController.showWikilinkContextMenu({ notePath, noteName, exists: notePath !== null }) && consume(event)
+      )
     },
   })
 }

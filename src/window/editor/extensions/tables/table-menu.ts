@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
 import { addFloatingMenuItem, createFloatingMenu, dismissFloatingMenu } from '../links-and-menus/floating-menu.ts'
-import { positionUnder, take } from '../links-and-menus/pointer.ts'
+import { positionUnder, consume } from '../links-and-menus/pointer.ts'
 import { cellOf, focusCell, tableStart } from './cell-editing.ts'
 import { shownText } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
@@ -82,6 +82,6 @@ export const tableContextMenu = EditorView.domEventHandlers({
     const cell = cellOf(event.target)
     const items = container && cell ? cellItems(view, container, cell) : tableItems(view, position)
     showMenu(items, event.clientX, event.clientY)
-    return take(event)
+    return consume(event)
   },
 })

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { toggleTaskLine } from '#core/tasks/index.ts'
 import { PlainWidget, setLivePreviewHold } from '../live-preview/index.ts'
-import { take } from '../links-and-menus/pointer.ts'
+import { consume } from '../links-and-menus/pointer.ts'
 import { canEditTasks, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
 import {
   isFinishedStatus,
@@ -48,12 +48,12 @@ export class TaskCheckboxWidget extends PlainWidget {
     box.ariaChecked = status === 'in_progress' ? 'mixed' : String(isFinishedStatus(status))
     box.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || view.state.readOnly) return
-      take(event)
+      consume(event)
       toggle(view, view.posAtDOM(box))
     })
     box.addEventListener('contextmenu', (event) => {
       if (!canEditTasks(view)) return
-      take(event)
+      consume(event)
       editorTaskMenu(view, view.posAtDOM(box), status, event)
     })
     return box

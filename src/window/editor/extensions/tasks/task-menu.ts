@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { parseTaskLine, PRIORITY_EMOJI, type TaskPriority } from '#shared/markdown/index.ts'
 import '#core/ui/parts/menu.css'
-import { take } from '../links-and-menus/pointer.ts'
+import { consume } from '../links-and-menus/pointer.ts'
 import {
   applyTaskLineEdit,
   deleteTaskLine,
@@ -137,7 +137,7 @@ export function editorTaskMenu(
       signal,
       capture: true,
     })
-    const leave = (event: KeyboardEvent) => event.key === 'Escape' && take(event) && close()
+    const leave = (event: KeyboardEvent) => event.key === 'Escape' && consume(event) && close()
     document.addEventListener('keydown', leave, { signal, capture: true })
   })
 }

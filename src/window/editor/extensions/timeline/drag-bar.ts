@@ -1,5 +1,5 @@
 import { DAY_MS } from '#shared/paths/index.ts'
-import { take } from '../links-and-menus/pointer.ts'
+import { consume } from '../links-and-menus/pointer.ts'
 import { datesOf, pullBar, rangeLabel, type Bar, type DateRange } from './timeline-dates.ts'
 
 function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: Date }, event: MouseEvent): void } {
@@ -32,7 +32,7 @@ export function dragBar(
   const handle = pressed.target instanceof Element ? pressed.target.closest<HTMLElement>('.cm-timeline-handle') : null
   const bar = handle?.closest<HTMLElement>('.cm-timeline-bar')
   if (!handle || !bar?.parentElement) return
-  take(pressed)
+  consume(pressed)
   const edge = handle.dataset.edge as 'left' | 'right'
   const rowWidth = bar.parentElement.offsetWidth
   const before: Bar = { left: parseFloat(bar.style.left), width: parseFloat(bar.style.width) }

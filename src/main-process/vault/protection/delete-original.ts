@@ -7,14 +7,14 @@ const unlocked = createLocalFileSystem()
  * A file gives way to its sealed or opened copy in one step under its lock. So no save falls between the last look and
  * the deletion, and the watcher can't find it gone, and remove its pins and attachments, before they have moved.
  */
-export const withGivingWay = <Files extends ProtectionFiles>(
+export const withDeleteOriginal = <Files extends ProtectionFiles>(
   files: Files,
   follow: (move: PathMove, key?: Uint8Array) => Promise<void>,
   unfinished: PathFiles,
 ): Files & ChangingFiles => ({
   ...files,
   unfinished,
-  giveWay: (move: PathMove, changeToken?: string, key?: Uint8Array) =>
+  deleteOriginal: (move: PathMove, changeToken?: string, key?: Uint8Array) =>
     withLockedFileAccess([move.from], async () => {
       // Gone already, it has only to be followed.
       if (await unlocked.exists(move.from)) {
