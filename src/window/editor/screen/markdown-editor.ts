@@ -32,6 +32,9 @@ export interface ShownNote {
 
 const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine'] as const
 
+/** Text that can only be read still takes the focus, to be scrolled, searched and copied. */
+const readWithKeys = EditorView.contentAttributes.of({ tabindex: '0' })
+
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
 export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
@@ -200,7 +203,7 @@ export class MarkdownEditor {
   }
 
   /** What is typed while something happens to the file counts later, unless nobody may type at all. */
-  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : []]
+  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : readWithKeys]
 
   #hold(locked: boolean) {
     const isWritable = this.#session?.isWritable ?? true
