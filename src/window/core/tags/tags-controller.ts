@@ -4,6 +4,7 @@ import { appStore } from '../workspace/app-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { tagService } from './tag-service.ts'
+import { createNewestOnly } from '../lib/newest-only.ts'
 import { throttledReload } from '../lib/throttled-reload.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 
@@ -30,14 +31,6 @@ export interface TagsControllerOptions {
 const RELOAD_INTERVAL_MS = 2000
 
 /** Only the newest call may show its result, whichever controller made it. */
-function createNewestOnly() {
-  let newest = 0
-  return () => {
-    const call = ++newest
-    return () => call === newest
-  }
-}
-
 const startTagLookup = createNewestOnly()
 const startSuggestionLoad = createNewestOnly()
 

@@ -64,7 +64,8 @@ export function changedRanges(changes: ChangeDesc): ChangedRange[] {
 /** More of a long note has been parsed: analyses that cover the whole document have to look again. */
 export const documentParsed = StateEffect.define<null>()
 
-function changedHull(changes: ChangeDesc): ChangedRange {
+/** One range around all changes. */
+export function changedHull(changes: ChangeDesc): ChangedRange {
   const ranges = changedRanges(changes)
   const [first, last] = [ranges[0]!, ranges.at(-1)!]
   return { fromA: first.fromA, toA: last.toA, fromB: first.fromB, toB: last.toB }

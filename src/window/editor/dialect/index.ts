@@ -1,5 +1,6 @@
 export { blockNodesIn, findBlockNodes, type BlockNode } from './block-nodes.ts'
 export {
+  changedHull,
   changedRanges,
   docOf,
   documentParsed,

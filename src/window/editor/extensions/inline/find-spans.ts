@@ -157,7 +157,8 @@ export function findSpans({ text, offset, tree, ...range }: SearchedText): Found
       if (block.to <= metadataEnd) return false
       if (name === 'HTMLBlock') htmlBlocks.push(block)
       if (!protectedNodes.has(name)) return
-      if (block.from >= metadataEnd) kept.add(block)
+      const isEmbed = name === 'Image' && text.startsWith('![[', block.from) && text.startsWith(']]', block.to - 2)
+      if (block.from >= metadataEnd && !isEmbed) kept.add(block)
       return false
     },
   })

@@ -1,6 +1,7 @@
 import { TreeFragment, type ChangedRange, type Tree } from '@lezer/common'
 import { RangeSet, RangeValue, StateField, type ChangeDesc, type Text } from '@codemirror/state'
 import {
+  changedHull,
   findBlockNodes,
   frontMatterEnd,
   getDocText,
@@ -347,17 +348,6 @@ export function analyzeInlineSpans(doc: Text, tree: Tree = parseMarkdownDocument
   } else analysis = analyzeAll(doc, tree)
   analyses.set(doc, analysis)
   return analysis
-}
-
-function changedHull(changes: ChangeDesc): Change {
-  const hull = { fromA: Infinity, toA: 0, fromB: Infinity, toB: 0 }
-  changes.iterChangedRanges((fromA, toA, fromB, toB) => {
-    hull.fromA = Math.min(hull.fromA, fromA)
-    hull.fromB = Math.min(hull.fromB, fromB)
-    hull.toA = toA
-    hull.toB = toB
-  })
-  return hull
 }
 
 /** Carries the analysis from one version to the next. */

@@ -1,0 +1,66 @@
+import { StateEffect, StateField, type EditorState, type Extension, type SelectionRange } from '@codemirror/state'
+import { Decoration, EditorView, type DecorationSet, type WidgetType } from '@codemirror/view'
+import { documentParsed, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
+import { inlineAnalysisField } from '../extensions/inline/inline-analysis.ts'
+import { isLivePreviewHeld, previewModeFacet, releasesLivePreviewHold } from '../extensions/live-preview/index.ts'
+import { embedTextField } from './embed-texts.ts'
+
+export interface EmbedLayer<Embed extends TextRange> {
+  /** In document order. Asked at every key: has to cost no more than what the key changed. */
+  find(state: EditorState): readonly Embed[]
+  /** An equal widget keeps its element: don't compare places, or text typed above redraws the embed. */
+  draw(embed: Embed, state: EditorState): WidgetType
+  /** Whether one of the cursors is at the embed, which shows its text then. Asked while the editor has the focus. */
+  isEdited(embed: Embed, range: SelectionRange): boolean
+  /** For embeds that take whole lines. */
+  block?: boolean
+}
+
+/** What embeds show has changed outside of the text; those whose widgets differ now are drawn anew. */
+export const refreshEmbeds = StateEffect.define<null>()
+
+const setFocused = StateEffect.define<boolean>()
+
+const focusField = StateField.define<boolean>({
+  create: () => false,
+  update(focused, { effects }) {
+    for (const effect of effects) if (effect.is(setFocused)) focused = effect.value
+    return focused
+  },
+})
+
+const focusReport = EditorView.focusChangeEffect.of((_state, focused) => setFocused.of(focused))
+
+/** At the edge of the range counts as touched. */
+export const touches = ({ from, to }: TextRange, range: SelectionRange): boolean => range.from <= to && range.to >= from
+
+/** Shows each embed of one kind in place of its text. */
+export function embedLayer<Embed extends TextRange>({ find, draw, isEdited, block }: EmbedLayer<Embed>): Extension {
+  function build(state: EditorState): DecorationSet {
+    // Otherwise all of the text would be read anew: these carry over what they know of the version before.
+    state.field(embedTextField)
+    state.field(inlineAnalysisField)
+    const showsText = state.field(focusField) && !state.facet(previewModeFacet)
+    const { ranges } = state.selection
+    const shown = find(state).filter((embed) => !(showsText && ranges.some((range) => isEdited(embed, range))))
+    return Decoration.set(
+      shown.map((embed) => Decoration.replace({ widget: draw(embed, state), block }).range(embed.from, embed.to)),
+    )
+  }
+  const field = StateField.define<DecorationSet>({
+    create: build,
+    update(decorations, transaction) {
+      const { state, changes, docChanged, selection, reconfigured, effects } = transaction
+      if (isLivePreviewHeld(state)) return decorations.map(changes)
+      const isStale =
+        docChanged ||
+        selection !== undefined ||
+        reconfigured ||
+        releasesLivePreviewHold([transaction]) ||
+        effects.some((effect) => effect.is(setFocused) || effect.is(refreshEmbeds) || effect.is(documentParsed))
+      return isStale ? build(state) : decorations
+    },
+    provide: (layer) => EditorView.decorations.from(layer),
+  })
+  return [syntaxTreeField, inlineAnalysisField, embedTextField, focusField, focusReport, field]
+}
