@@ -42,6 +42,8 @@ test('after the terms a new user writes, and the guide notices', async () => {
     .and(yorv.page.locator(':focus'))
     .waitFor()
   expect(await yorv.page.getByRole('button', { name: 'Continue' }).isDisabled()).toBe(true)
+  // The build of the tests has no address for it.
+  expect(await yorv.page.getByRole('button', { name: 'Read the full Terms' }).count()).toBe(0)
   await yorv.press('Space', 'Enter')
   await yorv.page.locator('.cm-content:focus').waitFor()
   expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])

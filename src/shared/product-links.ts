@@ -1,6 +1,8 @@
 /** Where the product lives on the web, given when it is built. What has no address is nowhere offered. */
 export const PRODUCT_LINKS = {
   website: import.meta.env?.VITE_WEBSITE_URL as string | undefined,
+  /** Takes what users send. */
+  feedback: import.meta.env?.VITE_FEEDBACK_URL as string | undefined,
   terms: import.meta.env?.VITE_TERMS_URL as string | undefined,
   documentation: import.meta.env?.VITE_DOCUMENTATION_URL as string | undefined,
   reddit: import.meta.env?.VITE_REDDIT_URL as string | undefined,

@@ -1,5 +1,6 @@
 import { isNativeMobile } from '#core/platform/index.ts'
 import { overlays } from '#core/registry/overlays.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { mobileSettingsScreen, settingsModal } from '#settings/index.ts'
 import { ProtectedItemLayer } from '../protected-items/protected-item-layer.tsx'
 import { AnnouncementLayer } from './announcements/announcement-layer.tsx'
@@ -29,7 +30,7 @@ function Settings({ category, onClose }: SettingsProps) {
 
 overlays.add({ id: 'settings', View: Settings })
 overlays.add({ id: 'whats-new', load: () => import('./whats-new/whats-new-modal.tsx') })
-overlays.add({ id: 'feedback', load: () => import('./feedback/feedback-modal.tsx') })
+if (PRODUCT_LINKS.feedback) overlays.add({ id: 'feedback', load: () => import('./feedback/feedback-modal.tsx') })
 overlays.add({ id: 'command-palette', load: () => import('../palette/command-palette.tsx') })
 overlays.add({ id: 'link-hints', isAlwaysOpen: true, View: LinkHintsOverlay })
 overlays.add({ id: 'announcements', isAlwaysOpen: true, View: AnnouncementLayer })

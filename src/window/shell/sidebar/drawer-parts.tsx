@@ -11,6 +11,7 @@ import {
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { hapticLight } from '#core/platform/index.ts'
+import { hasOverlay } from '#core/registry/overlays.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
@@ -110,9 +111,11 @@ export function DrawerFooter({ onOpenSettings, onOpenFeedback, onCloseDrawer }: 
         <Button icon={Settings} onClick={withHaptic(onOpenSettings)}>
           {t('settings')}
         </Button>
-        <Button icon={MessageSquare} onClick={withHaptic(onOpenFeedback)}>
-          {t('feedback')}
-        </Button>
+        {hasOverlay('feedback') && (
+          <Button icon={MessageSquare} onClick={withHaptic(onOpenFeedback)}>
+            {t('feedback')}
+          </Button>
+        )}
       </div>
     </div>
   )

@@ -131,7 +131,9 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
         onPointerEnter={() => void settingsModal.load()}
         onClick={onOpenSettings}
       />
-      <IconButton icon={MessageSquare} label={common('feedback')} onClick={onOpenFeedback} />
+      {hasOverlay('feedback') && (
+        <IconButton icon={MessageSquare} label={common('feedback')} onClick={onOpenFeedback} />
+      )}
       <ThemeToggle collapsed />
     </aside>
   )
@@ -146,7 +148,7 @@ function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
       <VaultSwitcher />
       <div className="last">
         <ThemeToggle collapsed />
-        <IconButton icon={MessageSquare} label={t('feedback')} onClick={onOpenFeedback} />
+        {hasOverlay('feedback') && <IconButton icon={MessageSquare} label={t('feedback')} onClick={onOpenFeedback} />}
         <button
           type="button"
           className="row end to-settings"

@@ -1,6 +1,7 @@
 import { CircleCheck, Star, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Button, Icon, IconButton, Modal, Spinner, TextArea } from '#core/ui/index.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { feedbackService } from './submit-feedback.ts'
 import '../message-card.css'
 
@@ -76,8 +77,9 @@ export default function FeedbackModal({ onClose }: { onClose(): void }) {
           <small>
             Thank you so much for taking the time to share your feedback. Feedbacks are anonymous.{' '}
             <b>I have no way of knowing who you are</b> — if you would like a reply from me, kindly include your email
-            in the message so I can reach out to you. You can also join reddit/discord community to reach out to me as
-            well (Settings → Join the Community).
+            in the message so I can reach out to you.
+            {(PRODUCT_LINKS.reddit || PRODUCT_LINKS.discord) &&
+              ' You can also join reddit/discord community to reach out to me as well (Settings → Join the Community).'}
           </small>
           {status.name === 'error' && (
             <p className="wrong" role="alert">

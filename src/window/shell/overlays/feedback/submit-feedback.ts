@@ -1,11 +1,9 @@
 import { APP_VERSION } from '#core/app-version.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import type { IpcResult } from '#shared/result.ts'
 
 export type FeedbackResult = IpcResult
-
-/** Given when the program is built; without it nothing can be sent. */
-const ENDPOINT = import.meta.env?.VITE_FEEDBACK_URL as string | undefined
 
 const refuse = (error: string): FeedbackResult => ({ success: false, error })
 
@@ -13,7 +11,7 @@ export async function submitFeedback(
   rating: number,
   message: string,
   post: typeof fetch = fetch,
-  endpoint = ENDPOINT,
+  endpoint = PRODUCT_LINKS.feedback,
 ): Promise<FeedbackResult> {
   if (!endpoint) return refuse('Could not reach feedback server. Check your connection.')
   const platform = (globalThis.navigator as Navigator | undefined)?.platform || 'unknown'
