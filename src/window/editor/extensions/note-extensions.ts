@@ -1,6 +1,7 @@
 import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, placeholder } from '@codemirror/view'
 import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
+import { pastePlainText } from '../commands/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
@@ -94,7 +95,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     noteCompletion(getNotePath),
     modKeyHeldMarker,
     listKeymap({ smartIndentList: get('editor.smartIndentList') }),
-    /* pasting as plain text */ later,
+    pastePlainText,
     formatKeymap,
     fencedCodeAutoClose,
     moveLineKeymap(toEditorKeyBinding(get('shortcuts.moveLineUp')), toEditorKeyBinding(get('shortcuts.moveLineDown'))),

@@ -1,0 +1,66 @@
+import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
+import type { SlashCommandContext } from './slash-command.ts'
+import { replaceTypedCommand } from './replace-typed-command.ts'
+
+/**
+ * A block starts on a line of its own: in the place of an empty line with its indentation, or below the text that is
+ * there. `select` counts from the start of the block.
+ */
+function insertBlock(
+  { view, from, pos }: SlashCommandContext,
+  block: string,
+  select: number | [number, number] = block.length,
+  breaks = '\n\n',
+): boolean {
+  const line = view.state.doc.lineAt(from)
+  const isFirst = !view.state.sliceDoc(line.from, from).trim()
+  const above = isFirst ? '' : breaks
+  const [start, end] = typeof select === 'object' ? select : [select, select]
+  return replaceTypedCommand({ view, from: isFirst ? line.from : from, pos }, above + block, [
+    above.length + start,
+    above.length + end,
+  ])
+}
+
+const placeOf = (block: string, word: string): [number, number] => {
+  const at = block.indexOf(word)
+  return [at, at + word.length]
+}
+
+export const slashInsertCodeFence = (context: SlashCommandContext, language = ''): boolean =>
+  insertBlock(context, `\`\`\`${language}\n\n\`\`\``, language.length + 4, '\n')
+
+export const slashInsertDivider = (context: SlashCommandContext): boolean => insertBlock(context, '---\n\n')
+
+const TABLE = `| Column 1 | Column 2 | Column 3 |
+|----------|----------|----------|
+|          |          |          |
+`
+
+export const slashInsertTable = (context: SlashCommandContext): boolean =>
+  insertBlock(context, TABLE, placeOf(TABLE, 'Column 1'))
+
+const HOURS = ['7am', '8am', '9am', '10am', '11am', '12pm', '1pm', '2pm', '3pm', '4pm', '5pm', '6pm', '7pm']
+
+export function slashInsertWeeklyTimetable(context: SlashCommandContext): boolean {
+  const rows = HOURS.map((hour) => `| ${hour.padEnd(4)} |        |         |           |          |        |\n`)
+  const head = `| Time | Monday | Tuesday | Wednesday | Thursday | Friday |
+|------|--------|---------|-----------|----------|--------|
+`
+  return insertBlock(context, head + rows.join(''), head.length + '| 7am  '.length)
+}
+
+export function slashInsertTimeblock(context: SlashCommandContext): boolean {
+  const today = new Date().toLocaleDateString('en-US', { weekday: 'long', month: 'short', day: 'numeric' })
+  const head = `## Timeblock - ${today}\n\n| Time | Block |\n|------|-------|\n`
+  const rows = Array.from({ length: 16 }, (_, hour) => `| ${hour + 6}:00 |       |\n`)
+  return insertBlock(context, head + rows.join(''), head.length + '| 6:00 | '.length)
+}
+
+export function slashInsertTimeline(context: SlashCommandContext): boolean {
+  const block = `:::timeline\nTask 1 | ${todayDateString()} | ${dateFromToday(7)} | blue\n:::\n`
+  return insertBlock(context, block, placeOf(block, 'Task 1'))
+}
+
+export const slashInsertCallout = (context: SlashCommandContext, type: string): boolean =>
+  insertBlock(context, `> [!${type}]\n> `)

@@ -1,0 +1,90 @@
+import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
+import type { EditorView } from '@codemirror/view'
+import { textBefore } from '../extensions/completion/text-before.ts'
+import { isPositionInCode } from '../extensions/setup/code-position.ts'
+import { FORMATTING_COMMANDS } from './formatting-commands.ts'
+import { recordSlashCommandUse, slashCommandScores } from './frecency.ts'
+import { LINKING_COMMANDS } from './linking-commands.ts'
+import {
+  SLASH_CATEGORY_ORDER,
+  SLASH_CATEGORY_TITLES,
+  type SlashCommand,
+  type SlashCommandContext,
+  type SlashRequest,
+} from './slash-command.ts'
+import { slashCommandRegistry } from './slash-command-registry.ts'
+import { TIME_COMMANDS } from './time-commands.ts'
+
+interface SlashSourceOptions {
+  getNotePath(): string | null
+  getVaultPath(): string | null
+}
+
+let areRegistered = false
+
+export function registerSlashCommands(): void {
+  if (areRegistered) return
+  areRegistered = true
+  slashCommandRegistry.registerAll([...FORMATTING_COMMANDS, ...TIME_COMMANDS, ...LINKING_COMMANDS])
+}
+registerSlashCommands()
+
+async function run(command: SlashCommand, context: SlashCommandContext): Promise<void> {
+  recordSlashCommandUse(command.id)
+  try {
+    await command.execute(context)
+  } catch (error) {
+    console.error('[SlashCommands] Command failed:', error)
+  }
+}
+
+/** The commands after a slash, for the completion of an editor. */
+export function slashCommandSource({ getNotePath, getVaultPath }: SlashSourceOptions): CompletionSource {
+  registerSlashCommands()
+  return (context: CompletionContext): CompletionResult | null => {
+    const { state, pos } = context
+    const query = /(?:^|\s)\/([A-Za-z0-9]*)$/.exec(textBefore(state, pos))?.[1]
+    // A path in a shell's lines is no command.
+    if (query === undefined || isPositionInCode(context, pos)) return null
+    const from = pos - query.length - 1
+    const { main } = state.selection
+    const selectedText = state.sliceDoc(main.from, main.to)
+    const request: SlashRequest = { from, pos, selectedText, notePath: getNotePath(), vaultPath: getVaultPath() }
+    const found = slashCommandRegistry.search(query, request)
+    const scores = slashCommandScores(found.map(({ id }) => id))
+    const rankOf = ({ id, priority = 0 }: SlashCommand) => [scores.get(id)!, priority] as const
+    found.sort((one, other) => {
+      const [[score, priority], [otherScore, otherPriority]] = [rankOf(one), rankOf(other)]
+      return otherScore - score || otherPriority - priority
+    })
+
+    const sections = SLASH_CATEGORY_ORDER.map((category) => found.filter((command) => command.category === category))
+    const options = sections
+      .filter((commands) => commands.length)
+      .flatMap((commands, rank) => {
+        const section = { name: SLASH_CATEGORY_TITLES[commands[0]!.category], rank }
+        return commands.map((command): Completion => {
+          const [score, priority] = rankOf(command)
+          return {
+            label: `/${command.trigger}`,
+            displayLabel: command.title,
+            detail: command.shortcut,
+            type: 'keyword',
+            section,
+            boost: (SLASH_CATEGORY_ORDER.length - rank) * 1000 + score + priority,
+            apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
+              void run(command, {
+                view,
+                from: start,
+                pos: end,
+                selectedText,
+                notePath: getNotePath(),
+                vaultPath: getVaultPath(),
+                source: 'slash',
+              }),
+          }
+        })
+      })
+    return options.length ? { from, to: pos, options, filter: true } : null
+  }
+}
