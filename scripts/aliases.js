@@ -11,6 +11,7 @@ export const aliases = {
   '#settings': at('window/settings'),
   '#shell': at('window/shell'),
   '#editor': at('window/editor'),
+  '#workers': at('window/workers'),
   '#features': at('window/features'),
   '#tests': at('../tests'),
 }

@@ -1,7 +1,7 @@
+import { collectNoteTags } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { FULL_TEXT_PATH_IS, type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
-import { extractIndexTags } from './note-tags.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
 import type { SuggestedTags } from './tag-suggestions.ts'
 import { rebuildVoiceSidecar } from './voice-sidecar.ts'
@@ -73,7 +73,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     const { path, text } = note
     try {
       index.updateBacklinksForNote(path, text, index.getBacklinksPathResolver())
-      index.updateTagsForNote(path, extractIndexTags(text))
+      index.updateTagsForNote(path, collectNoteTags(text))
     } catch (error) {
       report(note, error)
       return null

@@ -46,6 +46,7 @@ export {
 export { fenceWalker } from './fences.ts'
 export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { mergeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
+export { collectNoteTags } from './note-tags.ts'
 export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
 export {
   findMentions,

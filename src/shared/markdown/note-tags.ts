@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { withoutFrontMatter } from './front-matter.ts'
 
 const TAGS_LINE = /^tags?:(.*)$/
 const LIST_ITEM = /^\s+-\s+(.*\S)/
@@ -25,7 +25,7 @@ function parseFrontMatterTags(frontMatter: string): string[] {
 }
 
 /** The distinct tags of a note in lower case, those of the front matter first. */
-export function extractIndexTags(text: string): string[] {
+export function collectNoteTags(text: string): string[] {
   const body = withoutFrontMatter(text)
   const tags = new Set<string>()
   const add = (tag: string) => {
