@@ -180,6 +180,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     saveSettings: async (next) => (Object.assign(settings, next), true),
     clipboardWriteText: async () => true as const,
     markMarkdownFileOpenReady: () => {},
+    markDrawingQuestions: () => {},
     ...(engine && database),
   }
 
