@@ -36,11 +36,11 @@ export function SearchPicker({ label, value, shown, placeholder, find, note, onC
         type="button"
         ref={button}
         className="search-picker"
-        aria-label={label}
         aria-haspopup="listbox"
         aria-expanded={opener !== null}
         onClick={() => setOpener(opener ? null : button.current)}
       >
+        <span className="hidden">{label}</span>
         <span className="cut">{shown}</span>
         <Icon of={ChevronDown} />
       </button>

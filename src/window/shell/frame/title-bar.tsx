@@ -1,10 +1,10 @@
 import { PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
-import { appStore, findNote, findTab, uiController, uiStore } from '#core/workspace/index.ts'
+import { appStore, findTab, uiController, uiStore } from '#core/workspace/index.ts'
 import { IconButton, useBreakpoint } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
 import { TabBar } from '../router/tab-bar.tsx'
 import './title-bar.css'
 
@@ -13,15 +13,10 @@ const MAC_BUTTONS = 80
 const WINDOW_BUTTONS = 132
 export const CLOSED_COLUMN = 44
 
-export function windowTitle(noteName: string | undefined, hasChanges: boolean): string {
-  const name = withoutNoteSuffix(noteName ?? 'Yorv')
-  return `${hasChanges ? '• ' : ''}${name} - Yorv`
-}
-
 function useWindowTitle() {
   const title = appStore((state) => {
     const path = findTab(state, state.activeTabId)?.path
-    return windowTitle(path ? findNote(state.notes, path)?.name : undefined, state.hasChanges)
+    return `${state.hasChanges ? '• ' : ''}${path ? `${displayName(path)} - ` : ''}Yorv`
   })
   useEffect(() => void (document.title = title), [title])
 }

@@ -148,14 +148,14 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
         {isNoteMeant && group('Notes', notes)}
         {groups.map(({ category, commands: inside }) => group(HEADINGS[category] ?? category, inside))}
         {!isNoteMeant && group('Notes', notes)}
-        {!items.length && words && (
-          <div className="empty">
-            <Icon of={Search} />
-            <b>{nothing}</b>
-            {more}
-          </div>
-        )}
       </div>
+      {!items.length && words && (
+        <div className="empty">
+          <Icon of={Search} />
+          <b>{nothing}</b>
+          {more}
+        </div>
+      )}
       {!isNativeMobile() && (
         <footer>
           <span>

@@ -24,7 +24,7 @@ const ordinary: PaletteWording = {
   move: 'Navigate',
   run: 'Run',
   close: ['ESC', 'Close'],
-  count: (count) => `${count} commands`,
+  count: (count) => (count === 1 ? '1 command' : `${count} commands`),
   isPlain: false,
 }
 
@@ -37,7 +37,7 @@ const terminal: PaletteWording = {
   move: 'nav',
   run: 'exec',
   close: ['esc', 'quit'],
-  count: (count) => `${count} cmds`,
+  count: (count) => (count === 1 ? '1 cmd' : `${count} cmds`),
   isPlain: true,
 }
 
@@ -50,7 +50,7 @@ const arcade: PaletteWording = {
   move: 'MOVE',
   run: 'EXEC',
   close: ['ESC', 'EXIT'],
-  count: (count) => `${count} CMDS`,
+  count: (count) => (count === 1 ? '1 CMD' : `${count} CMDS`),
   isPlain: true,
 }
 

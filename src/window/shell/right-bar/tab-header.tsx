@@ -52,11 +52,11 @@ function SlotMenu({
 
 export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBarTabHeaderProps) {
   const [isMenuOpen, setMenuOpen] = useState(false)
-  const slot = useRef<HTMLSpanElement>(null)
+  const menu = useRef<HTMLSpanElement>(null)
   const chevron = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (!isMenuOpen) return
-    const leave = (event: PointerEvent) => !slot.current?.contains(event.target as Node) && setMenuOpen(false)
+    const leave = (event: PointerEvent) => !menu.current?.contains(event.target as Node) && setMenuOpen(false)
     addEventListener('pointerdown', leave, true)
     return () => removeEventListener('pointerdown', leave, true)
   }, [isMenuOpen])
@@ -65,10 +65,11 @@ export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBar
     setMenuOpen(false)
     chevron.current?.focus()
   }
-  const segment = (value: RightBarTab, label: string) => (
+  const segment = (value: RightBarTab, label: string, className?: string) => (
     <button
       type="button"
       role="tab"
+      className={className}
       aria-selected={tab === value}
       tabIndex={tab === value ? 0 : -1}
       onClick={() => onTab(value)}
@@ -78,10 +79,13 @@ export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBar
   )
   const slotLabel = RIGHT_BAR_SLOT_OPTIONS.find(({ value }) => value === slotView)?.label ?? 'Tasks'
   return (
-    <div className="segments" role="tablist" aria-label="Right bar" onKeyDown={(event) => moveAlong(event)}>
-      {segment('today', 'Today')}
-      <span className={`slot ${tab === slotView ? 'chosen' : ''}`} role="presentation" ref={slot}>
-        {segment(slotView, slotLabel)}
+    <div className="segments">
+      <div role="tablist" aria-label="Right bar" onKeyDown={(event) => moveAlong(event)}>
+        {segment('today', 'Today')}
+        {segment(slotView, slotLabel, 'slot')}
+        {rightBarPanels.find('ask') && segment('ask', 'Ask')}
+      </div>
+      <span className="slot-menu" ref={menu}>
         <button
           type="button"
           ref={chevron}
@@ -104,7 +108,6 @@ export function RightBarTabHeader({ tab, slotView, onTab, onSlotView }: RightBar
           />
         )}
       </span>
-      {rightBarPanels.find('ask') && segment('ask', 'Ask')}
     </div>
   )
 }

@@ -38,7 +38,13 @@ function TaskRow({ info, showNote, today }: TaskRowProps) {
   const done = isTicked || isFinished(info)
   return (
     <li className={`right-bar-task ${done ? 'done' : ''}`}>
-      <Checkbox label={title} checked={done} some={!done && info.type === 'IN_PROGRESS'} onChange={tick} />
+      <Checkbox
+        className="started"
+        label={title}
+        checked={done}
+        some={!done && info.type === 'IN_PROGRESS'}
+        onChange={tick}
+      />
       <button type="button" dir="auto" onClick={() => openTaskSource(task)}>
         {title}
       </button>

@@ -152,11 +152,11 @@ function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
         <button
           type="button"
           className="row end to-settings"
-          aria-label={t('settings')}
           onPointerEnter={() => void settingsModal.load()}
           onClick={onOpenSettings}
         >
           <Icon of={Settings} />
+          <span className="hidden">{t('settings')}</span>
           {!isNativeMobile() && <Keys>{settingsKeys}</Keys>}
         </button>
       </div>

@@ -7,7 +7,7 @@ const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1
  * With `choose`, an entry is also pressed when it gets the focus.
  */
 export function moveAlong(event: KeyboardEvent<HTMLElement>, options: { choose?: boolean; upright?: boolean } = {}) {
-  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')].filter(
+  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled, [aria-hidden])')].filter(
     (entry) => entry.closest('[role="menu"], [role="tablist"], [role="radiogroup"], nav') === event.currentTarget,
   )
   if (!entries.length || (options.upright && /Left|Right/.test(event.key))) return

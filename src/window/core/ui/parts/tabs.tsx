@@ -27,6 +27,11 @@ export function Tab(props: TabProps) {
       // Prevents the autoscroll of the middle mouse button.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && !pinned && onClose?.()}
+      onKeyDown={(event) => {
+        if (event.key !== 'Delete' || pinned || field || !onClose) return
+        event.preventDefault()
+        onClose()
+      }}
       {...rest}
     >
       {field ?? (
@@ -44,6 +49,8 @@ export function Tab(props: TabProps) {
           label="Close"
           keys={chosen ? 'Ctrl+W' : undefined}
           tabIndex={-1}
+          // For the pointer: a list of tabs holds nothing but tabs, and the Delete key does the same.
+          aria-hidden
           onClick={onClose}
         />
       )}

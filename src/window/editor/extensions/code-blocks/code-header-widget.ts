@@ -2,7 +2,6 @@ import { WidgetType, type EditorView } from '@codemirror/view'
 import { copyToClipboard } from '#core/platform/clipboard.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
 import type { CodeFenceInfo } from './fence-info.ts'
-import { codeLanguageLabel } from './language-badge.ts'
 
 const messageTime = 2400
 const copyIcon =
@@ -62,16 +61,8 @@ export class CodeBlockHeaderWidget extends WidgetType {
     copied.set(header, this.code)
 
     const identity = element('span', 'cm-code-block-identity')
-    if (language) {
-      const badge = element('span', 'cm-code-language-icon', codeLanguageLabel(language))
-      badge.dataset.language = language.toLowerCase()
-      badge.ariaHidden = 'true'
-      identity.append(badge)
-    }
-    const labels = element('span', 'cm-code-block-labels')
-    if (title) labels.append(element('span', 'cm-code-block-title', title))
-    labels.append(element('span', 'cm-code-fence-label', language || 'Code'))
-    identity.append(labels)
+    if (title) identity.append(element('span', 'cm-code-block-title', title))
+    identity.append(element('span', 'cm-code-fence-label', language || 'Code'))
     header.append(identity, this.#copyButton(header, language))
     return header
   }

@@ -14,7 +14,6 @@ export class MathWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const element = document.createElement(this.display ? 'div' : 'span')
     element.className = this.display ? 'cm-math cm-math-display' : 'cm-math'
-    element.ariaLabel = this.source
     element.textContent = this.source
     showMath(element, this, view).catch(() => (element.title = mathFailure))
     return element

@@ -27,13 +27,17 @@ describe('syntax', () => {
     ['x|\n# C#\n#x\n####### y\nT\n=\n***', ['x', 'C#', '#x', '####### y', 'T', '', '***'], 'headings and rules'],
     ['|\n> a\n> > b\n\n> [!tip] *T*\n> x', ['', 'a', 'b', '', 'T', 'x'], 'quotes and callouts'],
     ['|\n[[Note|shown]] ![[pic]] [l](u) \\* `c`', ['', 'shown ![[pic]] l * c'], 'inside a line'],
-    ['|\n```js\n**a**\n```\n\n    b', ['', 'JS js Copy', '**a**', '', '', 'b'], 'code'],
+    ['|\n```js\n**a**\n```\n\n    b', ['', 'js Copy', '**a**', '', '', 'b'], 'code'],
     ['|\n$x$ and <b>y</b> $5', ['', 'x and y $5'], 'widgets'],
     ['|\n$x+y$ is *a*\n\n- <b>x</b> [[b]] **$c$**', ['', 'x+y is a', '', '•x b c'], 'beside widgets'],
   ])('%j', async (text, shown) => {
     await bench.open(text, live)
     await eventually(() => bench.page.locator('.cm-math:not(:has(mjx-container))').count()).toBe(0)
-    await bench.run(() => document.querySelectorAll('.cm-math').forEach((math) => (math.textContent = math.ariaLabel)))
+    await bench.run(() =>
+      document
+        .querySelectorAll('.cm-math')
+        .forEach((math) => (math.textContent = math.querySelector('svg')!.ariaLabel)),
+    )
     await eventually(lines).toEqual(shown)
   })
 
@@ -95,7 +99,7 @@ test('typing in math draws what it has become', async () => {
   expect(await lines()).toEqual(['a $x^2$ b'])
   await press('End')
   await eventually(() => classes('.cm-math mjx-container')).toHaveLength(1)
-  expect(await bench.run((view) => view.dom.querySelector('.cm-math')!.ariaLabel)).toBe('x^2')
+  expect(await bench.run((view) => view.dom.querySelector('.cm-math svg')!.ariaLabel)).toBe('x^2')
 })
 
 test('a callout folds by its button and opens for whoever gets into it', async () => {

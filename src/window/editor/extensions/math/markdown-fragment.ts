@@ -76,7 +76,6 @@ function fillMathPlaceholders(element: HTMLElement, { math }: RenderedFragment, 
     const place = element.querySelector(`[data-yorv-math="${marker}"]`)
     if (!place) continue
     place.removeAttribute('data-yorv-math')
-    place.ariaLabel = source
     if (display) place.classList.add('cm-math-display')
     showMath(place, { source, display }, view).catch(() => (element.title = mathFailure))
   }

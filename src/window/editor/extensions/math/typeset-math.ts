@@ -26,6 +26,7 @@ async function typesetMathBatch() {
       const markup = outputs[index] ?? ''
       // A command that is missing now may be defined by another expression later.
       const drawn = document.createRange().createContextualFragment(markup)
+      drawn.querySelector('svg')?.setAttribute('aria-label', expression.source)
       if (!markup.includes(failedMark)) typeset.set(keyOf(expression), drawn)
       resolve(drawn)
     })

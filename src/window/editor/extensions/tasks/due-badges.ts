@@ -59,6 +59,7 @@ export class DueBadgeWidget extends PlainWidget {
     input.type = 'date'
     input.className = 'cm-task-due-input'
     input.tabIndex = -1
+    input.ariaLabel = 'Due date'
     input.value = this.date.slice(0, 10)
     badge.append(label, input)
 

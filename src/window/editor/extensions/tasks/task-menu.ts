@@ -91,6 +91,7 @@ export function editorTaskMenu(
     const button = row({ label })
     const input = element('input', 'cm-task-context-due-input') as HTMLInputElement
     input.type = 'date'
+    input.ariaLabel = label
     input.value = date ?? ''
     input.tabIndex = -1
     input.addEventListener('click', (event) => event.stopPropagation())
