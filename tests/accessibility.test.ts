@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
 import { Driver } from './driver.ts'
 
@@ -8,7 +8,7 @@ tags: [boat]
 # Plan
 
 - [ ] Call the harbour 📅 2026-01-02
-- [/] Mend the sail
+- [/] Mend the sail due:2026-01-03
 
 > [!tip] Wind
 > $v^2$
@@ -16,25 +16,64 @@ tags: [boat]
 | a | b |
 | - | - |
 | 1 | 2 |
+
+\`\`\`js
+knots !== 0
+\`\`\`
+
+Some ==marked== words.
 `
 
-/** Still to be mended: take out what is, and put nothing in. */
-const known = [
-  'aria-required-children: div[aria-label="Open notes"]',
-  'aria-required-children: .segments',
-  'color-contrast: .cm-frontmatter-label',
-  'label-content-name-mismatch: .to-settings',
-  'svg-img-alt: svg',
-]
+let yorv: Driver
+/** By the screen that has them. */
+let faults: Record<string, string[]>
+beforeEach(() => void (faults = {}))
+afterEach(() => yorv?.close())
 
-test('everybody can use the window with a note open', async () => {
-  const yorv = await Driver.start({ notes: { 'Plan.md': note, 'Boat.md': '' } })
-  onTestFinished(() => yorv.close())
+async function look(screen: string) {
+  const found = await accessibilityFaults(yorv.page)
+  if (found.length) faults[screen] = found
+}
+
+const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
+
+test('everybody can use the window', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': note, 'Boat.md': '' } })
+  const { page } = yorv
   await yorv.openNote('Plan', 'Call the harbour')
-  await yorv.page.locator('mjx-container').first().waitFor()
-  await yorv.page.getByRole('button', { name: 'Open Tasks' }).click()
-  await yorv.page.getByRole('tab', { name: 'This note' }).click()
-  await yorv.page.getByPlaceholder('Add to Plan').waitFor()
-  const faults = await accessibilityFaults(yorv.page)
-  expect(faults.filter((fault) => !known.some((start) => fault.startsWith(start)))).toEqual([])
+  await page.locator('mjx-container').first().waitFor()
+  await press('Open Tasks')
+  await page.getByRole('tab', { name: 'This note' }).click()
+  await page.getByPlaceholder('Add to Plan').waitFor()
+  await look('note')
+
+  await yorv.press('Control+p')
+  await look('palette')
+  await page.getByRole('combobox', { name: 'Command palette' }).fill('no such command')
+  await page.getByText('No commands found').waitFor()
+  await look('palette without results')
+  await yorv.press('Escape', 'Control+Shift+f')
+  await yorv.type('harbour')
+  await page.locator('.sidebar-panel', { hasText: 'Plan' }).waitFor()
+  await look('search')
+
+  await press('Quick actions')
+  await page.getByRole('menuitem', { name: 'Jot' }).click()
+  await page.getByPlaceholder('Jot something down').fill('A heron came by')
+  await yorv.press('Enter')
+  await page.getByText('A heron came by').waitFor()
+  await look('scratchpad')
+  await yorv.press('Escape')
+
+  await yorv.runCommand('Split Editor Right')
+  await yorv.untilWritingIn('Call the harbour', 'secondary')
+  for (const theme of ['Nord', 'Kanagawa Lotus']) {
+    await yorv.press('Control+,')
+    await page.getByRole('navigation', { name: 'Categories' }).getByRole('button', { name: 'Appearance' }).click()
+    await page.getByRole('radio', { name: theme }).click()
+    await look(`settings in ${theme}`)
+    await yorv.press('Escape')
+    await look(`two panes in ${theme}`)
+  }
+  expect(faults).toEqual({})
 })
