@@ -80,13 +80,12 @@ function chooseFirstVault({ argv, cwd }: LaunchArguments, { version, settings, c
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) index.setPreference('vaultPath', testVault)
   if (getVaultPath()) return
+  // Who has never used the program has no use for what is new in it.
+  if (!settings.getSetting('advanced.lastSeenWhatsNew'))
+    settings
+      .writePortableSettings({ 'advanced.lastSeenWhatsNew': version })
+      .catch((error) => console.error('[Settings] Error saving settings:', error))
   // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
   const target = argv.map((argument) => resolveTarget(argument, cwd)).find((path) => path !== null)
-  if (!target) return
-  index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
-  // Who has never used the program has no use for what is new in it.
-  if (settings.getSetting('advanced.lastSeenWhatsNew')) return
-  settings
-    .writePortableSettings({ 'advanced.lastSeenWhatsNew': version })
-    .catch((error) => console.error('[Settings] Error saving settings:', error))
+  if (target) index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
 }
