@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { aliases } from './scripts/aliases.js'
 import { css } from './scripts/css.js'
+import { drawingLibrary } from './scripts/drawing-library.js'
 
 /** However many features there are, a window starts with nothing of theirs but what registers them. */
 const featuresLoadLater: Plugin = {
@@ -25,7 +26,7 @@ const featuresLoadLater: Plugin = {
 export default defineConfig({
   root: import.meta.dirname,
   publicDir: 'src/window/public',
-  plugins: [react(), featuresLoadLater],
+  plugins: [react(), drawingLibrary(), featuresLoadLater],
   resolve: { alias: aliases },
   css,
   build: {

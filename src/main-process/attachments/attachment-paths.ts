@@ -1,4 +1,4 @@
-import { attachmentFolderFor } from '../pages/attachment-names.ts'
+import { attachmentFolderFor } from '#shared/paths/index.ts'
 import type { Context } from '../start/context.ts'
 
 /** Where the vault keeps what belongs to its notes. The folders are named when asked for: the vault may change. */

@@ -10,4 +10,4 @@ export {
   readAsset,
 } from './assets.ts'
 export { assetMimeType } from './asset-types.ts'
-export { attachmentFolderFor, sanitizeImageFilename } from './attachment-names.ts'
+export { sanitizeImageFilename } from './attachment-names.ts'

@@ -1,3 +1,5 @@
+export { attachmentFolderFor } from './attachment-folder.ts'
+
 export {
   addDaysToDate,
   dateFromToday,

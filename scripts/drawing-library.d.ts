@@ -1,0 +1,1 @@
+export const drawingLibrary: () => import('vite').Plugin

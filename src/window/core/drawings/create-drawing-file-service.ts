@@ -1,0 +1,72 @@
+import { attachmentFolderFor, forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
+import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { excalidrawDrawingFile } from './drawing-file.ts'
+
+export interface CreateDrawingRequest {
+  vaultPath: string | null
+  /** The note that the drawing belongs to. */
+  notePath?: string | null
+  fileName?: string | null
+  attachmentFolder?: string
+  attachmentSubfolder?: string
+  now?: () => number
+}
+
+export type DrawingFileResult =
+  | {
+      success: true
+      filePath: string
+      /** In the vault, with forward slashes, as links to the drawing name it. */
+      relativePath: string
+    }
+  | { success: false; error: string }
+
+export const sanitizeDrawingName = (name: string): string => name.replace(/[/\\?%*:|"<>]/g, '-').trim() || 'drawing'
+
+function joinVaultPath(folder: string, name: string): string {
+  return folder.replace(/[/\\]+$/, '') + (folder.includes('\\') ? '\\' : '/') + name
+}
+
+function vaultRelativePath(vaultPath: string, path: string): string {
+  const vault = forwardSlashPath(vaultPath).replace(/\/+$/, '')
+  const file = forwardSlashPath(path)
+  return file.startsWith(`${vault}/`) ? file.slice(vault.length + 1) : file
+}
+
+async function create(fs: FsDriver, vaultPath: string, request: CreateDrawingRequest): Promise<DrawingFileResult> {
+  const { notePath, attachmentFolder = 'vault', attachmentSubfolder = 'assets', now = Date.now } = request
+  const folder = attachmentFolderFor(vaultPath, attachmentFolder, notePath, attachmentSubfolder)
+  await fs.mkdir(folder)
+  const name = sanitizeDrawingName(request.fileName || `drawing-${now()}`)
+  const suffix = '.excalidraw.md'
+  // The main process encrypts what is written under the longer suffix.
+  const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vaultPath), forwardSlashPath(folder))
+  const fileSuffix = isProtected ? suffix + LOCKED_FILE_SUFFIX : suffix
+  const content = await excalidrawDrawingFile.createContent()
+  const filePath = await createInTurn(async () => {
+    const free = await findFreeName(fs, folder, name, fileSuffix, (count) => `${name}-${count}`)
+    const path = joinVaultPath(folder, free + suffix)
+    await fs.writeFile(isProtected ? path + LOCKED_FILE_SUFFIX : path, content)
+    return path
+  })
+  return {
+    success: true,
+    filePath: isProtected ? filePath + LOCKED_FILE_SUFFIX : filePath,
+    relativePath: vaultRelativePath(vaultPath, filePath),
+  }
+}
+
+export const CreateExcalidrawFileService = {
+  async call(fs: FsDriver, request: CreateDrawingRequest): Promise<DrawingFileResult> {
+    if (!request.vaultPath) return { success: false, error: 'No vault configured' }
+    try {
+      return await create(fs, request.vaultPath, request)
+    } catch (error) {
+      console.error('[Excalidraw] Error creating file:', error)
+      return { success: false, error: errorText(error) }
+    }
+  },
+}
