@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
 import { useEffect } from 'react'
+import { canvasController } from '#core/drawings/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor } from '#core/registry/views.ts'
-import { trackEvent } from '#core/telemetry/index.ts'
 import { IconButton, Modal } from '#core/ui/index.ts'
 import './drawing-modal.css'
 
@@ -20,7 +20,7 @@ function Drawing({ path }: { path: string }) {
 }
 
 export default function DrawingModal({ filePath, onClose }: DrawingModalProps) {
-  useEffect(() => void trackEvent('canvas_modal_opened'), [filePath])
+  useEffect(() => canvasController.modalOpened(), [filePath])
   const close = () => {
     onClose()
     setTimeout(() => sendWindowEvent('excalidraw-modal-closed'), UNTIL_WRITTEN_MS)
