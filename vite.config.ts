@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { aliases } from './scripts/aliases.js'
+import { bundledText } from './scripts/bundled-text.js'
 import { css } from './scripts/css.js'
 import { drawingLibrary } from './scripts/drawing-library.js'
 
@@ -26,7 +27,7 @@ const featuresLoadLater: Plugin = {
 export default defineConfig({
   root: import.meta.dirname,
   publicDir: 'src/window/public',
-  plugins: [react(), drawingLibrary(), featuresLoadLater],
+  plugins: [react(), bundledText, drawingLibrary(), featuresLoadLater],
   resolve: { alias: aliases },
   css,
   build: {

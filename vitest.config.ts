@@ -1,7 +1,9 @@
 import { defineConfig } from 'vitest/config'
 import { aliases } from './scripts/aliases.js'
+import { bundledText } from './scripts/bundled-text.js'
 
 const project = (name: string, include: string[], more: object = {}) => ({
+  plugins: [bundledText],
   resolve: { alias: aliases },
   // Keys take their time to derive, more so on a busy machine.
   test: {

@@ -1,9 +1,8 @@
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { build } from 'vite'
-import { aliases } from '../scripts/aliases.js'
 import { Driver } from './driver.ts'
+import { moduleForPage } from './module-for-page.ts'
 
 let yorv: Driver
 afterEach(() => yorv?.close())
@@ -61,17 +60,6 @@ test('a vault that is gone is not made anew, and gets the text once it is back',
   await yorv.untilSaved('Plan.md', 'new old\n')
 })
 
-/** The page's own code, for a window that has no screen yet which would call it. */
-async function moduleForPage(entry: string): Promise<string> {
-  const built = await build({
-    configFile: false,
-    logLevel: 'error',
-    resolve: { alias: aliases },
-    build: { write: false, lib: { entry: join(import.meta.dirname, '..', entry), formats: ['iife'], name: 'built' } },
-  })
-  return (built as { output: { code: string }[] }[])[0]!.output[0]!.code
-}
-
 test('every key and every added line is in the file once, whoever writes at the same time', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const path = join(yorv.vault, 'Plan.md')
@@ -80,7 +68,7 @@ test('every key and every added line is in the file once, whoever writes at the 
   await yorv.press('Control+End')
   await yorv.page.evaluate(() => window.appBridge!.showQuickCapture())
   const capture = await yorv.window('quick-capture')
-  await capture.evaluate(`${await moduleForPage('src/window/core/context/index.ts')}; window.built = built`)
+  await capture.evaluate(await moduleForPage('src/window/core/context/index.ts'))
   for (const number of numbers) {
     await yorv.query(
       `INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at)

@@ -4,6 +4,7 @@ import { chromium } from 'playwright-core'
 import { build, preview } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { aliases } from '../../scripts/aliases.js'
+import { bundledText } from '../../scripts/bundled-text.js'
 import { css } from '../../scripts/css.js'
 import { findBrowser } from '../../src/desktop/windows/browser.ts'
 import { tempFolder } from '../temp-folder.ts'
@@ -35,7 +36,7 @@ export default async function servePages(project: TestProject): Promise<() => Pr
   const buildPage = (name: string) =>
     build({
       ...common,
-      plugins: [react()],
+      plugins: [react(), bundledText],
       resolve: { alias: aliases },
       css,
       build: {

@@ -45,6 +45,9 @@ export interface PageServer {
 }
 
 const scriptPath = '/bridge.js'
+/** Scripts of templates run below it: they may load nothing, from anywhere. */
+const sandboxPath = '/template-sandbox.js'
+const sandboxPolicy = "default-src 'none'; script-src 'unsafe-eval'; worker-src data:"
 /** A page's texts and byte arrays are bounded by what both engines can hold, not by the socket. */
 const longestMessage = 1024 ** 3
 const modes: readonly string[] = [
@@ -96,6 +99,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       response.end(bridgeScript)
       return
     }
+    if (url === sandboxPath) response.setHeader('Content-Security-Policy', sandboxPolicy)
     void servePage(request, response)
   }
 

@@ -12,3 +12,6 @@ export function withoutFrontMatter(text: string): string {
   CLOSING.lastIndex = text.indexOf('\n')
   return CLOSING.test(text) ? text.slice(CLOSING.lastIndex) : text
 }
+
+/** A line of front matter that begins an entry. */
+export const FRONT_MATTER_ENTRY = /^([\p{L}\p{M}\p{N}_-]*[\p{L}\p{M}\p{N}_]):(.*)$/u

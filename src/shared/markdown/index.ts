@@ -44,9 +44,10 @@ export {
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { fenceWalker } from './fences.ts'
-export { frontMatterLength, withoutFrontMatter } from './front-matter.ts'
+export { FRONT_MATTER_ENTRY, frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { mergeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'
+export { parseFrontmatter } from './parse-front-matter.ts'
 export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
 export {
   findMentions,

@@ -12,9 +12,9 @@ test.each([
   ],
   [
     'a list below its key is replaced whole',
-    '---\ntags:\n  - a\n  - b\nz: 1\n---\n',
-    { tags: ['c'] },
-    '---\ntags: ["c"]\nz: 1\n---\n',
+    '---\ntags:\n  - a\n  - b\ndue-date:\n- x\nz: 1\n---\n',
+    { tags: ['c'], 'due-date': 'y' },
+    '---\ntags: ["c"]\ndue-date: y\nz: 1\n---\n',
   ],
   [
     'a colon asks for quotes',

@@ -1,9 +1,10 @@
+import { FRONT_MATTER_ENTRY } from './front-matter.ts'
+
 export type FrontMatterValue = string | number | boolean | readonly string[]
 
 const BLOCK = /^---\r?\n(?:([^]*?)\r?\n)?---(?=\r?\n|$)(?:\r?\n)?/
-const KEY_LINE = /^(\w+):/
 /** Belongs to the key above: the items of a list, or whatever else is written below it. */
-const CONTINUED = /^\s+\S/
+const CONTINUED = /^(?:\s+\S|-\s)/
 
 function writeValue(value: FrontMatterValue): string {
   if (typeof value !== 'string')
@@ -23,7 +24,7 @@ export function mergeFrontMatter(text: string, fields: Readonly<Record<string, F
   let isReplaced = false
   for (const line of block?.[1]?.split(/\r?\n/) ?? []) {
     if (isReplaced && CONTINUED.test(line)) continue
-    const key = KEY_LINE.exec(line)?.[1]
+    const key = FRONT_MATTER_ENTRY.exec(line)?.[1]
     isReplaced = key !== undefined && Object.hasOwn(fields, key)
     if (!isReplaced) lines.push(line)
     else {

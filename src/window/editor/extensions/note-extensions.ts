@@ -22,7 +22,13 @@ import { listKeymap } from './lists/index.ts'
 import { previewModeFacet, strictLineBreaksFacet } from './live-preview/index.ts'
 import { livePreviewExtensions } from './live-preview/live-preview-extensions.ts'
 import { findReplaceExtension, imagePasteExtension } from './search/index.ts'
-import { baseEditorSetup, editorSyntaxColors, indentGuides, markdownAutoPairExtension } from './setup/index.ts'
+import {
+  baseEditorSetup,
+  editorSyntaxColors,
+  heldRangesExtension,
+  indentGuides,
+  markdownAutoPairExtension,
+} from './setup/index.ts'
 import { tableContextMenu } from './tables/index.ts'
 import { dueBadgeExtension } from './tasks/due-badges.ts'
 import { timelineExtension } from './timeline/index.ts'
@@ -72,6 +78,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     }),
     markdownAutoPairExtension(get('editor.autoPairMarkdown')),
     editorSyntaxColors,
+    heldRangesExtension,
     placeholder("What's on your mind?"),
     EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: String(get('editor.spellcheck')) }),
     linkResolver.of(resolveLink),

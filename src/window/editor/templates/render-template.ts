@@ -1,23 +1,52 @@
 import { readClipboard } from '#core/platform/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { hasTemplaterSyntax } from './compile-template.ts'
+import { placeCursor } from './cursor-marks.ts'
+import { HeldTexts } from './held-texts.ts'
+import { runTemplate, templateRunError } from './run-template.ts'
 import { extractCursorMarker, renderSimpleTemplate, simpleTemplateFileInfo } from './simple-variables.ts'
 import type { RenderedTemplate, TemplateRenderRequest } from './types.ts'
 
 const ASKS_FOR_CLIPBOARD = /\{\{\s*clipboard\s*\}\}/i
 
 /** Without placeholders and script tags. */
-export const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]*\}\}|<%[^]*?%>/g, '')
+const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]*\}\}|<%[^]*?%>/g, '')
 
 /** Turns a template into text for a note. A failed script is told in `error`. */
 export async function renderTemplateForNote(request: TemplateRenderRequest): Promise<RenderedTemplate> {
-  const { rawContent, notePath, activeContent = '', selection = '', title } = request
-  const clipboard = ASKS_FOR_CLIPBOARD.test(rawContent) ? stripTemplateSyntax(await readClipboard()) : ''
+  const { rawContent, notePath, activeContent = '', selection = '', title, vaultPath = null } = request
+  const { settings, getSetting } = settingsStore.getState()
+  const file = simpleTemplateFileInfo(notePath, activeContent)
+  const held = new HeldTexts()
   const text = renderSimpleTemplate(rawContent, {
-    file: simpleTemplateFileInfo(notePath, activeContent),
+    file,
     title,
     selection,
-    clipboard,
-    dateFormat: settingsStore.getState().getSetting('dailyNotes.dateFormat') || undefined,
+    clipboard: ASKS_FOR_CLIPBOARD.test(rawContent) ? stripTemplateSyntax(await readClipboard()) : '',
+    dateFormat: getSetting('dailyNotes.dateFormat') || undefined,
+    hold: held.hold,
   })
-  return { ...extractCursorMarker(text), sideEffects: null, error: null }
+  if (!hasTemplaterSyntax(text) || !getSetting('files.dynamicTemplatesEnabled'))
+    return { ...extractCursorMarker(held.restore(text)), sideEffects: null, error: null }
+
+  const context = {
+    activeNotePath: notePath,
+    activeNoteTitle: file?.title ?? null,
+    activeNoteContent: activeContent,
+    selection,
+    vaultPath,
+    settings,
+  }
+  const run = await runTemplate(text, context, { held })
+  const error = templateRunError(run)
+  if (error) return { text: '', cursorOffset: null, sideEffects: null, error }
+  const rendered = extractCursorMarker(placeCursor(run))
+  const end = rendered.cursorOffset ?? rendered.text.length
+  const appended = run.cursorAppends.map(({ content }) => content).join('')
+  return {
+    text: rendered.text.slice(0, end) + appended + rendered.text.slice(end),
+    cursorOffset: rendered.cursorOffset,
+    sideEffects: run,
+    error: null,
+  }
 }

@@ -76,3 +76,54 @@ export interface TemplateUserScript {
   name: string
   source: string
 }
+
+/** What the worker knows of the note. Everything else it has to ask for. */
+export interface TemplateWorkerContext {
+  activeNotePath: string | null
+  activeNoteTitle: string | null
+  activeNoteContent: string | null
+  selection: string
+  vaultPath: string | null
+  /** Only those that the user allows to run. */
+  userScripts: readonly TemplateUserScript[]
+}
+
+export type TemplateHostOperation =
+  | TemplateUiRequest['kind']
+  | 'clipboard'
+  | 'file_exists'
+  | 'file_find_tfile'
+  | 'file_content'
+  | 'include'
+
+export interface TemplateHostRequest {
+  type: 'host_request'
+  id: number
+  op: TemplateHostOperation
+  payload: unknown
+}
+
+export interface TemplateHostAnswer {
+  value: unknown
+  cancelled?: boolean
+  error?: string
+}
+
+export type TemplateSideEffect =
+  | { type: 'side_effect'; op: 'cursor_append'; payload: { content: string } }
+  | { type: 'side_effect'; op: 'frontmatter_set'; payload: { key: string; value: unknown } }
+  | { type: 'side_effect'; op: 'frontmatter_delete'; payload: { key: string } }
+  | { type: 'side_effect'; op: 'rename' | 'move'; payload: string }
+  | { type: 'side_effect'; op: 'create_new'; payload: TemplateNewNote }
+
+/** From the worker, where anything may have been written by a script: see `readWorkerMessage`. */
+export type TemplateWorkerMessage =
+  | TemplateHostRequest
+  | TemplateSideEffect
+  | { type: 'log'; line: string }
+  | { type: 'result'; output: string; cursors: TemplateCursor[] }
+  | { type: 'error'; message: string }
+
+export type TemplateWindowMessage =
+  | { type: 'run'; body: string; ctx: TemplateWorkerContext }
+  | ({ type: 'host_response'; id: number } & TemplateHostAnswer)

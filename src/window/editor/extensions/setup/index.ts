@@ -5,3 +5,4 @@ export { computeIndentGuides, indentGuides, type IndentGuide } from './indent-gu
 export { detectLineDirection, lineDirectionPlugin, type LineDirection } from './line-direction.ts'
 export { markdownLanguageSupport } from './markdown-language.ts'
 export { editorSyntaxColors } from './syntax-colors.ts'
+export { heldRangesExtension, holdRange, type HeldRange } from './held-range.ts'

@@ -1,0 +1,1 @@
+export const bundledText: import('vite').Plugin

@@ -1,0 +1,39 @@
+import { ViewPlugin, type EditorView, type PluginValue, type ViewUpdate } from '@codemirror/view'
+
+export interface HeldRange {
+  /** Where the text stands now; null once the editor shows another note. */
+  get(): { from: number; to: number } | null
+  release(): void
+}
+
+class HeldRanges implements PluginValue {
+  readonly ranges = new Set<{ from: number; to: number }>()
+  isShown = true
+
+  update({ docChanged, changes }: ViewUpdate) {
+    if (!docChanged) return
+    for (const range of this.ranges) {
+      range.from = changes.mapPos(range.from, 1)
+      range.to = Math.max(range.from, changes.mapPos(range.to, -1))
+    }
+  }
+
+  destroy() {
+    this.isShown = false
+  }
+}
+
+const heldRanges = ViewPlugin.fromClass(HeldRanges)
+
+export const heldRangesExtension = heldRanges.extension
+
+/** For work that waits, and then changes the text that it began with: the user types meanwhile, or opens another note. */
+export function holdRange(view: EditorView, from: number, to: number): HeldRange {
+  const plugin = view.plugin(heldRanges)
+  const range = { from, to }
+  plugin?.ranges.add(range)
+  return {
+    get: () => (plugin?.isShown ? { ...range } : null),
+    release: () => void plugin?.ranges.delete(range),
+  }
+}

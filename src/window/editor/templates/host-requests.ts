@@ -1,0 +1,82 @@
+import { readClipboard } from '#core/platform/index.ts'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
+import type {
+  TemplateFileRef,
+  TemplateHostAnswer,
+  TemplateHostRequest,
+  TemplateRunResult,
+  TemplateUiRequest,
+} from '#workers/templates/messages.ts'
+import { placeCursor } from './cursor-marks.ts'
+import { extractCursorMarker } from './simple-variables.ts'
+import type { TemplateRunContext } from './types.ts'
+import { requestTemplateUi } from './ui-requests.ts'
+
+export interface ServedRequest {
+  answer: TemplateHostAnswer
+  /** The run of an included template, which belongs to the one that asked. */
+  included?: TemplateRunResult
+}
+
+const lowerName = (name: string) => withoutNoteSuffix(name).toLowerCase()
+
+function findFile(notes: TemplateRunContext['notesIndex'], wanted: string): TemplateFileRef | null {
+  const name = lowerName(wanted)
+  const found = notes?.find(({ path }) => path === wanted || lowerName(pathBaseName(path)) === name)
+  if (!found) return null
+  const fileName = pathBaseName(found.path)
+  return { path: found.path, basename: withoutNoteSuffix(fileName), name: fileName }
+}
+
+/** Where a name or a link in a template may lead, the likeliest first. */
+export function templatePaths(nameOrLink: string, vaultPath: string | null): string[] {
+  const name = nameOrLink.replace(/^!?\[\[|\]\]$/g, '').trim()
+  const names = /\.\w+$/.test(name) ? [name] : [name, `${name}.md`]
+  return vaultPath === null ? names : [...names, ...names.map((one) => `${vaultPath}/${one}`)]
+}
+
+async function readTemplate(nameOrLink: string, { readFile, vaultPath }: TemplateRunContext): Promise<string | null> {
+  if (!readFile) return null
+  for (const path of templatePaths(nameOrLink, vaultPath)) {
+    try {
+      const text = await readFile(path)
+      if (text !== null) return text
+    } catch (error) {
+      console.warn('[templateEngine] readFile failed, trying next candidate', error)
+    }
+  }
+  return null
+}
+
+async function serve(
+  { op, payload }: TemplateHostRequest,
+  context: TemplateRunContext,
+  include: (text: string) => Promise<TemplateRunResult>,
+): Promise<ServedRequest> {
+  switch (op) {
+    case 'prompt':
+    case 'suggester':
+    case 'multi_suggester':
+      return { answer: await requestTemplateUi({ kind: op, ...(payload as object) } as TemplateUiRequest) }
+    case 'clipboard':
+      return { answer: { value: await readClipboard() } }
+    case 'file_exists':
+      return { answer: { value: findFile(context.notesIndex, payload as string) !== null } }
+    case 'file_find_tfile':
+      return { answer: { value: findFile(context.notesIndex, payload as string) } }
+    case 'file_content':
+      return { answer: { value: (await context.readFile?.(payload as string)) ?? null } }
+    case 'include': {
+      const text = await readTemplate(payload as string, context)
+      if (text === null) return { answer: { value: { output: '' } } }
+      const included = await include(text)
+      const { text: output } = extractCursorMarker(placeCursor(included))
+      return { answer: { value: { output } }, included }
+    }
+  }
+}
+
+/** Answers what a script asks for. The payload has been checked. */
+export const serveTemplateHostRequest = (...request: Parameters<typeof serve>): Promise<ServedRequest> =>
+  serve(...request).catch((error: unknown) => ({ answer: { value: null, error: errorText(error) } }))

@@ -1,0 +1,24 @@
+import { parseFrontmatter } from '#shared/markdown/index.ts'
+import type { TemplateWorkerContext } from '../messages.ts'
+import { tellWindow } from '../window-requests.ts'
+
+/** `tp.frontmatter`: the note's own, with what the script has set. */
+export function tpFrontmatterModule({ activeNoteContent }: TemplateWorkerContext): object {
+  const values = parseFrontmatter(activeNoteContent ?? '').frontmatter
+  const methods: Record<string, unknown> = {
+    set(key: unknown, value: unknown) {
+      const name = String(key)
+      tellWindow({ type: 'side_effect', op: 'frontmatter_set', payload: { key: name, value } })
+      if (!Object.hasOwn(methods, name)) values[name] = value
+    },
+    delete(key: unknown) {
+      const name = String(key)
+      tellWindow({ type: 'side_effect', op: 'frontmatter_delete', payload: { key: name } })
+      if (!Object.hasOwn(methods, name)) delete values[name]
+    },
+  }
+  for (const name of Object.keys(methods))
+    Object.defineProperty(values, name, { value: methods[name], configurable: true, writable: true, enumerable: false })
+  // Only through `set` is a value recorded.
+  return new Proxy(values, { set: () => true })
+}
