@@ -5,7 +5,4 @@ onmessage = ({ data: code }) => {
   const inner = new Worker(`data:text/javascript,${encodeURIComponent(code)}`, { type: 'module' })
   onmessage = ({ data }) => inner.postMessage(data)
   inner.onmessage = ({ data }) => postMessage(data)
-  inner.onerror = ({ message }) => {
-    throw new Error(message)
-  }
 }

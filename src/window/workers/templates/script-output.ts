@@ -1,7 +1,7 @@
 import type { TemplateCursor } from './messages.ts'
 
 /** An endless loop that writes would take all memory before its time is up. */
-const MOST_CHARACTERS = 20_000_000
+const MOST_CHARACTERS = 5_000_000
 const MOST_LINES = 1000
 
 /** What a run has written so far. */
