@@ -2,9 +2,11 @@ import type { Completion, CompletionContext, CompletionResult, CompletionSource 
 import type { EditorView } from '@codemirror/view'
 import { textBefore } from '../extensions/completion/text-before.ts'
 import { isPositionInCode } from '../extensions/setup/code-position.ts'
+import { ACTION_COMMANDS } from './action-commands.ts'
 import { FORMATTING_COMMANDS } from './formatting-commands.ts'
 import { recordSlashCommandUse, slashCommandScores } from './frecency.ts'
 import { LINKING_COMMANDS } from './linking-commands.ts'
+import { NAVIGATION_COMMANDS } from './navigation-commands.ts'
 import {
   SLASH_CATEGORY_ORDER,
   SLASH_CATEGORY_TITLES,
@@ -25,7 +27,13 @@ let areRegistered = false
 export function registerSlashCommands(): void {
   if (areRegistered) return
   areRegistered = true
-  slashCommandRegistry.registerAll([...FORMATTING_COMMANDS, ...TIME_COMMANDS, ...LINKING_COMMANDS])
+  slashCommandRegistry.registerAll([
+    ...FORMATTING_COMMANDS,
+    ...TIME_COMMANDS,
+    ...LINKING_COMMANDS,
+    ...NAVIGATION_COMMANDS,
+    ...ACTION_COMMANDS,
+  ])
 }
 registerSlashCommands()
 
