@@ -1,4 +1,6 @@
 import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
+import { findTableAt, focusCell, walkIntoCell } from '../extensions/tables/index.ts'
+import { setTimelineEditing, timelineBlockId } from '../extensions/timeline/timeline-state.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 
@@ -32,13 +34,28 @@ export const slashInsertCodeFence = (context: SlashCommandContext, language = ''
 
 export const slashInsertDivider = (context: SlashCommandContext): boolean => insertBlock(context, '---\n\n')
 
+/** A table that is drawn as a grid is written in its cells. Otherwise the cursor stays in the text. */
+function writeInCell(
+  { view }: SlashCommandContext,
+  write: typeof focusCell | typeof walkIntoCell,
+  ...cell: [number, number]
+) {
+  const table = findTableAt(view.state.doc, view.state.selection.main.from)
+  if (table) write(view, table.from, ...cell)
+  // The cell has a selection of its own.
+  if (table && !view.hasFocus) view.dispatch({ selection: { anchor: table.from } })
+  return true
+}
+
 const TABLE = `| Column 1 | Column 2 | Column 3 |
 |----------|----------|----------|
 |          |          |          |
 `
 
-export const slashInsertTable = (context: SlashCommandContext): boolean =>
+export function slashInsertTable(context: SlashCommandContext): boolean {
   insertBlock(context, TABLE, placeOf(TABLE, 'Column 1'))
+  return writeInCell(context, focusCell, 0, 0)
+}
 
 const HOURS = ['7am', '8am', '9am', '10am', '11am', '12pm', '1pm', '2pm', '3pm', '4pm', '5pm', '6pm', '7pm']
 
@@ -47,19 +64,26 @@ export function slashInsertWeeklyTimetable(context: SlashCommandContext): boolea
   const head = `| Time | Monday | Tuesday | Wednesday | Thursday | Friday |
 |------|--------|---------|-----------|----------|--------|
 `
-  return insertBlock(context, head + rows.join(''), head.length + '| 7am  '.length)
+  insertBlock(context, head + rows.join(''), head.length + '| 7am  '.length)
+  return writeInCell(context, walkIntoCell, 1, 0)
 }
 
 export function slashInsertTimeblock(context: SlashCommandContext): boolean {
   const today = new Date().toLocaleDateString('en-US', { weekday: 'long', month: 'short', day: 'numeric' })
   const head = `## Timeblock - ${today}\n\n| Time | Block |\n|------|-------|\n`
   const rows = Array.from({ length: 16 }, (_, hour) => `| ${hour + 6}:00 |       |\n`)
-  return insertBlock(context, head + rows.join(''), head.length + '| 6:00 | '.length)
+  insertBlock(context, head + rows.join(''), head.length + '| 6:00 | '.length)
+  return writeInCell(context, walkIntoCell, 1, 1)
 }
 
 export function slashInsertTimeline(context: SlashCommandContext): boolean {
   const block = `:::timeline\nTask 1 | ${todayDateString()} | ${dateFromToday(7)} | blue\n:::\n`
-  return insertBlock(context, block, placeOf(block, 'Task 1'))
+  insertBlock(context, block, placeOf(block, 'Task 1'))
+  // The chart would hide what is to be typed over.
+  const { state } = context.view
+  const blockId = timelineBlockId({ lineNumber: state.doc.lineAt(state.selection.main.from).number - 1 })
+  context.view.dispatch({ effects: setTimelineEditing.of({ blockId, editing: true }) })
+  return true
 }
 
 export const slashInsertCallout = (context: SlashCommandContext, type: string): boolean =>

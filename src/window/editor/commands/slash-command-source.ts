@@ -16,6 +16,7 @@ import {
 } from './slash-command.ts'
 import { slashCommandRegistry } from './slash-command-registry.ts'
 import { TIME_COMMANDS } from './time-commands.ts'
+import './slash-menu.css'
 
 interface SlashSourceOptions {
   getNotePath(): string | null
@@ -60,38 +61,33 @@ export function slashCommandSource({ getNotePath, getVaultPath }: SlashSourceOpt
     const request: SlashRequest = { from, pos, selectedText, notePath: getNotePath(), vaultPath: getVaultPath() }
     const found = slashCommandRegistry.search(query, request)
     const scores = slashCommandScores(found.map(({ id }) => id))
-    const rankOf = ({ id, priority = 0 }: SlashCommand) => [scores.get(id)!, priority] as const
-    found.sort((one, other) => {
-      const [[score, priority], [otherScore, otherPriority]] = [rankOf(one), rankOf(other)]
-      return otherScore - score || otherPriority - priority
-    })
-
-    const sections = SLASH_CATEGORY_ORDER.map((category) => found.filter((command) => command.category === category))
+    const sorted = found.toSorted(
+      (one, other) => scores.get(other.id)! - scores.get(one.id)! || (other.priority ?? 0) - (one.priority ?? 0),
+    )
+    const sections = SLASH_CATEGORY_ORDER.map((category) => sorted.filter((command) => command.category === category))
     const options = sections
       .filter((commands) => commands.length)
       .flatMap((commands, rank) => {
         const section = { name: SLASH_CATEGORY_TITLES[commands[0]!.category], rank }
-        return commands.map((command): Completion => {
-          const [score, priority] = rankOf(command)
-          return {
-            label: `/${command.trigger}`,
-            displayLabel: command.title,
-            detail: command.shortcut,
-            type: 'keyword',
-            section,
-            boost: (SLASH_CATEGORY_ORDER.length - rank) * 1000 + score + priority,
-            apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
-              void run(command, {
-                view,
-                from: start,
-                pos: end,
-                selectedText,
-                notePath: getNotePath(),
-                vaultPath: getVaultPath(),
-                source: 'slash',
-              }),
-          }
-        })
+        return commands.map((command, place): Completion => ({
+          label: `/${command.trigger}`,
+          displayLabel: command.title,
+          detail: command.shortcut,
+          type: 'keyword',
+          section,
+          // Otherwise those that fit equally well would stand by their labels.
+          boost: -place,
+          apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
+            void run(command, {
+              view,
+              from: start,
+              pos: end,
+              selectedText,
+              notePath: getNotePath(),
+              vaultPath: getVaultPath(),
+              source: 'slash',
+            }),
+        }))
       })
     return options.length ? { from, to: pos, options, filter: true } : null
   }

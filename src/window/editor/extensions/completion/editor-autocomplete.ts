@@ -1,12 +1,14 @@
 import {
   autocompletion,
   completionKeymap,
+  currentCompletions,
+  setSelectedCompletion,
   startCompletion,
   type Completion,
   type CompletionSource,
 } from '@codemirror/autocomplete'
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
-import { keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import { EditorView, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
@@ -17,6 +19,7 @@ import { textBefore } from './text-before.ts'
 import './completion.css'
 
 const OPENING_DELAY = 10
+const SLASH_COMMAND = /(?:^|\s)(\/[A-Za-z0-9]*)$/
 const OPENERS = [OPENING_FENCE, /\[\[$/, EMOJI_WORD, /(?:^|\s)[#/]$/]
 
 /** Opens the list right behind what it is for; elsewhere the editor waits until somebody pauses. */
@@ -27,6 +30,15 @@ const autocompleteTriggers = ViewPlugin.define(() => ({
     if (OPENERS.some((opener) => opener.test(text))) setTimeout(() => startCompletion(view), OPENING_DELAY)
   },
 }))
+
+/** A command that is typed to its end is the one that Enter runs, whatever stands above it in the list. */
+const selectTypedCommand = EditorView.updateListener.of(({ view, state, startState }) => {
+  const options = currentCompletions(state)
+  if (!options.length || options === currentCompletions(startState)) return
+  const typed = SLASH_COMMAND.exec(textBefore(state, state.selection.main.head))?.[1]!.toLowerCase()
+  const index = options.findIndex(({ label }) => label === typed)
+  if (index > 0) view.dispatch({ effects: setSelectedCompletion(index) })
+})
 
 function optionClass({ label, type }: Completion): string {
   if (label.startsWith('Create "')) return 'cm-wikilink-create-option'
@@ -39,7 +51,7 @@ function optionClass({ label, type }: Completion): string {
 
 function popupClass(state: EditorState): string {
   const text = textBefore(state, state.selection.main.head)
-  if (/(?:^|\s)\/[A-Za-z0-9]*$/.test(text)) return 'cm-slash-commands-popup'
+  if (SLASH_COMMAND.test(text)) return 'cm-slash-commands-popup'
   if (TASK_EMBED.test(text)) return 'cm-task-embed-popup'
   if (EMOJI_WORD.test(text)) return 'cm-emoji-popup'
   if (state.field(pendingUrlPasteField, false)) return 'cm-smart-url-popup'
@@ -65,6 +77,7 @@ export function editorAutocomplete(
   return [
     autocompleteTriggers,
     emojiShortcodeReplacer,
+    slashSource ? selectTypedCommand : [],
     [
       autocompletion({
         override: sources.filter((source) => source !== undefined),

@@ -1,4 +1,5 @@
 export { besideTables } from './beside-tables.ts'
+export { focusCell, walkIntoCell } from './cell-editing.ts'
 export { renderTableCellHtml } from './cell-html.ts'
 export { findMarkdownTables, findTableAt, type FoundTable } from './find-tables.ts'
 export { tableDecorationsField } from './table-decorations.ts'

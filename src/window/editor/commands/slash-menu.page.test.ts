@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { editorBench } from '#tests/editor-bench/index.ts'
+
+const bench = editorBench()
+
+async function type(text: string, keys: string) {
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  await bench.page.keyboard.type(keys)
+}
+const menu = () => bench.page.locator('.cm-slash-commands-popup')
+const selected = () => menu().locator('[aria-selected]')
+
+test('a slash lists the sections in their order, and what was used leads its own', async () => {
+  const first = (section: string) => menu().locator(`completion-section:text-is("${section}") + li`)
+  await type('a |', '/')
+  await first('Date & Time').waitFor()
+  const sections = await menu().locator('completion-section').allInnerTexts()
+  expect(sections).toEqual(['Basic blocks', 'Date & Time', 'Links & Media', 'Navigate'])
+  expect(await first('Date & Time').innerText()).toContain("Today's Date")
+  await menu().getByText('Current Year').click()
+  await expect.poll(bench.text).toMatch(/^a \d{4}\|$/)
+  await type('|', '/')
+  expect(await first('Date & Time').innerText()).toContain('Current Year')
+})
+
+test('Enter runs the command that was typed, also below others that begin like it', async () => {
+  await type('|', '/time')
+  await expect.poll(() => selected().innerText()).toContain('Current Time')
+})
+
+test('a new table is written in its cells, a timeline in its text', async () => {
+  const { keyboard } = bench.page
+  await type('|', '/table')
+  await expect.poll(() => selected().innerText()).toContain('Table')
+  await keyboard.press('Enter')
+  await keyboard.type('Name')
+  await expect.poll(bench.text).toContain('|| Name | Column 2 |')
+  await type('|', '/timeline')
+  await expect.poll(() => selected().innerText()).toContain('Timeline')
+  await keyboard.press('Enter')
+  await keyboard.type('Move')
+  await expect.poll(bench.text).toMatch(/^:::timeline\nMove\| \|/)
+})
