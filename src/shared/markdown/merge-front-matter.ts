@@ -1,6 +1,7 @@
 import { FRONT_MATTER_ENTRY } from './front-matter.ts'
 
-export type FrontMatterValue = string | number | boolean | readonly string[]
+type Scalar = string | number | boolean
+export type FrontMatterValue = Scalar | readonly Scalar[]
 
 const BLOCK = /^---\r?\n(?:([^]*?)\r?\n)?---(?=\r?\n|$)(?:\r?\n)?/
 /** Belongs to the key above: the items of a list, or whatever else is written below it. */

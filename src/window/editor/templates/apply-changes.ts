@@ -47,9 +47,11 @@ async function folderInVault(target: string): Promise<string> {
 }
 
 function toFrontMatterValue(value: unknown): FrontMatterValue {
-  if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value
-  if (Array.isArray(value)) return value.map((item) => (typeof item === 'object' ? JSON.stringify(item) : String(item)))
-  return value === null || value === undefined ? '' : JSON.stringify(value)
+  const scalar = (item: unknown) =>
+    typeof item === 'string' || typeof item === 'number' || typeof item === 'boolean'
+      ? item
+      : JSON.stringify(item ?? '')
+  return Array.isArray(value) ? value.map(scalar) : scalar(value ?? '')
 }
 
 async function changeFrontMatter(path: string, changes: readonly TemplateFrontMatterChange[]): Promise<void> {
