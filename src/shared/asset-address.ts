@@ -4,6 +4,16 @@ const scheme = 'yorv-asset://'
 /** Below this path the page's server shows the vault's files. */
 export const assetPath = '/vault/'
 
+/** Where a bare file name is looked for when the vault's top level has no such file. */
+const assetFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'images', 'Images', 'files', 'Files']
+
+/** The paths at which the file of an address may lie in the vault. Throws where the address is malformed. */
+export function assetPlaces(url: string): string[] {
+  const address = url.split(/[#?]/, 1)[0] ?? ''
+  const path = decodeURIComponent(address.replace(/^yorv-asset:\/\/[^/]*\/?/i, ''))
+  return /[/\\]/.test(path) ? [path] : [path, ...assetFolders.map((folder) => `${folder}/${path}`)]
+}
+
 /**
  * "Images/my pic #1.png" as an address. Only what would break it is encoded: paths taken from notes are
  * often encoded already.

@@ -1,12 +1,10 @@
 import { open, stat } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve } from 'node:path'
+import { isAbsolute, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
+import { assetPlaces } from '#shared/asset-address.ts'
 import { assetMimeType, isExecutableAsset } from './asset-types.ts'
 import { parseByteRange } from './byte-range.ts'
-
-/** Where a bare file name is looked for when the vault's top level has no such file. */
-const fallbackFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'images', 'Images', 'files', 'Files']
 
 export interface AssetRequest {
   /** "yorv-asset://vault/Images/x.png" */
@@ -33,15 +31,14 @@ const plain = (status: number, body: string, headers: Record<string, string> = {
 export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | null }): AssetHandler {
   return async (request) => {
     try {
-      const path = assetPathFromUrl(request.url)
       const vault = getVaultPath()
       if (!vault) return plain(404, 'No vault configured')
-      const inVault = relative(vault, resolve(vault, path))
-      if (/^\.\.(?:[/\\]|$)/.test(inVault) || isAbsolute(inVault)) return plain(403, 'Forbidden')
-      const { file, exists } = await findAsset(vault, path)
+      const asset = await findAsset(vault, request.url)
+      if (!asset) return plain(403, 'Forbidden')
+      const { file, exists } = asset
       // The address itself may end otherwise: "drawing.svg/." is the same file.
       if (isExecutableAsset(file)) {
-        console.warn('[Protocol] Refused executable asset:', path)
+        console.warn('[Protocol] Refused executable asset:', file)
         return plain(403, 'Forbidden')
       }
       if (!exists) {
@@ -56,21 +53,13 @@ export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | 
   }
 }
 
-export function assetPathFromUrl(url: string): string {
-  const address = url.split(/[#?]/, 1)[0] ?? ''
-  return decodeURIComponent(address.replace(/^yorv-asset:\/\/[^/]*\/?/, ''))
-}
-
-async function findAsset(vault: string, path: string): Promise<{ file: string; exists: boolean }> {
-  const file = resolve(vault, path)
-  if (await isFile(file)) return { file, exists: true }
-  if (!/[/\\]/.test(path)) {
-    for (const folder of fallbackFolders) {
-      const other = join(vault, folder, path)
-      if (await isFile(other)) return { file: other, exists: true }
-    }
-  }
-  return { file, exists: false }
+/** The file of the vault that an address means; null for all that lies outside. */
+export async function findAsset(vault: string, url: string): Promise<{ file: string; exists: boolean } | null> {
+  const places = assetPlaces(url).map((path) => resolve(vault, path))
+  const inVault = relative(vault, places[0]!)
+  if (/^\.\.(?:[/\\]|$)/.test(inVault) || isAbsolute(inVault)) return null
+  for (const file of places) if (await isFile(file)) return { file, exists: true }
+  return { file: places[0]!, exists: false }
 }
 
 /** Throws for anything else that bears the name: opening a pipe, say, would never end. */

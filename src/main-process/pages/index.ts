@@ -3,10 +3,10 @@ export type { PageHandler } from './page-files.ts'
 export type { OutsideHosts } from './content-policy.ts'
 export {
   type AssetHandler,
-  assetPathFromUrl,
   type AssetRequest,
   type AssetResponse,
   createAssetHandler,
+  findAsset,
   readAsset,
 } from './assets.ts'
 export { assetMimeType } from './asset-types.ts'

@@ -72,7 +72,7 @@ export function createShellSubject(given: Given) {
     tray.rebuildTrayMenu()
   })
   channels.listen('draws-questions', (page) => page.mode === 'main' && windows.markDrawingQuestions())
-  registerWindowHandlers({ channels, windows, desktop })
+  registerWindowHandlers({ ...given, windows })
   registerContextMenuHandlers({ ...given, translate, popupMenu: menus.popupMenu })
   registerUpdateHandlers(given)
 

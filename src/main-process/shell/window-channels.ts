@@ -1,4 +1,5 @@
 import type { Desktop } from '#desktop'
+import { findAsset } from '../pages/index.ts'
 import type { Context } from '../start/context.ts'
 
 /** What pages ask of the windows; each acts on the window it names, whoever asks. */
@@ -6,7 +7,8 @@ export function registerWindowHandlers({
   channels,
   windows,
   desktop,
-}: Pick<Context, 'channels' | 'windows' | 'desktop'>) {
+  getVaultPath,
+}: Pick<Context, 'channels' | 'windows' | 'desktop' | 'getVaultPath'>) {
   channels.handle('window-minimize', () => windows.getMainWindow()?.minimize())
   channels.handle('window-maximize', () => {
     const window = windows.getMainWindow()
@@ -16,7 +18,7 @@ export function registerWindowHandlers({
   channels.handle('window-close', () => windows.getMainWindow()?.close())
   channels.handle('set-fullscreen', (_page, flag) => windows.getMainWindow()?.setFullScreen(Boolean(flag)))
   channels.handle('is-fullscreen', () => windows.getMainWindow()?.isFullScreen() ?? false)
-  channels.handle('open-external', (_page, address) => openExternal(desktop, address))
+  channels.handle('open-external', (_page, address) => openExternal(desktop, address, getVaultPath()))
 
   const show = (name: 'quickCapture' | 'taskCapture') => () => windows.openCapture(name).then(() => true as const)
   channels.handle('quick-capture-show', show('quickCapture'))
@@ -40,10 +42,16 @@ export function registerWindowHandlers({
   })
 }
 
-/** Only web pages leave the program: other schemes could start anything. */
-export async function openExternal(desktop: Desktop, address: unknown): Promise<boolean> {
+/** Web pages leave the program, and files of the vault go to their own: other schemes could start anything. */
+export async function openExternal(desktop: Desktop, address: unknown, vault: string | null = null): Promise<boolean> {
   try {
     const { protocol, href } = new URL(String(address))
+    if (protocol === 'yorv-asset:') {
+      const asset = vault ? await findAsset(vault, String(address)) : null
+      const refusal = asset?.exists ? await desktop.openPath(asset.file) : 'There is no such file in the vault'
+      if (refusal) console.warn('[Main] Could not open a file of the vault:', refusal)
+      return !refusal
+    }
     if (protocol !== 'http:' && protocol !== 'https:') {
       console.warn('[Main] Blocked non-http(s) URL:', address)
       return false

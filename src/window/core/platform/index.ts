@@ -24,4 +24,5 @@ export {
   type ShellController,
   type ShellPort,
 } from './shell-controller.ts'
+export { getVoicePort, type VoicePort } from './voice-port.ts'
 export { localTextStorage, type TextStorage } from './text-storage.ts'

@@ -9,6 +9,7 @@ export {
   vaultSwitch,
   type VaultController,
 } from './vault-controller.ts'
+export { showPicture } from './show-picture.ts'
 export { createVaultFileEvents, vaultFileEvents, vaultIndexAdapter } from './vault-file-events.ts'
 export { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 export { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'

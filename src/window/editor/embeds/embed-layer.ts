@@ -1,8 +1,20 @@
-import { StateEffect, StateField, type EditorState, type Extension, type SelectionRange } from '@codemirror/state'
-import { Decoration, EditorView, type DecorationSet, type WidgetType } from '@codemirror/view'
+import {
+  StateEffect,
+  StateField,
+  type EditorState,
+  type Extension,
+  type SelectionRange,
+  type StateEffectType,
+} from '@codemirror/state'
+import { Decoration, EditorView, ViewPlugin, type DecorationSet, type WidgetType } from '@codemirror/view'
 import { documentParsed, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
 import { inlineAnalysisField } from '../extensions/inline/inline-analysis.ts'
-import { isLivePreviewHeld, previewModeFacet, releasesLivePreviewHold } from '../extensions/live-preview/index.ts'
+import {
+  forceLivePreviewRefresh,
+  isLivePreviewHeld,
+  previewModeFacet,
+  releasesLivePreviewHold,
+} from '../extensions/live-preview/index.ts'
 import { embedTextField } from './embed-texts.ts'
 
 export interface EmbedLayer<Embed extends TextRange> {
@@ -21,6 +33,11 @@ export const refreshEmbeds = StateEffect.define<null>()
 
 const setFocused = StateEffect.define<boolean>()
 
+const isRefresh = (effect: StateEffect<unknown>) =>
+  [setFocused, refreshEmbeds, forceLivePreviewRefresh, documentParsed].some((kind) =>
+    effect.is(kind as StateEffectType<unknown>),
+  )
+
 const focusField = StateField.define<boolean>({
   create: () => false,
   update(focused, { effects }) {
@@ -30,6 +47,13 @@ const focusField = StateField.define<boolean>({
 })
 
 const focusReport = EditorView.focusChangeEffect.of((_state, focused) => setFocused.of(focused))
+
+/** What is drawn in the theme's colours is drawn again when they change. */
+const themeFollower = ViewPlugin.define((view) => {
+  const observer = new MutationObserver(() => view.dispatch({ effects: refreshEmbeds.of(null) }))
+  observer.observe(document.documentElement, { attributeFilter: ['class'] })
+  return { destroy: () => observer.disconnect() }
+})
 
 /** At the edge of the range counts as touched. */
 export const touches = ({ from, to }: TextRange, range: SelectionRange): boolean => range.from <= to && range.to >= from
@@ -57,10 +81,10 @@ export function embedLayer<Embed extends TextRange>({ find, draw, isEdited, bloc
         selection !== undefined ||
         reconfigured ||
         releasesLivePreviewHold([transaction]) ||
-        effects.some((effect) => effect.is(setFocused) || effect.is(refreshEmbeds) || effect.is(documentParsed))
+        effects.some(isRefresh)
       return isStale ? build(state) : decorations
     },
     provide: (layer) => EditorView.decorations.from(layer),
   })
-  return [syntaxTreeField, inlineAnalysisField, embedTextField, focusField, focusReport, field]
+  return [syntaxTreeField, inlineAnalysisField, embedTextField, focusField, focusReport, themeFollower, field]
 }

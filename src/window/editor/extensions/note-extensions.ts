@@ -2,6 +2,9 @@ import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, placeholder } from '@codemirror/view'
 import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
 import { pastePlainText } from '../commands/index.ts'
+import { attachmentEmbeds } from '../embeds/attachments/index.ts'
+import { diagrams } from '../embeds/diagrams/index.ts'
+import { noteEmbeds, noteOpener } from '../embeds/notes/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
@@ -88,9 +91,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     unlessRaw(urlClickHandler),
     unlessRaw(dueBadgeExtension),
     unlessRaw(frontmatterCollapse),
-    /* embedded attachments */ later,
-    /* embedded notes */ later,
-    /* diagrams */ later,
+    unlessRaw(attachmentEmbeds, noteEmbeds, noteOpener.of(links.open), diagrams),
     unlessRaw(timelineExtension()),
     /* embedded drawings */ later,
     wikilinkClickHandler({ ...links, rawMode }),

@@ -3,13 +3,13 @@ import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
-import { vaultFileEvents } from '#core/vault/index.ts'
 import { EDITOR_SAVE_REQUIRED, isAtOrBelow, openEditorRegistry, stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { VAULT_GONE, type NoteText, type TextChange } from '#shared/notes/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { onNoteChanged } from './changed-notes.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
@@ -178,12 +178,7 @@ let isFollowing = false
 function followFiles() {
   if (isFollowing) return
   isFollowing = true
-  const reload = ({ path, version }: { path: string; version?: string }) => void find(path)?.fileChanged(version)
-  // Many programs replace a file instead of writing into it.
-  vaultFileEvents.onFileAdded(reload)
-  vaultFileEvents.onFileChanged(reload)
-  // Of our own writes the main process tells at once.
-  requireAppBridge().onNoteWritten(reload)
+  onNoteChanged(({ path, version }) => void find(path)?.fileChanged(version))
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
     wait(path === undefined ? saveBeforeLeaving() : openEditorRegistry.flush(path))

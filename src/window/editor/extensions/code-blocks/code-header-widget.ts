@@ -1,19 +1,13 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
 import { copyToClipboard } from '#core/platform/clipboard.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
+import { element } from '../element.ts'
 import type { CodeFenceInfo } from './fence-info.ts'
 
 const messageTime = 2400
 const copyIcon =
   '<svg class="cm-code-copy-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" aria-hidden="true">' +
   '<rect x="9" y="9" width="12" height="12" rx="2.5"/><path d="M5 15a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2h8a2 2 0 0 1 2 2"/></svg>'
-
-function element(name: string, className: string, text = ''): HTMLElement {
-  const made = document.createElement(name)
-  made.className = className
-  made.textContent = text
-  return made
-}
 
 /** Stands for an opening fence: what the code is, and a button that copies it. */
 export class CodeBlockHeaderWidget extends WidgetType {

@@ -9,6 +9,7 @@ import {
   trackTaskMarkedDone,
   type TaskLineEdit,
 } from './edit-task-line.ts'
+import { element } from '../element.ts'
 import { openDatePicker } from './open-date-picker.ts'
 import { isFinishedStatus, type TaskMarkerStatus } from './task-marker-statuses.ts'
 import './tasks.css'
@@ -32,13 +33,6 @@ const PRIORITIES: [label: string, priority: TaskPriority | null][] = [
 
 /** The window has one task menu at most. */
 let closeOpenMenu = () => {}
-
-function element(tag: string, className: string, text = ''): HTMLElement {
-  const made = document.createElement(tag)
-  made.className = className
-  made.textContent = text
-  return made
-}
 
 /** What a task's checkbox offers on a right click. */
 export function editorTaskMenu(

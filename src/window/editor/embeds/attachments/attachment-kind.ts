@@ -1,0 +1,17 @@
+import { isImagePath, isPdfPath, isVideoPath } from '../../screen/file-kinds.ts'
+
+export type EmbedKind = 'image' | 'audio' | 'video' | 'pdf' | 'other'
+
+/** Voice recordings end in "webm". */
+const audio = new Set(['webm', 'm4a', 'mp3', 'ogg', 'oga', 'wav', 'aac', 'flac'])
+
+/** Without the dot; empty for names without one. */
+export const getFileExtension = (path: string): string =>
+  path.includes('.') ? path.slice(path.lastIndexOf('.') + 1).toLowerCase() : ''
+
+export function embedKindOf(path: string): EmbedKind {
+  if (isImagePath(path)) return 'image'
+  if (audio.has(getFileExtension(path))) return 'audio'
+  if (isVideoPath(path)) return 'video'
+  return isPdfPath(path) ? 'pdf' : 'other'
+}

@@ -1,0 +1,99 @@
+import type { EditorView } from '@codemirror/view'
+import { getShellPort } from '#core/platform/index.ts'
+import { showPicture } from '#core/vault/show-picture.ts'
+import { uiController } from '#core/workspace/ui-controller.ts'
+import { parseImageSizeAlt } from '#editor/dialect/index.ts'
+import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { element } from '../../extensions/element.ts'
+import { PlainWidget } from '../../extensions/live-preview/index.ts'
+import { actionButton } from '../action-button.ts'
+import { icon } from '../icons.ts'
+import { embedKindOf, type EmbedKind } from './attachment-kind.ts'
+import { audioPlayer, videoPlayer } from './players.ts'
+
+const looks: Record<EmbedKind, { className: string; height: number; missing: string }> = {
+  image: { className: 'cm-attachment-image', height: 200, missing: 'File not found: ' },
+  audio: { className: 'cm-attachment-audio', height: 64, missing: 'Audio not found: ' },
+  video: { className: 'cm-attachment-video', height: 300, missing: 'Video not found: ' },
+  pdf: { className: 'cm-attachment-pdf-embed', height: 420, missing: '' },
+  other: { className: 'cm-attachment-inline', height: 24, missing: '' },
+}
+
+const sizeOnly = /^[1-9]\d*(?:x[1-9]\d*)?$/
+
+async function openAttachment(target: string) {
+  const opened = await getShellPort().openExternal?.(vaultAssetUrl(target))
+  if (opened === false) uiController.showToast(`Could not open "${target}"`, 'error')
+}
+
+/** A file of the vault, shown as what it is. */
+export class AttachmentWidget extends PlainWidget {
+  readonly target: string
+  readonly alias: string | null
+
+  constructor(target: string, alias: string | null) {
+    super()
+    this.target = target
+    this.alias = alias
+  }
+
+  override get estimatedHeight() {
+    return looks[embedKindOf(this.target)].height
+  }
+
+  override toDOM(view: EditorView) {
+    const { target } = this
+    const label = this.alias ?? target
+    const kind = embedKindOf(target)
+    const { className, missing } = looks[kind]
+    const container = element('span', `cm-attachment-container ${className}`)
+    const notFound = () => {
+      container.classList.add('cm-attachment-not-found')
+      container.textContent = missing + target
+      view.requestMeasure()
+    }
+    if (kind === 'image') container.append(this.#picture(view, notFound))
+    else if (kind === 'audio') container.append(audioPlayer(target, label, view, notFound))
+    else if (kind === 'video') container.append(videoPlayer(target, label, view, notFound))
+    else if (kind === 'pdf') container.append(...this.#document(view, label))
+    else {
+      const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(target))
+      chip.prepend(icon('paperclip'))
+      container.append(chip)
+    }
+    return container
+  }
+
+  #picture(view: EditorView, notFound: () => void) {
+    const { target, alias } = this
+    const { alt, width, height } = parseImageSizeAlt(
+      alias && sizeOnly.test(alias) ? `${target}|${alias}` : (alias ?? target),
+    )
+    const image = element('img', 'cm-attachment-image-element')
+    image.loading = 'lazy'
+    image.alt = alt
+    if (width) image.width = width
+    if (height) {
+      image.height = height
+      image.style.height = `${height}px`
+    }
+    image.onload = () => view.requestMeasure()
+    image.onerror = notFound
+    showPicture(image, vaultAssetUrl(target))
+    return image
+  }
+
+  #document(view: EditorView, label: string) {
+    const frame = element('iframe', 'cm-attachment-pdf-iframe')
+    frame.title = label
+    frame.loading = 'lazy'
+    frame.onload = () => view.requestMeasure()
+    frame.src = drawnAddress(vaultAssetUrl(this.target))
+    return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.target))]
+  }
+
+  /** A click opens the embed for editing, but players and buttons keep theirs. */
+  override ignoreEvent({ target }: Event) {
+    return target instanceof Element && target.closest('audio, video, button') !== null
+  }
+}

@@ -1,0 +1,27 @@
+import type { EditorState } from '@codemirror/state'
+import { isDrawingPath, isMarkdownNotePath } from '#shared/paths/index.ts'
+import { linkResolver } from '../../extensions/links-and-menus/link-resolver.ts'
+import { embedLayer, touches } from '../embed-layer.ts'
+import { drawnEmbedTexts, type EmbedText } from '../embed-texts.ts'
+import { embedKindOf, getFileExtension } from './attachment-kind.ts'
+import { AttachmentWidget } from './attachment-widget.ts'
+import '../embeds.css'
+
+/** Whether an embed is that of a note. One with a dot in its name looks like a file, such as "Release 1.2 plan". */
+export function isNoteTarget(target: string, state: EditorState): boolean {
+  const path = target.trim().split('#', 1)[0]!
+  if (isDrawingPath(path)) return false
+  if (!getFileExtension(path) || isMarkdownNotePath(path)) return true
+  const place = embedKindOf(path) === 'other' && state.facet(linkResolver)(target)
+  return Boolean(place) && isMarkdownNotePath((place as { path: string }).path)
+}
+
+const findAttachmentEmbeds = (state: EditorState): readonly EmbedText[] =>
+  drawnEmbedTexts(state.doc).filter(({ target }) => !isDrawingPath(target) && !isNoteTarget(target, state))
+
+/** Shows embedded files: pictures, players, documents, and a chip for all others. */
+export const attachmentEmbeds = embedLayer({
+  find: findAttachmentEmbeds,
+  draw: ({ target, alias }) => new AttachmentWidget(target, alias),
+  isEdited: touches,
+})

@@ -1,0 +1,86 @@
+import type { EditorView } from '@codemirror/view'
+import { errorText } from '#shared/result.ts'
+import { element } from '../../extensions/element.ts'
+import { PlainWidget } from '../../extensions/live-preview/index.ts'
+
+/** Each element of the window gets an id of its own. */
+let drawn = 0
+
+interface KnownDiagram {
+  id: string
+  svg: string
+}
+
+/** Whoever leaves a diagram's text sees the diagram again at once. */
+const known = new Map<string, KnownDiagram>()
+const MOST_KNOWN = 50
+
+function remember(key: string, diagram: KnownDiagram) {
+  const [first] = known.keys()
+  if (known.size >= MOST_KNOWN) known.delete(first!)
+  known.set(key, diagram)
+}
+
+/** One line that says what is wrong. */
+const errorDetail = (error: unknown): string =>
+  errorText(error)
+    .replace(/^[^]*?Parse error on line \d+:/, 'Parse error:')
+    .split('\n', 1)[0]!
+    .trim() || 'Invalid diagram syntax'
+
+export class DiagramWidget extends PlainWidget {
+  readonly text: string
+  readonly isLight: boolean
+
+  constructor(text: string, isLight: boolean) {
+    super()
+    this.text = text
+    this.isLight = isLight
+  }
+
+  override get estimatedHeight() {
+    return 100
+  }
+
+  override toDOM(view: EditorView) {
+    const id = `mermaid-diagram-${++drawn}`
+    const key = `${this.isLight}\n${this.text}`
+    const container = element('span', 'cm-mermaid-container')
+    const diagram = element('span', 'cm-mermaid-diagram cm-mermaid-loading', 'Rendering diagram…')
+    container.append(diagram)
+    // Links in it would replace the application.
+    container.addEventListener('click', (event) => event.preventDefault())
+
+    const show = ({ svg, id: oldId }: KnownDiagram) => {
+      diagram.innerHTML = svg.replaceAll(oldId, id)
+      diagram.classList.replace('cm-mermaid-loading', 'cm-mermaid-rendered')
+    }
+    const fail = (error: unknown) => {
+      diagram.classList.replace('cm-mermaid-loading', 'cm-mermaid-error')
+      const message = element('span', 'cm-mermaid-error-message')
+      message.append(
+        element('span', 'cm-mermaid-error-label', 'Mermaid Syntax Error'),
+        element('span', 'cm-mermaid-error-detail', errorDetail(error)),
+      )
+      diagram.replaceChildren(message)
+    }
+
+    const before = known.get(key)
+    if (before) show(before)
+    else
+      void import('./render-diagram.ts')
+        .then(({ renderDiagram }) => renderDiagram(id, this.text, this.isLight, view.contentDOM.clientWidth))
+        .then((svg) => {
+          remember(key, { id, svg })
+          show({ id, svg })
+        })
+        .catch(fail)
+        .then(() => view.requestMeasure())
+    return container
+  }
+
+  /** A click places the cursor in the block, which shows its text. */
+  override ignoreEvent() {
+    return false
+  }
+}

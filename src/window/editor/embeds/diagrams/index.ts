@@ -1,0 +1,16 @@
+import { parsedDocument } from '#editor/dialect/index.ts'
+import { analyzeBlocks } from '../../extensions/live-preview/index.ts'
+import { embedLayer } from '../embed-layer.ts'
+import { isLightTheme } from './diagram-theme.ts'
+import { DiagramWidget } from './diagram-widget.ts'
+import '../embeds.css'
+
+/** Draws closed "mermaid" blocks as diagrams. */
+export const diagrams = embedLayer({
+  find: ({ doc }) =>
+    analyzeBlocks(doc, parsedDocument(doc))
+      .codeBlocks.filter(({ closed, language, code }) => closed && language.toLowerCase() === 'mermaid' && code.trim())
+      .map(({ from, closeTo, code }) => ({ from, to: closeTo, code })),
+  draw: ({ code }) => new DiagramWidget(code, isLightTheme()),
+  isEdited: ({ from, to }, { head }) => head >= from && head <= to,
+})

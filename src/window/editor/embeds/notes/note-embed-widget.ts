@@ -1,0 +1,118 @@
+import { EditorView } from '@codemirror/view'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { isBoardPath, isDrawingPath, isLockedFilePath } from '#shared/paths/index.ts'
+import { element } from '../../extensions/element.ts'
+import type { LinkPlace } from '../../extensions/links-and-menus/link-resolver.ts'
+import { isModClick } from '../../extensions/links-and-menus/pointer.ts'
+import { PlainWidget } from '../../extensions/live-preview/index.ts'
+import { onNoteChanged } from '../../session/changed-notes.ts'
+import { actionButton } from '../action-button.ts'
+import { icon } from '../icons.ts'
+import { noteOpener } from './note-opener.ts'
+import { sectionOfNote } from './note-section.ts'
+import { readNoteCached } from './note-texts.ts'
+import { showText, type ShownText } from './shown-text.ts'
+
+const cleanups = new WeakMap<HTMLElement, () => void>()
+
+/** As high as an embed was when it was last drawn, so that the text below does not jump while it is read again. */
+const heights = new Map<string, number>()
+
+function refusal(path: string): string | null {
+  if (isLockedFilePath(path)) return 'This embedded note is locked'
+  return isBoardPath(path) || isDrawingPath(path) ? 'This file cannot be shown as a note embed' : null
+}
+
+/** Another note, or a part of one, under its name. */
+export class NoteEmbedWidget extends PlainWidget {
+  readonly title: string
+  /** Null for a missing note, undefined as long as nobody can tell. */
+  readonly path: string | null | undefined
+  readonly anchor: string
+
+  constructor(title: string, place: LinkPlace | null | undefined) {
+    super()
+    this.title = title
+    this.path = place && place.path
+    this.anchor = place?.anchor ?? ''
+  }
+
+  get #key() {
+    return `${this.path}#${this.anchor}`
+  }
+
+  override get estimatedHeight() {
+    return heights.get(this.#key) ?? -1
+  }
+
+  override toDOM(view: EditorView) {
+    const { path, anchor, title } = this
+    const container = element('div', 'cm-note-embed')
+    const heading = actionButton('cm-note-embed-title', title, (event) => {
+      if (path) view.state.facet(noteOpener)({ path, anchor }, isModClick(event))
+    })
+    heading.prepend(icon('file'))
+    const body = element('div', 'cm-note-embed-body')
+    container.append(heading, body)
+    for (const type of ['mousedown', 'contextmenu'])
+      container.addEventListener(type, (event) => event.stopPropagation())
+    if (path) this.#fill(container, body, path, view)
+    else {
+      heading.disabled = true
+      body.textContent = path === null ? 'Embedded note not found' : 'Loading embedded note…'
+    }
+    return container
+  }
+
+  #fill(container: HTMLElement, body: HTMLElement, path: string, view: EditorView) {
+    const startRead = createNewestOnly()
+    let text: ShownText | null = null
+    const measured = () =>
+      view.requestMeasure({
+        key: container,
+        read: () => void (container.isConnected && heights.set(this.#key, container.offsetHeight)),
+      })
+
+    function tell(message: string) {
+      text?.destroy()
+      text = null
+      body.textContent = message
+    }
+    const show = async () => {
+      const isCurrent = startRead()
+      const note = await readNoteCached(path).catch(() => null)
+      if (!isCurrent()) return
+      const section = note && sectionOfNote(note, this.anchor)
+      if (!note) tell('Unable to read embedded note')
+      else if (section === null) tell('Embedded heading or block not found')
+      else if (!section.trim()) tell('This embedded note is empty')
+      else if (text) text.replace(section)
+      else {
+        body.textContent = ''
+        text = showText(body, section, this.title, view)
+      }
+      container.style.minHeight = ''
+      measured()
+    }
+
+    const refused = refusal(path)
+    if (refused) return tell(refused)
+    container.style.minHeight = `${heights.get(this.#key) ?? 0}px`
+    tell('Loading embedded note…')
+    void show()
+    const stop = onNoteChanged((changed) => changed.path === path && void show())
+    cleanups.set(container, () => {
+      startRead()
+      stop()
+      text?.destroy()
+    })
+  }
+
+  override destroy(container: HTMLElement) {
+    cleanups.get(container)?.()
+  }
+
+  override ignoreEvent() {
+    return true
+  }
+}

@@ -1,0 +1,33 @@
+import type { Text } from '@codemirror/state'
+import { notesController } from '#core/notes/index.ts'
+import { docOf } from '#editor/dialect/index.ts'
+import { onNoteChanged } from '../../session/changed-notes.ts'
+
+const KEPT_MS = 10_000
+const MOST = 40
+
+interface Read {
+  doc: Promise<Text | null>
+  at: number
+}
+
+const reads = new Map<string, Read>()
+let isFollowing = false
+
+/** The text of another note for showing, read once for all that show it; null when there is none. */
+export function readNoteCached(path: string): Promise<Text | null> {
+  if (!isFollowing) {
+    isFollowing = true
+    onNoteChanged((note) => void reads.delete(note.path))
+  }
+  const known = reads.get(path)
+  const now = Date.now()
+  if (known && now - known.at < KEPT_MS) return known.doc
+  reads.delete(path)
+  const [first] = reads.keys()
+  if (reads.size >= MOST) reads.delete(first!)
+  const doc = notesController.read(path).then((text) => (text === null ? null : docOf(text)))
+  reads.set(path, { doc, at: now })
+  doc.catch(() => reads.delete(path))
+  return doc
+}

@@ -1,0 +1,56 @@
+import { EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { vaultTree } from '#core/workspace/index.ts'
+import { linkResolver } from '../../extensions/links-and-menus/link-resolver.ts'
+import { forceLivePreviewRefresh, previewModeFacet } from '../../extensions/live-preview/index.ts'
+import { livePreviewExtensions } from '../../extensions/live-preview/live-preview-extensions.ts'
+import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from '../../extensions/setup/index.ts'
+import { dueBadgeExtension } from '../../extensions/tasks/due-badges.ts'
+import { attachmentEmbeds } from '../attachments/index.ts'
+
+const shown = [
+  markdownLanguageSupport(),
+  editorSyntaxColors,
+  livePreviewExtensions,
+  dueBadgeExtension,
+  attachmentEmbeds,
+  previewModeFacet.of(true),
+  EditorState.readOnly.of(true),
+  EditorView.editable.of(false),
+  EditorState.changeFilter.of(() => false),
+  EditorView.lineWrapping,
+  EditorView.perLineTextDirection.of(true),
+  lineDirectionPlugin,
+]
+
+export interface ShownText {
+  view: EditorView
+  replace(text: string): void
+  destroy(): void
+}
+
+/** A part of another note inside an editor: formatted as there, and nobody can write in it. */
+export function showText(parent: HTMLElement, text: string, label: string, outer: EditorView): ShownText {
+  const view = new EditorView({
+    parent,
+    doc: text,
+    extensions: [
+      shown,
+      linkResolver.of(outer.state.facet(linkResolver)),
+      EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
+    ],
+  })
+  // Links to notes that appeared or vanished look different.
+  const stop = vaultTree.subscribe(() => view.dispatch({ effects: forceLivePreviewRefresh.of(null) }))
+  return {
+    view,
+    replace(next) {
+      if (next === view.state.doc.toString()) return
+      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: next }, filter: false })
+    },
+    destroy() {
+      stop()
+      view.destroy()
+    },
+  }
+}

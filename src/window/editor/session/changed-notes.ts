@@ -1,0 +1,26 @@
+import { findAppBridge } from '#core/runtime/index.ts'
+import { vaultFileEvents } from '#core/vault/index.ts'
+
+export interface ChangedNote {
+  path: string
+  /** Of writes by this program. */
+  version?: string
+}
+
+const listeners = new Set<(note: ChangedNote) => void>()
+let isFollowing = false
+
+/** Tells of every note whose file was written, by whomever. Returns a function that ends it. */
+export function onNoteChanged(listener: (note: ChangedNote) => void): () => void {
+  if (!isFollowing) {
+    isFollowing = true
+    const tell = (note: ChangedNote) => listeners.forEach((one) => one(note))
+    // Many programs replace a file instead of writing into it.
+    vaultFileEvents.onFileAdded(tell)
+    vaultFileEvents.onFileChanged(tell)
+    // Of our own writes the main process tells at once.
+    findAppBridge()?.onNoteWritten?.(tell)
+  }
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
