@@ -88,7 +88,8 @@ export class AttachmentWidget extends PlainWidget {
     frame.title = label
     frame.loading = 'lazy'
     frame.onload = () => view.requestMeasure()
-    frame.src = drawnAddress(vaultAssetUrl(this.target))
+    // The viewer's list of pages would take half of the width.
+    frame.src = `${drawnAddress(vaultAssetUrl(this.target))}#navpanes=0`
     return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.target))]
   }
 

@@ -9,18 +9,18 @@ import '../embeds.css'
 
 /** Whether an embed is that of a note. One with a dot in its name looks like a file, such as "Release 1.2 plan". */
 export function isNoteTarget(target: string, state: EditorState): boolean {
-  const path = target.trim().split('#', 1)[0]!
-  if (isDrawingPath(path)) return false
+  if (isDrawingPath(target) || embedKindOf(target) !== 'other') return false
+  const path = target.split('#', 1)[0]!.trim()
   if (!getFileExtension(path) || isMarkdownNotePath(path)) return true
-  const place = embedKindOf(path) === 'other' && state.facet(linkResolver)(target)
-  return Boolean(place) && isMarkdownNotePath((place as { path: string }).path)
+  const place = state.facet(linkResolver)(target.trim())
+  return Boolean(place && isMarkdownNotePath(place.path))
 }
 
 const findAttachmentEmbeds = (state: EditorState): readonly EmbedText[] =>
   drawnEmbedTexts(state.doc).filter(({ target }) => !isDrawingPath(target) && !isNoteTarget(target, state))
 
 /** Shows embedded files: pictures, players, documents, and a chip for all others. */
-export const attachmentEmbeds = embedLayer({
+export const attachmentEmbeds = embedLayer<EmbedText>({
   find: findAttachmentEmbeds,
   draw: ({ target, alias }) => new AttachmentWidget(target, alias),
   isEdited: touches,

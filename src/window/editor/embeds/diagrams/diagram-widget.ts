@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { errorText } from '#shared/result.ts'
 import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
+import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 
 /** Each element of the window gets an id of its own. */
 let drawn = 0
@@ -24,7 +25,7 @@ function remember(key: string, diagram: KnownDiagram) {
 /** One line that says what is wrong. */
 const errorDetail = (error: unknown): string =>
   errorText(error)
-    .replace(/^[^]*?Parse error on line \d+:/, 'Parse error:')
+    .replace(/^[^]*?Parse error on line \d+:\s*/, 'Parse error: ')
     .split('\n', 1)[0]!
     .trim() || 'Invalid diagram syntax'
 
@@ -39,7 +40,8 @@ export class DiagramWidget extends PlainWidget {
   }
 
   override get estimatedHeight() {
-    return 100
+    const known = heightOf(this.text)
+    return known < 0 ? 100 : known
   }
 
   override toDOM(view: EditorView) {
@@ -66,16 +68,19 @@ export class DiagramWidget extends PlainWidget {
     }
 
     const before = known.get(key)
-    if (before) show(before)
-    else
-      void import('./render-diagram.ts')
-        .then(({ renderDiagram }) => renderDiagram(id, this.text, this.isLight, view.contentDOM.clientWidth))
-        .then((svg) => {
-          remember(key, { id, svg })
-          show({ id, svg })
-        })
-        .catch(fail)
-        .then(() => view.requestMeasure())
+    if (before) {
+      show(before)
+      return container
+    }
+    keepRoom(container, this.text)
+    void import('./render-diagram.ts')
+      .then(({ renderDiagram }) => renderDiagram(id, this.text, this.isLight, view.contentDOM.clientWidth))
+      .then((svg) => {
+        remember(key, { id, svg })
+        show({ id, svg })
+      })
+      .catch(fail)
+      .then(() => measureDrawn(view, container, this.text))
     return container
   }
 

@@ -16,7 +16,17 @@ const withoutRequests = (text: string): string =>
     .replace(/@\{[^}]*\}/g, (shape) =>
       shape.replace(/(["']?\bimg["']?\s*:\s*)(?:"[^"]*"|'[^']*'|[^\s,}]+)/gi, `$1"${noPicture}"`),
     )
-    .replace(/\burl\(\s*(["']?)\s*(?:https?:)?\/\//gi, 'url($1#')
+    .replace(/\burl\(\s*["']?\s*(?:https?:)?\/\/[^)]*\)/gi, 'none')
+
+/** Lines and their labels have to be seen on every theme's paper. */
+const readable = `
+.flowchart-link, .relation, .transition, .messageLine0, .messageLine1, .relationshipLine { stroke: var(--text-3) }
+.marker, .arrowMarkerPath, marker path { stroke: var(--text-3) }
+.marker:not(.er), .arrowMarkerPath { fill: var(--text-3) }
+.edgeLabel, .edgeLabel p, .edgeLabel rect, .labelBkg, .image-shape p, .icon-shape p { color: var(--text-2); fill: var(--text-2); background-color: var(--paper) }
+.edgeLabel rect { fill: var(--paper); opacity: 1 }
+.pieTitleText, .legend text { fill: var(--text) }
+.pieCircle, .pieOuterCircle { stroke: var(--paper) }`
 
 let configuredFor: boolean | null = null
 
@@ -32,6 +42,7 @@ function configure(isLight: boolean) {
     flowchart: { padding: 20, nodeSpacing: 50, rankSpacing: 50 },
     theme: 'base',
     themeVariables: diagramColors(isLight),
+    themeCSS: readable,
     dompurifyConfig: loading,
     // What a diagram may not set for itself.
     secure: [

@@ -1,4 +1,4 @@
-import { EditorView } from '@codemirror/view'
+import type { EditorView } from '@codemirror/view'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { isBoardPath, isDrawingPath, isLockedFilePath } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
@@ -7,6 +7,7 @@ import { isModClick } from '../../extensions/links-and-menus/pointer.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { onNoteChanged } from '../../session/changed-notes.ts'
 import { actionButton } from '../action-button.ts'
+import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 import { icon } from '../icons.ts'
 import { noteOpener } from './note-opener.ts'
 import { sectionOfNote } from './note-section.ts'
@@ -14,9 +15,6 @@ import { readNoteCached } from './note-texts.ts'
 import { showText, type ShownText } from './shown-text.ts'
 
 const cleanups = new WeakMap<HTMLElement, () => void>()
-
-/** As high as an embed was when it was last drawn, so that the text below does not jump while it is read again. */
-const heights = new Map<string, number>()
 
 function refusal(path: string): string | null {
   if (isLockedFilePath(path)) return 'This embedded note is locked'
@@ -42,7 +40,7 @@ export class NoteEmbedWidget extends PlainWidget {
   }
 
   override get estimatedHeight() {
-    return heights.get(this.#key) ?? -1
+    return heightOf(this.#key)
   }
 
   override toDOM(view: EditorView) {
@@ -67,12 +65,6 @@ export class NoteEmbedWidget extends PlainWidget {
   #fill(container: HTMLElement, body: HTMLElement, path: string, view: EditorView) {
     const startRead = createNewestOnly()
     let text: ShownText | null = null
-    const measured = () =>
-      view.requestMeasure({
-        key: container,
-        read: () => void (container.isConnected && heights.set(this.#key, container.offsetHeight)),
-      })
-
     function tell(message: string) {
       text?.destroy()
       text = null
@@ -91,13 +83,12 @@ export class NoteEmbedWidget extends PlainWidget {
         body.textContent = ''
         text = showText(body, section, this.title, view)
       }
-      container.style.minHeight = ''
-      measured()
+      measureDrawn(view, container, this.#key)
     }
 
     const refused = refusal(path)
     if (refused) return tell(refused)
-    container.style.minHeight = `${heights.get(this.#key) ?? 0}px`
+    keepRoom(container, this.#key)
     tell('Loading embedded note…')
     void show()
     const stop = onNoteChanged((changed) => changed.path === path && void show())

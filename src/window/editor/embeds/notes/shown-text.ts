@@ -21,6 +21,7 @@ const shown = [
   EditorView.lineWrapping,
   EditorView.perLineTextDirection.of(true),
   lineDirectionPlugin,
+  EditorView.editorAttributes.of({ class: 'cm-shown-text' }),
 ]
 
 export interface ShownText {
