@@ -14,9 +14,16 @@ export function registerAiIpc({ channels, getSetting }: Pick<Context, 'channels'
     return OWN_KEYS.includes(provider) && getSetting(`ai.${provider}.apiKey`, '') ? 'ai-failed' : 'no-api-key'
   }
 
-  channels.handle('summarize-note', () => ({ summary: '', actionItems: [], keyDates: [], risks: [], error: missing() }))
-  channels.handle('format-note', () => ({ formatted: '', error: missing() }))
-  channels.handle('transform-selection', () => ({ transformed: '', error: missing() }))
+  /** Callers know by themselves what to say of a set-up that lacks something. */
+  function refusal() {
+    const error = missing()
+    return error === 'ai-failed' ? { error, message: NOT_AVAILABLE } : { error }
+  }
+
+  channels.handle('summarize-note', () => ({ summary: '', actionItems: [], keyDates: [], risks: [], ...refusal() }))
+  channels.handle('refine-tags', () => ({ confirmed: [], rejected: [], additions: [], ...refusal() }))
+  channels.handle('format-note', () => ({ formatted: '', ...refusal() }))
+  channels.handle('transform-selection', () => ({ transformed: '', ...refusal() }))
   channels.handle('get-cached-note-summary', () => null)
   channels.handle('get-ai-quota-snapshot', () => null)
   channels.handle('ollama-list-models', () => ({ ok: false, models: [], error: NOT_AVAILABLE }))

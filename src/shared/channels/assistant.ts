@@ -41,6 +41,30 @@ export interface UrlMetadata {
   mediaType: string | null
 }
 
+/** Why the assistant has no answer. The message is for the user. */
+interface AssistantRefusal {
+  error?: string
+  blocked_reason?: string
+  message?: string
+}
+
+export interface NoteSummary extends AssistantRefusal {
+  summary: string
+  actionItems: string[]
+  keyDates: { date: string; context: string }[]
+  risks: string[]
+  /** Whether it was made earlier, of the same text. */
+  cached?: boolean
+  provider?: string
+}
+
+/** What the assistant thinks of the tags that were found for a note, and others that it would add. */
+export interface RefinedTags extends AssistantRefusal {
+  confirmed: string[]
+  rejected: string[]
+  additions: string[]
+}
+
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
@@ -51,8 +75,12 @@ export const assistantChannels = {
   getEmbeddingStatus: request<() => EmbeddingStatus>()('get-embedding-status'),
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
   lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
-  getCachedNoteSummary: request<(...args: unknown[]) => unknown>()('get-cached-note-summary'),
-  summarizeNote: request<(...args: unknown[]) => unknown>()('summarize-note'),
+  getCachedNoteSummary: request<(notePath: string, content: string) => NoteSummary | null>()('get-cached-note-summary'),
+  summarizeNote: request<(notePath: string, content: string) => NoteSummary>()('summarize-note'),
+  refineTags:
+    request<(notePath: string, content: string, foundTags: string[], vaultTags: string[]) => RefinedTags>()(
+      'refine-tags',
+    ),
   formatNote: request<(...args: unknown[]) => unknown>()('format-note'),
   transformSelection: request<(...args: unknown[]) => unknown>()('transform-selection'),
   getAIQuotaSnapshot: request<(...args: unknown[]) => unknown>()('get-ai-quota-snapshot'),

@@ -1,3 +1,4 @@
+import { slashCreateCanvas } from './create-canvas.ts'
 import {
   slashEmbedTask,
   slashInsertBlockRef,
@@ -88,6 +89,16 @@ export const LINKING_COMMANDS: SlashCommand[] = inCategory('linking', [
     keywords: ['reference', '^'],
     shortcut: '[[^]]',
     execute: slashInsertBlockRef,
+  },
+  {
+    id: 'canvas',
+    trigger: 'canvas',
+    title: 'New Canvas',
+    icon: '🎨',
+    keywords: ['drawing', 'excalidraw', 'diagram', 'whiteboard', 'sketch'],
+    description: 'Create a linked canvas and embed it in this note',
+    priority: 9,
+    execute: slashCreateCanvas,
   },
   {
     id: 'embed-task',

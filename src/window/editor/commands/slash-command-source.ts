@@ -3,6 +3,7 @@ import type { EditorView } from '@codemirror/view'
 import { textBefore } from '../extensions/completion/text-before.ts'
 import { isPositionInCode } from '../extensions/setup/code-position.ts'
 import { ACTION_COMMANDS } from './action-commands.ts'
+import { AI_COMMANDS } from './ai-commands.ts'
 import { FORMATTING_COMMANDS } from './formatting-commands.ts'
 import { recordSlashCommandUse, slashCommandScores } from './frecency.ts'
 import { LINKING_COMMANDS } from './linking-commands.ts'
@@ -15,6 +16,7 @@ import {
   type SlashRequest,
 } from './slash-command.ts'
 import { slashCommandRegistry } from './slash-command-registry.ts'
+import { TEMPLATE_COMMANDS } from './template-commands.ts'
 import { TIME_COMMANDS } from './time-commands.ts'
 import './slash-menu.css'
 
@@ -32,8 +34,10 @@ export function registerSlashCommands(): void {
     ...FORMATTING_COMMANDS,
     ...TIME_COMMANDS,
     ...LINKING_COMMANDS,
+    ...TEMPLATE_COMMANDS,
     ...NAVIGATION_COMMANDS,
     ...ACTION_COMMANDS,
+    ...AI_COMMANDS,
   ])
 }
 registerSlashCommands()

@@ -15,7 +15,7 @@ test('a slash lists the sections in their order, and what was used leads its own
   await type('a |', '/')
   await first('Date & Time').waitFor()
   const sections = await menu().locator('completion-section').allInnerTexts()
-  expect(sections).toEqual(['Basic blocks', 'Date & Time', 'Links & Media', 'Navigate'])
+  expect(sections).toEqual(['Basic blocks', 'Date & Time', 'Links & Media', 'Templates', 'Navigate'])
   expect(await first('Date & Time').innerText()).toContain("Today's Date")
   await menu().getByText('Current Year').click()
   await expect.poll(bench.text).toMatch(/^a \d{4}\|$/)

@@ -1,7 +1,8 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { IpcResult } from '#shared/result.ts'
-import { awaitedTexts, awaitText, type AwaitedPlace } from '../awaited-text.ts'
+import { awaitText, type AwaitedPlace } from '../awaited-text.ts'
+import { heldRangesExtension } from '../setup/held-range.ts'
 
 export const PASTED_IMAGE_PLACEHOLDER = '![Uploading...]()'
 
@@ -48,7 +49,7 @@ async function insertImage(view: EditorView, file: File, notePath: string | null
 
 /** A pasted image becomes a file beside the notes and a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
-  awaitedTexts,
+  heldRangesExtension,
   EditorView.domEventHandlers({
     paste(event, view) {
       const item = [...(event.clipboardData?.items ?? [])].find(({ type }) => type.startsWith('image/'))

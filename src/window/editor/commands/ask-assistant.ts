@@ -1,0 +1,95 @@
+import type { AppBridge } from '#shared/channels/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { requireAppBridge } from '#core/runtime/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import { getDocText } from '../dialect/index.ts'
+import { awaitText } from '../extensions/awaited-text.ts'
+import type { SlashCommandContext } from './slash-command.ts'
+
+const getSetting = settingsStore.getState().getSetting
+
+/** Whether the chosen provider can be asked. The window sees of a key only that there is one. */
+export function isAiConfigured(): boolean {
+  const provider = getSetting('ai.provider')
+  if (provider === 'ollama') return true
+  const holder = provider === 'openai' || provider === 'anthropic' ? provider : 'gemini'
+  return Boolean(getSetting(`ai.${holder}.apiKey`))
+}
+
+const trackCommandInvoked = (command: string, { source = 'slash' }: SlashCommandContext) =>
+  trackEvent('command_invoked', { command, source })
+
+interface Question<Answer> {
+  /** Stands in the note until the answer comes. */
+  placeholder: string
+  ask(bridge: AppBridge, notePath: string, text: string): Promise<Answer>
+  /** What is written into the note; nothing takes the placeholder away. */
+  write(answer: Answer): string
+  /** Names the command in the log. */
+  name: string
+}
+
+/** Without an answer the note stays as it was; only a missing set-up is told. */
+async function answerInNote<Answer extends { error?: string; message?: string }>(
+  { view, from, pos: to, notePath }: SlashCommandContext,
+  { placeholder, ask, write, name }: Question<Answer>,
+): Promise<boolean> {
+  const finish = awaitText(view, { from, to, placeholder, notePath, editNote: notesController.rewrite })
+  let written = ''
+  try {
+    const answer = await ask(requireAppBridge(), notePath ?? '', getDocText(view.state.doc))
+    const { error, message = error?.startsWith('no-') && 'AI is not set up yet. See Settings > AI.' } = answer
+    if (message) uiController.showToast(message, 'error')
+    if (!error) written = write(answer)
+  } catch (error) {
+    console.error(`[AI] ${name} failed:`, error)
+  }
+  await finish(written)
+  return true
+}
+
+const summarize: Question<Awaited<ReturnType<AppBridge['summarizeNote']>>>['ask'] = (bridge, notePath, text) =>
+  bridge.summarizeNote(notePath, text)
+
+export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
+  trackCommandInvoked('summarize', context)
+  return answerInNote(context, {
+    name: 'Summarize',
+    placeholder: '> Generating summary...\n',
+    ask(bridge, notePath, text) {
+      const provider = getSetting('ai.useManagedAI') ? 'managed' : getSetting('ai.provider') || 'gemini'
+      trackEvent('ai_summarize_triggered', { source: 'slash', provider, note_length: text.length })
+      return summarize(bridge, notePath, text)
+    },
+    write: ({ summary }) => (summary ? `> **Summary**\n> ${summary.replaceAll('\n', '\n> ')}\n\n` : ''),
+  })
+}
+
+export function extractActionItems(context: SlashCommandContext): Promise<boolean> {
+  trackCommandInvoked('actions', context)
+  return answerInNote(context, {
+    name: 'Extract actions',
+    placeholder: '\n\n## Action Items\n> Extracting...\n',
+    ask: summarize,
+    write({ actionItems }) {
+      const items = actionItems.map((item) => `- [ ] ${item}`)
+      return `\n\n## Action Items\n${items.join('\n') || '- No action items found'}\n`
+    },
+  })
+}
+
+export function suggestTags(context: SlashCommandContext): Promise<boolean> {
+  trackCommandInvoked('autotag', context)
+  const vaultTags = appStore.getState().tags.map(({ name }) => name)
+  return answerInNote(context, {
+    name: 'Suggest tags',
+    placeholder: '\n\n> Analyzing for tags...\n',
+    ask: (bridge, notePath, text) => bridge.refineTags(notePath, text, [], vaultTags),
+    write({ confirmed, additions }) {
+      const tags = [...confirmed, ...additions].map((tag) => `#${tag}`)
+      return tags.length ? `\n\nSuggested tags: ${tags.join(' ')}\n` : ''
+    },
+  })
+}
