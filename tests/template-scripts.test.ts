@@ -62,3 +62,39 @@ test('scripts reach neither the network nor the program, and includes no more', 
   const included = await run('<% await tp.file.include("[[Attack]]") %>', { 'Attack.md': template })
   expect(included).toMatchObject({ output: refused, logs: [] })
 })
+
+test('scripts know the note, ask for changes, and hear of nobody who would answer', async () => {
+  const template = [
+    '<% tp.file.title %> <% tp.file.folder() %> <% tp.file.folder(true) %> <% tp.file.path(true) %> <% tp.file.tags %>',
+    '<%* tp.frontmatter.set("x", 1); tp.frontmatter.y = 2; tp.file.rename("New") %>',
+    '<% tp.frontmatter.tags %> <% tp.frontmatter.x %> <% tp.frontmatter.y %> <% Object.keys(tp.frontmatter) %>',
+    '<% tp.date.now("dddd", "P1D", "05.01.2026", "DD.MM.YYYY") %> <% tp.date.weekday("D", 1, "2026-01-07") %>',
+    '<% await tp.system.prompt("Name") %><% await tp.file.exists("Plan") %>',
+  ]
+  expect(await run(template.join('|'))).toMatchObject({
+    output: 'Plan Projects /v/Projects Projects/Plan.markdown a,b||a,b 1  tags,x|Tuesday 5|false',
+    frontmatter: [{ op: 'set', key: 'x', value: 1 }],
+    fileOps: [{ op: 'rename', target: 'New' }],
+    logs: [],
+  })
+})
+
+test.each([
+  ['a<%* throw new Error("no") %>', 'runtime error: no'],
+  ['<% await tp.system.prompt("Name", "", true) %>', 'runtime error: Templater: prompt cancelled'],
+  ['<%* postMessage({ type: "side_effect", op: "rename", payload: {} }) %>', 'runtime error: A script sent'],
+  ['<%* postMessage({ type: "host_request", id: 1, op: "constructor" }) %>', 'runtime error: A script sent'],
+  ['<%* while (true) tp.file.rename("x") %>', 'runtime error: The template asks for too much'],
+  ['<%* while (true) { %>text<%* } %>', 'runtime error: The template writes too much'],
+  ['<% await tp.file.include("Loop") %>', 'include depth limit (5) exceeded'],
+])('%s: %s', async (template, line) => {
+  const { logs } = await run(template, { 'Loop.md': '<% await tp.file.include("Loop") %>' })
+  expect(logs).toEqual([expect.stringContaining(`[templater] ${line}`)])
+})
+
+test('a script that never ends is ended', async () => {
+  await yorv.page.clock.install()
+  const running = run('<%* while (true); %>')
+  await yorv.page.clock.fastForward(30_000)
+  expect((await running).logs).toEqual(['[templater] idle 30000ms - terminated'])
+})
