@@ -122,6 +122,11 @@ export class DrawnGrid {
     this.#setDirection()
   }
 
+  /** An observer that still watches would keep the whole table in memory. */
+  destroy() {
+    this.#observer?.disconnect()
+  }
+
   #watch() {
     const draw = (entries: IntersectionObserverEntry[]) => {
       for (const { isIntersecting, target } of entries) {

@@ -106,6 +106,10 @@ export class TableWidget extends WidgetType {
     })
   }
 
+  override destroy(container: HTMLElement) {
+    gridOf(container).destroy()
+  }
+
   /** The menu is the editor's, and so are links that are followed instead of written in. */
   override ignoreEvent(event: Event) {
     if (event.type === 'contextmenu') return false
