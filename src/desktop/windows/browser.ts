@@ -100,7 +100,8 @@ export function startBrowser(
       `--component-updater=url-source=${nowhere}`,
       `--gaia-url=${nowhere}`,
       // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
-      '--js-flags=--no-memory-reducer',
+      // The page does it instead when nobody is there, for which it needs the function "gc".
+      '--js-flags=--no-memory-reducer --expose-gc',
       // Hides the bar that warns of unusual switches.
       '--test-type',
       // Chromium refuses to start as root with its sandbox.

@@ -143,7 +143,9 @@ export function applySettingsToDocument(settings: SettingsMap) {
   else root.style.removeProperty('--font-sans')
   set('--font-body', before + bodyStack)
   set('--font-heading', before + headingStack)
-  set('--editor-max-width', settings['editor.readableLineLength'] ? '750px' : '100%')
+  const widthOf = (isReadable: boolean) => (isReadable ? '750px' : '100%')
+  set('--editor-max-width', widthOf(settings['editor.readableLineLength']))
+  set('--zen-max-width', widthOf(settings['editor.zenModeReadableWidth']))
   set('--ui-font-size', uiFontSizes[settings['appearance.uiFontSize']] ?? '14px')
 
   const theme = getAppTheme(settings['appearance.appTheme'])

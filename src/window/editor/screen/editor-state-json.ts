@@ -43,5 +43,8 @@ export function createState(tabId: string, path: string, text: string, extension
       console.warn('[Editor] The kept state cannot be read:', error)
     }
   }
-  return { state: EditorState.create({ doc: docOf(text), extensions }) }
+  const doc = docOf(text)
+  // Where nothing but a heading stands, as in a new daily note, writing goes on below it.
+  const anchor = /^#{1,6} .*\n\s*$/.test(text) ? doc.length : 0
+  return { state: EditorState.create({ doc, selection: { anchor }, extensions }) }
 }

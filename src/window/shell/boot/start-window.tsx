@@ -14,6 +14,7 @@ import { ErrorBoundary } from './error-boundary.tsx'
 import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
+import { giveMemoryBack } from './services/give-memory-back.ts'
 import { loadStored } from './start-up.ts'
 import { WINDOW_MODE } from './window-mode.ts'
 
@@ -34,6 +35,7 @@ function startMainWindow() {
   if (active) void fileViewFor(active)?.load()
   followSettings()
   keepWorkspace()
+  giveMemoryBack()
   addEventListener('pagehide', () => void saveAll())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())
   void loadStored().then(fileWatcher)

@@ -1,6 +1,6 @@
 import { Bookmark, Search, Star, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { appStore, bookmarksController, vaultTree, activePath } from '#core/workspace/index.ts'
+import { appStore, bookmarksController, vaultTree, focusedPath } from '#core/workspace/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
@@ -11,7 +11,7 @@ export function BookmarksPanel() {
   const { t } = useTranslation('sidebar')
   const bookmarks = appStore((state) => state.bookmarks)
   const vaultPath = appStore((state) => state.vaultPath)
-  const active = appStore(activePath)
+  const active = appStore(focusedPath)
   const { index, version } = vaultTree()
   const [filter, setFilter] = useState('')
   const shown = useMemo(() => {

@@ -1,7 +1,7 @@
 import { EllipsisVertical, Lock, LockOpen, Star } from 'lucide-react'
 import { memo, type MouseEvent } from 'react'
 import { protectedFilesService } from '#core/notes/index.ts'
-import { appStore, findNote, uiController, activePath } from '#core/workspace/index.ts'
+import { appStore, findNote, uiController, focusedPath } from '#core/workspace/index.ts'
 import { noteLifecycleBucket, stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import type { VaultFile } from '#core/note-files/file-index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
@@ -75,7 +75,7 @@ export interface FileTreeRowProps {
 /** Knows what concerns it alone, so that a saved or chosen note redraws one row. */
 export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isReached }: FileTreeRowProps) {
   const { path, name, isDirectory } = file
-  const isActive = appStore((state) => activePath(state) === path)
+  const isActive = appStore((state) => focusedPath(state) === path)
   const isIdle = appStore((state) => {
     const note = isDirectory ? undefined : findNote(state.notes, path)
     return note !== undefined && noteLifecycleBucket(note) === 'idle'

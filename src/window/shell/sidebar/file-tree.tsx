@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState, type CSSProperties, type Keyboard
 import { getPlatformCapabilities, isNativeMobile, shellController } from '#core/platform/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { treeLines, type TreeLine } from '#core/note-files/file-index.ts'
-import { appStore, vaultTree, useActivePath } from '#core/workspace/index.ts'
+import { appStore, vaultTree, useFocusedPath } from '#core/workspace/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
@@ -67,7 +67,7 @@ function showMenuOf({ file: { path, isDirectory } }: TreeLine): void {
 export function FileTree({ height }: { height?: number }) {
   const lines = useTreeLines()
   const vaultPath = appStore((state) => state.vaultPath)
-  const active = useActivePath()
+  const active = useFocusedPath()
   const reached = sidebarStore((state) => state.reached)
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
   const place = useMemo(() => {

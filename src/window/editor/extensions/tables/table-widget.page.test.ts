@@ -212,3 +212,16 @@ test('a long table stays where it is while it is written in', async () => {
   await bench.page.waitForTimeout(100)
   expect([await top(), (await shown()).find((row) => row.startsWith('['))]).toEqual([before, '[row 799yz<>] 799'])
 })
+
+test('a long table that is gone from the note leaves the memory', async () => {
+  const rows = Array.from({ length: 500 }, (_, index) => `| ${index} |`)
+  await open(`| a |\n| - |\n${rows.join('\n')}`)
+  const drawn = await bench.page.evaluateHandle(() => new WeakRef(document.querySelector('table')!))
+  await bench.run((view) => view.dispatch({ changes: { from: 0, to: view.state.doc.length } }))
+  await expect
+    .poll(async () => {
+      await bench.page.requestGC()
+      return drawn.evaluate((table) => table.deref() === undefined)
+    })
+    .toBe(true)
+})

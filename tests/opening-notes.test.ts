@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+const lines = (word: string) => `${`${word}\n\n`.repeat(200)}`
+
+let yorv: Driver
+beforeAll(async () => {
+  yorv = await Driver.start({
+    notes: {
+      'Alpha.md': lines('first'),
+      'Beta.md': lines('second'),
+      'Budget.md': `${lines('costs')}## Lamps\n\n${lines('oil')}`,
+      'Work/Plan.md': 'planned\n',
+      'Links.md':
+        'see [[Budget#Lamps]], [[Work/Plan]], [[Gone]]\n\n| a | b |\n| - | - |\n| [[Gone]] | [[Budget#Lamps]] |\n',
+    },
+    settings: { 'editor.zenModeReadableWidth': false },
+  })
+})
+afterAll(() => yorv?.close())
+
+const scrolled = () => yorv.page.locator('.cm-scroller').evaluate(({ scrollTop }) => scrollTop)
+
+test('a note opens at its top, and a tab where it was left', async () => {
+  await yorv.openNote('Alpha', 'first')
+  await yorv.page.locator('.cm-scroller').hover()
+  await yorv.page.mouse.wheel(0, 960)
+  await expect.poll(scrolled).toBe(960)
+  await yorv.openNote('Beta', 'second', { inNewTab: true })
+  await yorv.press('x')
+  expect(await scrolled()).toBe(0)
+  await yorv.page.getByRole('tab', { name: 'Alpha' }).click()
+  await yorv.untilWritingIn('first')
+  await expect.poll(scrolled).toBe(960)
+  await yorv.openNote('Budget', 'costs')
+  // By the next frame the editor has found its place.
+  await yorv.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  expect(await scrolled()).toBe(0)
+})
+
+test('links with a heading or a folder lead there, also from tables', async () => {
+  await yorv.openNote('Links', 'see')
+  const links = yorv.page.locator('.cm-wikilink')
+  const missing = yorv.page.locator('.cm-wikilink-unresolved')
+  expect([await links.count(), await missing.allTextContents()]).toEqual([5, ['Gone', 'Gone']])
+  await links.first().click()
+  await yorv.untilWritingIn('Lamps')
+  await yorv.type('Old ')
+  await yorv.untilSaved('Budget.md', `${lines('costs')}Old ## Lamps\n\n${lines('oil')}`)
+})
+
+test('a new daily note is written below its heading', async () => {
+  await yorv.runCommand('Open Daily Note')
+  await yorv.untilWritingIn(String(new Date().getFullYear()))
+  await yorv.type('slept well')
+  await yorv.page.locator('.cm-line', { hasText: /^slept well$/ }).waitFor()
+})
+
+test('without its readable width, Zen mode gives a note the whole window', async () => {
+  const width = () =>
+    yorv.page
+      .locator('.cm-content')
+      .first()
+      .evaluate(({ clientWidth }) => clientWidth)
+  expect(await width()).toBeLessThanOrEqual(750)
+  await yorv.press('Control+Shift+Enter')
+  await expect.poll(width).toBeGreaterThan(750)
+  await yorv.press('Escape')
+  await expect.poll(width).toBeLessThanOrEqual(750)
+})
+
+test('with two panes the tree marks the note of the one in use', async () => {
+  await yorv.openNote('Alpha', 'first')
+  await yorv.chooseFor('Beta', 'Split Right')
+  await yorv.page.locator('[data-pane="secondary"] .cm-content', { hasText: 'second' }).waitFor()
+  const marked = () => yorv.page.locator('[role="treeitem"][aria-selected="true"]').allTextContents()
+  await expect.poll(marked).toEqual(['Beta'])
+  await yorv.page.locator('[data-pane="primary"] .cm-content').click()
+  await expect.poll(marked).toEqual(['Alpha'])
+})
