@@ -18,4 +18,5 @@ export function giveMemoryBack(): void {
     timer = setTimeout(collect, document.hidden ? whenHidden : whenIdle)
   }
   for (const sign of signsOfLife) addEventListener(sign, wait, { capture: true, passive: true })
+  wait()
 }

@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appStore } from '#core/workspace/index.ts'
 import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
+import { giveMemoryBack } from './give-memory-back.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test.each([
   ['inside', 'linux', '/notes/a.md', '/notes/', ['open /notes/a.md', 'current']],
@@ -67,4 +71,31 @@ test('a burst of changed tabs is written once, and a stopped save not at all', a
   autosave.stop()
   await vi.advanceTimersByTimeAsync(150)
   expect(saved).toHaveLength(1)
+})
+
+test('garbage is collected soon in a hidden window, late in an idle one, and never under the hands of a writer', () => {
+  const page = Object.assign(new EventTarget(), { hidden: false })
+  const gc = vi.fn()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('window', { gc })
+  const collected = [
+    () => {
+      giveMemoryBack()
+      for (let minute = 0; minute < 10; minute++) {
+        vi.advanceTimersByTime(60_000)
+        page.dispatchEvent(new Event('keydown'))
+      }
+    },
+    () => vi.advanceTimersByTime(10 * 60_000),
+    () => {
+      page.hidden = true
+      page.dispatchEvent(new Event('visibilitychange'))
+      vi.advanceTimersByTime(15_000)
+    },
+  ].map((pass) => {
+    pass()
+    return gc.mock.calls.length
+  })
+  expect(collected).toEqual([0, 1, 2])
 })
