@@ -74,8 +74,8 @@ const noteName = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
 
 /** Answers where the note is then. */
 async function moveNote(path: string, { op, target }: TemplateFileOperation): Promise<string> {
-  if (op === 'rename') return newPath(await notesController.rename(path, target))
   const place = placeInVault(target)
+  if (op === 'rename') return newPath(await notesController.rename(path, target))
   // Both "Archive" and "Archive/Plan" are asked for.
   const [folder, name] = isFolder(place) ? [place, noteName(path)] : [pathDirName(place), noteName(place)]
   const moved =
