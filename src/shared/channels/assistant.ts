@@ -42,7 +42,7 @@ export interface UrlMetadata {
 }
 
 /** Why the assistant has no answer. The message is for the user. */
-interface AssistantRefusal {
+export interface AssistantRefusal {
   error?: string
   blocked_reason?: string
   message?: string
@@ -65,6 +65,18 @@ export interface RefinedTags extends AssistantRefusal {
   additions: string[]
 }
 
+export interface FormattedNote extends AssistantRefusal {
+  formatted: string
+  provider?: string
+}
+
+export type SelectionTransformKind = 'proofread' | 'clarity' | 'shorten' | 'summarize' | 'table' | 'custom'
+
+export interface TransformedSelection extends AssistantRefusal {
+  transformed: string
+  provider?: string
+}
+
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
@@ -81,8 +93,12 @@ export const assistantChannels = {
     request<(notePath: string, content: string, foundTags: string[], vaultTags: string[]) => RefinedTags>()(
       'refine-tags',
     ),
-  formatNote: request<(...args: unknown[]) => unknown>()('format-note'),
-  transformSelection: request<(...args: unknown[]) => unknown>()('transform-selection'),
+  formatNote: request<(notePath: string, content: string) => FormattedNote>()('format-note'),
+  /** The instruction is the user's own, for the kind "custom". */
+  transformSelection:
+    request<
+      (notePath: string, text: string, kind: SelectionTransformKind, instruction?: string) => TransformedSelection
+    >()('transform-selection'),
   getAIQuotaSnapshot: request<(...args: unknown[]) => unknown>()('get-ai-quota-snapshot'),
   askBrainStream: request<
     (question: string, scope?: unknown, history?: unknown[]) => unknown,

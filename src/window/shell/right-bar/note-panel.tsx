@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { SimilarNote } from '#shared/channels/assistant.ts'
 import type { VoiceInsightsRecord } from '#shared/channels/attachments.ts'
+import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
@@ -10,7 +11,6 @@ import { Chip, Icon, Spinner } from '#core/ui/index.ts'
 import { RightBarSectionLabel } from '#core/ui/parts/right-bar-parts.tsx'
 import { formatSavedAgo } from './saved-ago.ts'
 
-const MOST_SIMILAR = 8
 const SHOWN_SIMILAR = 5
 const PAUSE_AFTER_SAVE_MS = 2000
 
@@ -29,12 +29,7 @@ function useSimilarNotes(path: string | null, modified: number | undefined) {
     let isGone = false
     async function load(from: string) {
       asked.current = from
-      let notes: readonly SimilarNote[] = []
-      try {
-        notes = (await findAppBridge()?.getSimilarNotes?.(from, MOST_SIMILAR)) ?? []
-      } catch (error) {
-        console.error('[rightBar] failed to load similar notes', error)
-      }
+      const notes = await noteIntelligenceController.similarNotes(from)
       if (!isGone) setFound({ path: from, notes })
     }
     const timer = setTimeout(() => void load(path), pause)

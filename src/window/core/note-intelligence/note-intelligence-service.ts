@@ -1,0 +1,77 @@
+import type {
+  FormattedNote,
+  NoteSummary,
+  SelectionTransformKind,
+  TransformedSelection,
+} from '#shared/channels/assistant.ts'
+import type { AppBridge } from '#shared/channels/index.ts'
+
+/** What the main process can say about notes. Any member may be missing. */
+export type NoteIntelligencePort = Partial<
+  Pick<
+    AppBridge,
+    | 'getCachedNoteSummary'
+    | 'summarizeNote'
+    | 'formatNote'
+    | 'transformSelection'
+    | 'getSimilarNotes'
+    | 'generateWeeklyDigest'
+    | 'generateVaultInsight'
+    | 'onDigestReady'
+  >
+>
+
+const noSummary: NoteSummary = { summary: '', actionItems: [], keyDates: [], risks: [], error: 'unavailable' }
+const notFormatted: FormattedNote = { formatted: '', error: 'unavailable' }
+const notTransformed: TransformedSelection = { transformed: '', error: 'unavailable' }
+
+/** Callers need no error handling: a member that is missing or throws gives the neutral answer. */
+async function answerOr<Answer>(
+  neutral: Answer,
+  name: string,
+  ask: () => Promise<Answer> | undefined | '',
+): Promise<Answer> {
+  try {
+    return (await ask()) || neutral
+  } catch (error) {
+    console.warn(`[NoteIntelligenceService] ${name} failed`, error)
+    return neutral
+  }
+}
+
+export const SIMILAR_NOTES_LIMIT = 8
+
+export const NoteIntelligenceService = {
+  cachedSummary: (port: NoteIntelligencePort, notePath: string, content: string) =>
+    answerOr(null, 'cached summary', () => notePath && content && port.getCachedNoteSummary?.(notePath, content)),
+
+  summarize: (port: NoteIntelligencePort, notePath: string, content: string) =>
+    answerOr(noSummary, 'summarize', () => notePath && content && port.summarizeNote?.(notePath, content)),
+
+  format: (port: NoteIntelligencePort, notePath: string, content: string) =>
+    answerOr(notFormatted, 'format', () => notePath && content && port.formatNote?.(notePath, content)),
+
+  transformSelection: (
+    port: NoteIntelligencePort,
+    notePath: string,
+    text: string,
+    kind: SelectionTransformKind,
+    instruction?: string,
+  ) =>
+    answerOr(
+      notTransformed,
+      'selection transform',
+      () => notePath && text && port.transformSelection?.(notePath, text, kind, instruction),
+    ),
+
+  similarNotes: (port: NoteIntelligencePort, notePath: string, limit = SIMILAR_NOTES_LIMIT) =>
+    answerOr([], 'similar notes', () => notePath && port.getSimilarNotes?.(notePath, limit)),
+
+  weeklyDigest: (port: NoteIntelligencePort) => answerOr(null, 'weekly digest', () => port.generateWeeklyDigest?.()),
+
+  vaultInsight: (port: NoteIntelligencePort) => answerOr(null, 'vault insight', () => port.generateVaultInsight?.()),
+
+  /** Returns the function that unsubscribes. */
+  onDigestReady: (port: NoteIntelligencePort, callback: () => void): (() => void) =>
+    port.onDigestReady?.(callback) ?? (() => {}),
+}

@@ -1,0 +1,16 @@
+import type { AssistantRefusal } from '#shared/channels/assistant.ts'
+
+const common = {
+  'no-session': 'Sign in to Yorv Sync in Settings > Sync to use Managed AI.',
+  quota_exceeded: "You've reached your monthly Managed AI limit.",
+}
+
+/** Says why there is no answer. The texts are those for codes of errors and of blocked requests. */
+export function describeRefusal(
+  { message, error = '', blocked_reason = '' }: AssistantRefusal,
+  texts: Record<string, string>,
+  otherwise: string,
+): string {
+  const all: Record<string, string> = { ...common, ...texts }
+  return message || all[error] || all[blocked_reason] || otherwise
+}
