@@ -27,6 +27,10 @@ export function vaultAssetUrl(path: string): string {
   return `${scheme}vault/${safe}`
 }
 
+/** A path of the vault that is no address yet: every sign of it means itself. */
+export const vaultFileUrl = (path: string): string =>
+  vaultAssetUrl(path.replaceAll('\\', '/').split('/').map(encodeURIComponent).join('/'))
+
 /**
  * The address under which a page can show an image, sound, video or document: the vault's own become addresses
  * of the page's server, all others stay. To be used where something is drawn, never for what is stored.

@@ -4,7 +4,7 @@ import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/s
 import { pastePlainText } from '../commands/index.ts'
 import { attachmentEmbeds } from '../embeds/attachments/index.ts'
 import { diagrams } from '../embeds/diagrams/index.ts'
-import { noteEmbeds, noteOpener } from '../embeds/notes/index.ts'
+import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
@@ -86,7 +86,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: String(get('editor.spellcheck')) }),
     linkResolver.of(resolveLink),
     unlessRaw(livePreviewExtensions),
-    /* preview of a hovered link */ later,
+    get('editor.wikilinkHoverPreview') && !isNarrow ? unlessRaw(wikilinkHoverPreview) : [],
     unlessRaw(linkClickHandler(scrollToLine)),
     unlessRaw(urlClickHandler),
     unlessRaw(dueBadgeExtension),
@@ -133,6 +133,7 @@ export const noteExtensionSettings = [
   'editor.rightToLeft',
   'editor.autoPairMarkdown',
   'editor.spellcheck',
+  'editor.wikilinkHoverPreview',
   'editor.foldHeading',
   'editor.foldIndent',
   'editor.showIndentGuide',

@@ -1,4 +1,5 @@
 import { parsedDocument } from '#editor/dialect/index.ts'
+import { isDiagram } from '../../extensions/code-blocks/code-lines.ts'
 import { analyzeBlocks } from '../../extensions/live-preview/index.ts'
 import { embedLayer } from '../embed-layer.ts'
 import { isLightTheme } from './diagram-theme.ts'
@@ -9,7 +10,7 @@ import '../embeds.css'
 export const diagrams = embedLayer({
   find: ({ doc }) =>
     analyzeBlocks(doc, parsedDocument(doc))
-      .codeBlocks.filter(({ closed, language, code }) => closed && language.toLowerCase() === 'mermaid' && code.trim())
+      .codeBlocks.filter((block) => isDiagram(block) && block.code.trim())
       .map(({ from, closeTo, code }) => ({ from, to: closeTo, code })),
   draw: ({ code }) => new DiagramWidget(code, isLightTheme()),
   isEdited: ({ from, to }, { head }) => head >= from && head <= to,

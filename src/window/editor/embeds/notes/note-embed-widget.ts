@@ -3,13 +3,10 @@ import { createNewestOnly } from '#core/lib/index.ts'
 import { isBoardPath, isDrawingPath, isLockedFilePath } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
 import type { LinkPlace } from '../../extensions/links-and-menus/link-resolver.ts'
-import { isModClick } from '../../extensions/links-and-menus/pointer.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { onNoteChanged } from '../../session/changed-notes.ts'
-import { actionButton } from '../action-button.ts'
 import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
-import { icon } from '../icons.ts'
-import { noteOpener } from './note-opener.ts'
+import { titleButton } from './embedded-names.ts'
 import { sectionOfNote } from './note-section.ts'
 import { readNoteCached } from './note-texts.ts'
 import { showText, type ShownText } from './shown-text.ts'
@@ -46,19 +43,12 @@ export class NoteEmbedWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const { path, anchor, title } = this
     const container = element('div', 'cm-note-embed')
-    const heading = actionButton('cm-note-embed-title', title, (event) => {
-      if (path) view.state.facet(noteOpener)({ path, anchor }, isModClick(event))
-    })
-    heading.prepend(icon('file'))
     const body = element('div', 'cm-note-embed-body')
-    container.append(heading, body)
+    container.append(titleButton(title, path ? { path, anchor } : null, view), body)
     for (const type of ['mousedown', 'contextmenu'])
       container.addEventListener(type, (event) => event.stopPropagation())
     if (path) this.#fill(container, body, path, view)
-    else {
-      heading.disabled = true
-      body.textContent = path === null ? 'Embedded note not found' : 'Loading embedded note…'
-    }
+    else body.textContent = path === null ? 'Embedded note not found' : 'Loading embedded note…'
     return container
   }
 

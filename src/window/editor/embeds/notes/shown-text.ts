@@ -7,6 +7,8 @@ import { livePreviewExtensions } from '../../extensions/live-preview/live-previe
 import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from '../../extensions/setup/index.ts'
 import { dueBadgeExtension } from '../../extensions/tasks/due-badges.ts'
 import { attachmentEmbeds } from '../attachments/index.ts'
+import { embeddedNames } from './embedded-names.ts'
+import { noteOpener } from './note-opener.ts'
 
 const shown = [
   markdownLanguageSupport(),
@@ -14,6 +16,7 @@ const shown = [
   livePreviewExtensions,
   dueBadgeExtension,
   attachmentEmbeds,
+  embeddedNames,
   previewModeFacet.of(true),
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
@@ -38,6 +41,7 @@ export function showText(parent: HTMLElement, text: string, label: string, outer
     extensions: [
       shown,
       linkResolver.of(outer.state.facet(linkResolver)),
+      noteOpener.of(outer.state.facet(noteOpener)),
       EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
     ],
   })

@@ -14,6 +14,9 @@ const codeLine = Decoration.line({ class: 'cm-md-codeblock' })
 const firstLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-first' })
 const lastLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-last' })
 
+export const isDiagram = ({ closed, language }: CodeBlockInfo): boolean =>
+  closed && language.toLowerCase() === 'mermaid'
+
 /** The fences of a code block: a header in place of the first, nothing in place of the second. */
 export function decorateCodeFenceLine(
   line: LineContext,
@@ -30,12 +33,10 @@ export function decorateCodeFenceLine(
   }
   const opens = block.openFrom === from
   if (!opens && !(block.closed && block.closeFrom === from)) return false
-  // Diagrams are drawn as a whole.
-  if (block.language.toLowerCase() === 'mermaid') {
-    state.inCodeBlock = opens
-    state.inMermaidBlock = opens
-    return true
-  }
+  state.inCodeBlock = opens
+  state.inMermaidBlock = opens && isDiagram(block)
+  // Drawn as a whole, unless someone works on its text.
+  if (isDiagram(block) && !activeBlock) return true
   decorations.push({ from, to: from, decoration: opens ? firstLine : lastLine, priority: 5 })
   if (line.hasFocus && activeBlock) {
     if (from < to) decorations.push({ from, to, decoration: dimmedSyntax, priority: 5, overlap: true })
@@ -47,8 +48,6 @@ export function decorateCodeFenceLine(
     const widget = new CodeBlockHeaderWidget(block.info, block.code, false)
     decorations.push({ from, to, decoration: Decoration.replace({ widget }), priority: 5 })
   } else if (from < to) decorations.push({ from, to, decoration: hiddenRange, priority: 5 })
-  state.inCodeBlock = opens
-  state.inMermaidBlock = false
   state.codeLineNumbers = opens && block.info.lineNumbers
   state.codeLineNumber = opens ? block.info.startLine : 1
   return true
@@ -59,7 +58,7 @@ export function decorateCodeBodyLine(line: LineContext, state: BlockScanState, i
   const { lineStart: from, decorations } = line
   const prefix = isActive ? 0 : parseQuotePrefix(line.text).contentFrom
   if (prefix) decorations.push({ from, to: from + prefix, decoration: hiddenRange, priority: 5 })
-  if (state.inMermaidBlock) return true
+  if (state.inMermaidBlock && !isActive) return true
   let decoration = codeLine
   if (state.codeLineNumbers) {
     const attributes = { 'data-code-line': String(state.codeLineNumber++) }

@@ -1,8 +1,8 @@
 import type { EditorView } from '@codemirror/view'
-import { parsedDocument } from '#editor/dialect/index.ts'
+import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 
-interface Wikilink {
+interface Wikilink extends TextRange {
   target: string
   alias: string
 }
@@ -20,13 +20,22 @@ function wikilinksIn({ state: { doc } }: EditorView, from: number, to: number): 
     to: to - part.from,
     enter({ name, node }) {
       if (name === 'WikiLink') {
-        found.push({ target: read(node.getChild('WikiLinkTarget')), alias: read(node.getChild('WikiLinkAlias')) })
+        found.push({
+          from: part.from + node.from,
+          to: part.from + node.to,
+          target: read(node.getChild('WikiLinkTarget')),
+          alias: read(node.getChild('WikiLinkAlias')),
+        })
       }
       return !opaque.has(name)
     },
   })
   return found
 }
+
+/** The link to a note at a position; embeds are none. */
+export const wikilinkAt = (view: EditorView, position: number): Wikilink | undefined =>
+  wikilinksIn(view, position, position).find(({ from }) => view.state.sliceDoc(from - 1, from) !== '!')
 
 export const wikilinkTargetAt = (view: EditorView, position: number): string | null =>
   wikilinksIn(view, position, position)[0]?.target || null

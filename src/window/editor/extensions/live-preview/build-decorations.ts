@@ -1,6 +1,11 @@
 import { Decoration, type EditorView } from '@codemirror/view'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
-import { decorateCodeBodyLine, decorateCodeFenceLine, decorateIndentedCodeLine } from '../code-blocks/code-lines.ts'
+import {
+  decorateCodeBodyLine,
+  decorateCodeFenceLine,
+  decorateIndentedCodeLine,
+  isDiagram,
+} from '../code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isUnderlineBegun } from '../headings/headings.ts'
 import { decorateInlineSyntax } from '../inline/decorate-inline-syntax.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
@@ -83,7 +88,7 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
   const code = findCodeBlockForRange(blocks.codeBlocks, { from: window.from, to: window.from, empty: true })
   if (code && code.openFrom < window.from) {
     state.inCodeBlock = true
-    state.inMermaidBlock = code.language.toLowerCase() === 'mermaid'
+    state.inMermaidBlock = isDiagram(code)
     state.codeLineNumbers = code.info.lineNumbers
     state.codeLineNumber = code.info.startLine + window.firstLine - view.state.doc.lineAt(code.openFrom).number - 1
   }

@@ -1,0 +1,3 @@
+import { noteParts } from '../../screen/note-parts.ts'
+
+noteParts.footers.add({ id: 'attachments', load: () => import('./resources-panel.tsx') })

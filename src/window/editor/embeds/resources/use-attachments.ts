@@ -1,0 +1,103 @@
+import { useEffect, useState } from 'react'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { refreshBus } from '#core/vault/index.ts'
+import type { NoteAttachment } from '#shared/channels/attachments.ts'
+import { errorText } from '#shared/result.ts'
+import { attachmentsService } from './attachments-service.ts'
+
+export interface Feedback {
+  type: 'success' | 'error'
+  message: string
+}
+
+const FEEDBACK_MS = 3000
+const FAILED = 'Attachment failed'
+
+/** The attachments of one note, and what can be done with them. */
+export function useAttachments(notePath: string, onFeedback?: () => void, onChange?: () => void) {
+  const [attachments, setAttachments] = useState<NoteAttachment[] | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const [feedback, setFeedback] = useState<Feedback | null>(null)
+
+  useEffect(() => {
+    const startList = createNewestOnly()
+    const load = () => {
+      const isCurrent = startList()
+      attachmentsService.list(notePath).then(
+        (found) => isCurrent() && setAttachments(found),
+        // What was listed before stays.
+        () => isCurrent() && setAttachments((before) => before ?? []),
+      )
+      return false
+    }
+    load()
+    const stop = refreshBus.subscribe(load)
+    return () => {
+      startList()
+      stop()
+    }
+  }, [notePath])
+
+  useEffect(() => {
+    if (!feedback) return
+    const timer = setTimeout(() => setFeedback(null), FEEDBACK_MS)
+    return () => clearTimeout(timer)
+  }, [feedback])
+
+  function tell(type: Feedback['type'], message: string) {
+    setFeedback({ type, message })
+    onFeedback?.()
+  }
+  function change(edit: (before: NoteAttachment[]) => NoteAttachment[]) {
+    setAttachments((before) => edit(before ?? []))
+    onChange?.()
+  }
+  const added = (attachment: NoteAttachment) => change((before) => [attachment, ...before])
+
+  async function choose() {
+    if (isBusy) return
+    setBusy(true)
+    try {
+      const answer = await attachmentsService.chooseAndAdd(notePath)
+      if (answer.success) {
+        added(answer.attachment)
+        tell('success', `Attached ${answer.attachment.file_name}`)
+      } else if (!answer.cancelled) tell('error', answer.error || FAILED)
+    } catch (error) {
+      tell('error', errorText(error) || FAILED)
+    }
+    setBusy(false)
+  }
+
+  /** Pictures belong into the text. */
+  async function drop(files: readonly File[]) {
+    const others = files.filter(({ type }) => !type.startsWith('image/'))
+    if (!others.length || isBusy) return
+    setBusy(true)
+    let count = 0
+    let problem = ''
+    for (const file of others) {
+      const answer = await attachmentsService
+        .addDroppedFile(notePath, file)
+        .catch((error) => ({ success: false, error: errorText(error) }) as const)
+      if (answer.success) {
+        added(answer.attachment)
+        count++
+      } else problem = answer.error || FAILED
+    }
+    if (count) tell('success', count === 1 ? 'Attached 1 file' : `Attached ${count} files`)
+    else tell('error', problem)
+    setBusy(false)
+  }
+
+  async function remove(attachment: NoteAttachment) {
+    try {
+      await attachmentsService.remove(attachment)
+      change((before) => before.filter(({ id }) => id !== attachment.id))
+    } catch (error) {
+      console.warn('[Attachments] Could not remove an attachment:', error)
+    }
+  }
+
+  return { attachments, isBusy, feedback, choose, drop, remove }
+}
