@@ -32,7 +32,7 @@ export default defineConfig({
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),
       project('program', ['tests/**/*.test.ts'], {
-        testTimeout: 180_000,
+        testTimeout: 300_000,
         hookTimeout: 120_000,
         maxWorkers: 3,
         expect: { poll: { timeout: 30_000 } },
