@@ -30,15 +30,18 @@ let faults: Record<string, string[]>
 beforeEach(() => void (faults = {}))
 afterEach(() => yorv?.close())
 
-async function look(screen: string) {
-  const found = await accessibilityFaults(yorv.page)
+async function look(screen: string, within?: string) {
+  const found = await accessibilityFaults(yorv.page, within)
   if (found.length) faults[screen] = found
 }
 
 const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
 
 test('everybody can use the window', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': note, 'Boat.md': '' } })
+  yorv = await Driver.start({
+    notes: { 'Plan.md': note, 'Boat.md': '' },
+    settings: { 'appearance.theme': 'light' },
+  })
   const { page } = yorv
   await yorv.openNote('Plan', 'Call the harbour')
   await page.locator('mjx-container').first().waitFor()
@@ -48,14 +51,14 @@ test('everybody can use the window', async () => {
   await look('note')
 
   await yorv.press('Control+p')
-  await look('palette')
+  await look('palette', '[role=dialog]')
   await page.getByRole('combobox', { name: 'Command palette' }).fill('no such command')
   await page.getByText('No commands found').waitFor()
-  await look('palette without results')
+  await look('palette without results', '[role=dialog]')
   await yorv.press('Escape', 'Control+Shift+f')
   await yorv.type('harbour')
   await page.locator('.sidebar-panel', { hasText: 'Plan' }).waitFor()
-  await look('search')
+  await look('search', '.shell-sidebar')
 
   await press('Quick actions')
   await page.getByRole('menuitem', { name: 'Jot' }).click()
@@ -67,13 +70,13 @@ test('everybody can use the window', async () => {
 
   await yorv.runCommand('Split Editor Right')
   await yorv.untilWritingIn('Call the harbour', 'secondary')
-  for (const theme of ['Nord', 'Kanagawa Lotus']) {
-    await yorv.press('Control+,')
-    await page.getByRole('navigation', { name: 'Categories' }).getByRole('button', { name: 'Appearance' }).click()
-    await page.getByRole('radio', { name: theme }).click()
-    await look(`settings in ${theme}`)
-    await yorv.press('Escape')
-    await look(`two panes in ${theme}`)
-  }
+  await press('Color mode: Light')
+  await look('two panes in the dark')
+  await yorv.press('Control+,')
+  await page.getByRole('navigation', { name: 'Categories' }).getByRole('button', { name: 'Appearance' }).click()
+  await page.getByRole('radio', { name: 'Nord' }).click()
+  await look('settings', '[role=dialog]')
+  await yorv.press('Escape')
+  await look('another theme')
   expect(faults).toEqual({})
 })

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, expect, test } from 'vitest'
 import { version } from '../package.json'
+import { accessibilityFaults } from './accessibility.ts'
 import { Driver } from './driver.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -11,6 +12,7 @@ afterEach(() => yorv?.close())
 
 const documents = () => join(yorv.folder, 'Documents')
 const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab')
+const expectNoFaults = async () => expect(await accessibilityFaults(yorv.page)).toEqual([])
 const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
 const settings = async () =>
   JSON.parse(await readFile(join(yorv.data, 'settings.json'), 'utf8')) as Record<string, unknown>
@@ -42,6 +44,7 @@ test('after the terms a new user writes, and the guide notices', async () => {
     .and(yorv.page.locator(':focus'))
     .waitFor()
   expect(await yorv.page.getByRole('button', { name: 'Continue' }).isDisabled()).toBe(true)
+  await expectNoFaults()
   // The build of the tests has no address for it.
   expect(await yorv.page.getByRole('button', { name: 'Read the full Terms' }).count()).toBe(0)
   await yorv.press('Space', 'Enter')
@@ -91,11 +94,13 @@ test('the wizard makes a vault with a note, tasks and a showcase', async () => {
   await startWithWizard()
   await press('Start fresh')
   await yorv.page.getByLabel('What do you want to capture?').fill('## Plan\nCatch the early ferry.')
+  await expectNoFaults()
   await press('Save note')
   await press('Continue')
   for (const [index, task] of ['Water the plants', 'Pay rent', 'Plan Sunday'].entries()) {
     await yorv.page.getByLabel(`Task ${index + 1}`).fill(task)
   }
+  await expectNoFaults()
   await press('Save 3 tasks')
   await press('Not now')
   await yorv.page.getByText('3 tasks ready').waitFor()
