@@ -37,7 +37,8 @@ async function look(screen: string, within?: string) {
 
 const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
 
-test('everybody can use the window', async () => {
+// One start for all screens takes longer than other tests.
+test('everybody can use the window', { timeout: 400_000 }, async () => {
   yorv = await Driver.start({
     notes: { 'Plan.md': note, 'Boat.md': '' },
     settings: { 'appearance.theme': 'light' },

@@ -6,9 +6,10 @@ import type { Page } from 'playwright-core'
  * `expect(await accessibilityFaults(page)).toEqual([])` works in page tests and in program tests.
  */
 export async function accessibilityFaults(page: Page, within = 'body'): Promise<string[]> {
-  await page.evaluate(axe.source)
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   const { violations } = await page.evaluate(
-    (selector) => (window as unknown as { axe: typeof axe }).axe.run(selector, { resultTypes: ['violations'] }),
+    (selector) =>
+      (window as unknown as { axe: typeof axe }).axe.run(selector, { resultTypes: ['violations'], preload: false }),
     within,
   )
   return violations

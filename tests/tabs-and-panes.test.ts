@@ -28,7 +28,7 @@ async function drag(from: Locator, to: Locator, part: [x: number, y: number]) {
   await mouse.up()
 }
 
-test('a dragged tab goes where it is dropped, and at the edge of the page it splits it', async () => {
+test('a dragged tab goes where it is dropped, splits the page at its edge, and leaves with Delete', async () => {
   await drag(tab('Gamma'), tab('Alpha'), [0.8, 0.5])
   expect(await namesIn('.tab-bar')).toEqual(['Alpha', 'Gamma', 'Beta'])
 
@@ -43,6 +43,10 @@ test('a dragged tab goes where it is dropped, and at the edge of the page it spl
   await drag(tab('Gamma'), tab('Beta'), [0.2, 0.5])
   expect(await namesIn('[data-pane="secondary"]')).toEqual(['Gamma', 'Beta'])
   await yorv.page.locator('[data-pane="secondary"] .cm-content', { hasText: 'third' }).waitFor()
+
+  await tab('Beta').press('Delete')
+  await tab('Gamma').and(yorv.page.locator(':focus')).waitFor()
+  expect(await namesIn('[data-pane="secondary"]')).toEqual(['Gamma'])
 })
 
 test('tabs, pin and split are there after a restart, and writing goes on in the first pane', async () => {

@@ -30,6 +30,8 @@ export function Tab(props: TabProps) {
       onKeyDown={(event) => {
         if (event.key !== 'Delete' || pinned || field || !onClose) return
         event.preventDefault()
+        const { nextElementSibling, previousElementSibling } = event.currentTarget
+        ;(nextElementSibling ?? previousElementSibling)?.querySelector<HTMLElement>('[role="tab"]')?.focus()
         onClose()
       }}
       {...rest}
