@@ -85,7 +85,7 @@ test.each([
   ['<%* postMessage({ type: "side_effect", op: "rename", payload: {} }) %>', 'runtime error: A script sent'],
   ['<%* postMessage({ type: "host_request", id: 1, op: "constructor" }) %>', 'runtime error: A script sent'],
   ['<%* while (true) tp.file.rename("x") %>', 'runtime error: The template asks for too much'],
-  ['<%* while (true) { %>text<%* } %>', 'runtime error: The template writes too much'],
+  ['<%* while (true) { %><% "text".repeat(9999) %><%* } %>', 'runtime error: The template writes too much'],
   ['<% await tp.file.include("Loop") %>', 'include depth limit (5) exceeded'],
 ])('%s: %s', async (template, line) => {
   const { logs } = await run(template, { 'Loop.md': '<% await tp.file.include("Loop") %>' })
