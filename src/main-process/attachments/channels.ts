@@ -9,7 +9,12 @@ import { answering } from './answering.ts'
 import { createAttachmentPaths } from './attachment-paths.ts'
 import { createAttachmentService } from './attachment-service.ts'
 import { createImageSaver } from './image-saver.ts'
-import { addAttachmentFromBufferSchema, addAttachmentSchema, saveImageSchema } from './input-schemas.ts'
+import {
+  addAttachmentFromBufferSchema,
+  addAttachmentSchema,
+  saveImageFileSchema,
+  saveImageSchema,
+} from './input-schemas.ts'
 import { registerVoiceHandlers } from './voice/channels.ts'
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'svg', 'webp']
@@ -58,6 +63,17 @@ export function registerAttachmentHandlers(context: Context): void {
       if (image.notePath) assertInsideVault(image.notePath)
       return images.saveBytes({ ...image, vaultPath: getVaultPath() })
     }),
+  )
+
+  handleChecked(
+    channels,
+    'save-image-file',
+    { schema: saveImageFileSchema, input: (sourcePath, notePath) => ({ sourcePath, notePath }) },
+    (_page, image) =>
+      answering('[Image] Error copying image', async () => {
+        if (image.notePath) assertInsideVault(image.notePath)
+        return images.importFromPath({ ...image, vaultPath: getVaultPath() })
+      }),
   )
 
   async function chooseImage(saver: typeof images, notePath?: string) {

@@ -4,9 +4,10 @@ import type { IpcResult } from '#shared/channels'
 import { deduplicateFilename, forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import { sanitizeImageFilename } from '../pages/attachment-names.ts'
 import type { FileApi } from '../vault/files/index.ts'
+import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
 
 interface ImageSaverPorts {
-  files: Pick<FileApi, 'mkdir' | 'readFileBytes' | 'writeFileBytesNoReplace'>
+  files: FileApi
   /** The folder for the pictures of a note. */
   attachmentDir(notePath?: string): string
 }
@@ -19,36 +20,38 @@ interface Image {
 type Saved = IpcResult<{ relativePath: string }>
 
 export function createImageSaver({ files, attachmentDir }: ImageSaverPorts) {
-  async function writeUnderFreeName(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+  async function placeUnderFreeName(
+    folder: string,
+    name: string,
+    place: (path: string) => Promise<void>,
+  ): Promise<string> {
     const path = `${folder}/${deduplicateFilename(folder, name, existsSync)}`
     try {
-      await files.writeFileBytesNoReplace(path, bytes)
+      await place(path)
       return path
     } catch (error) {
       // Pictures that are dropped together arrive together, and another one took the name meanwhile.
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      return writeUnderFreeName(folder, name, bytes)
+      return placeUnderFreeName(folder, name, place)
     }
   }
 
-  async function saveBytes({
-    vaultPath,
-    notePath,
-    buffer,
-    originalName,
-  }: Image & { buffer: Uint8Array; originalName: string }): Promise<Saved> {
+  async function save(
+    { vaultPath, notePath }: Image,
+    originalName: string,
+    place: (path: string) => Promise<void>,
+  ): Promise<Saved> {
     if (!vaultPath) return { success: false, error: 'No vault configured' }
     const folder = attachmentDir(notePath)
     await files.mkdir(folder)
-    const path = await writeUnderFreeName(folder, sanitizeImageFilename(originalName), buffer)
+    const path = await placeUnderFreeName(folder, sanitizeImageFilename(originalName), place)
     return { success: true, relativePath: forwardSlashPath(relative(vaultPath, path)) }
   }
 
   return {
-    saveBytes,
-    async importFromPath({ sourcePath, ...image }: Image & { sourcePath: string }): Promise<Saved> {
-      const buffer = await files.readFileBytes(sourcePath)
-      return saveBytes({ ...image, buffer, originalName: pathBaseName(sourcePath) })
-    },
+    saveBytes: ({ buffer, originalName, ...image }: Image & { buffer: Uint8Array; originalName: string }) =>
+      save(image, originalName, (path) => files.writeFileBytesNoReplace(path, buffer)),
+    importFromPath: ({ sourcePath, ...image }: Image & { sourcePath: string }) =>
+      save(image, pathBaseName(sourcePath), (path) => copyWithoutReplacing(files, sourcePath, path)),
   }
 }

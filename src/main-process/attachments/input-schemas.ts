@@ -8,6 +8,7 @@ export const saveImageSchema = z.object({
   originalName: nonEmptyStringSchema,
   notePath: text.optional(),
 })
+export const saveImageFileSchema = z.object({ sourcePath: nonEmptyStringSchema, notePath: text.optional() })
 export const addAttachmentSchema = z.object({ notePath: nonEmptyStringSchema, sourceFilePath: nonEmptyStringSchema })
 export const addAttachmentFromBufferSchema = z.object({
   notePath: nonEmptyStringSchema,

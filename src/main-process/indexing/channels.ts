@@ -11,6 +11,12 @@ const LONGEST_TITLE = 4096
 const ENOUGH_TO_COMPARE = 2000
 
 const atMost = (bytes: number) => z.string().refine((text) => text.length <= bytes && Buffer.byteLength(text) <= bytes)
+const mentionSearchSchema = z.object({
+  notePath: z.string(),
+  noteName: z.string().max(LONGEST_TITLE),
+  after: z.number(),
+  limit: z.number(),
+})
 const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_INDEXED_NOTE)])
 
 /** Drawings in a note's form are none. */
@@ -43,6 +49,11 @@ export function registerIndexingHandlers({
     indexing.indexNoteContent(path, title)
     return true
   })
+
+  const mentionSearch = { schema: mentionSearchSchema, refusal: { mentions: [], next: null } }
+  handleChecked(channels, 'find-unlinked-mentions', mentionSearch, (_page, search) =>
+    indexing.reader.findMentions(search),
+  )
 
   channels.handle('get-index-queue-length', () => indexing.getIndexQueueLength())
 

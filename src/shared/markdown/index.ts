@@ -53,7 +53,9 @@ export {
   findMentions,
   isSearchedForMentions,
   linkMention,
+  linkPattern,
   UNLINKED_MENTION_SKIP_NAMES,
+  wordPattern,
   type Mention,
 } from './mentions.ts'
 export { isInsideBackticks, isStructuralLine } from './prose.ts'

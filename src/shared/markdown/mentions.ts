@@ -34,11 +34,17 @@ export function isSearchedForMentions(noteName: string): boolean {
   return name.length >= 3 && !DATE_NAME.test(name) && !UNLINKED_MENTION_SKIP_NAMES.has(name.toLowerCase())
 }
 
-/** Matches the name as a word of its own, and whatever opens or closes links and inline code. */
-function namePattern(name: string): RegExp {
-  const escaped = name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
-  return new RegExp(`(?<![\\p{L}\\p{N}_])(${escaped})(?![\\p{L}\\p{N}_])|\\[\\[|\\]\\]|\`\`?`, 'giu')
-}
+const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+
+/** A pattern for the name as a word of its own, in any script and letter case. */
+export const wordPattern = (name: string): string =>
+  `(?<![\\p{L}\\p{M}\\p{N}_])${escaped(name)}(?![\\p{L}\\p{M}\\p{N}_])`
+
+/** A pattern for whole links to a note of this name. */
+export const linkPattern = (name: string): string => `\\[\\[(?:[^\\]|#]*/)?${escaped(name)}[^\\]]*\\]\\]`
+
+/** Matches the name, and whatever opens or closes links and inline code. */
+const namePattern = (name: string) => new RegExp(`(${wordPattern(name)})|\\[\\[|\\]\\]|\`\`?`, 'giu')
 
 interface NameMatch {
   start: number
@@ -77,19 +83,28 @@ export interface Mention {
 const INDENTED = /^(?: {4}|\t)/
 const LIST_ITEM = /^\s*[-*+]\s/
 
-/** Where the sentences of a note name another one without a link. */
-export function findMentions(text: string, noteName: string, limit: number): Mention[] {
+interface MentionSearch {
+  limit: number
+  /** Also in code, properties and other lines that are no sentences. */
+  everywhere?: boolean
+}
+
+/** Where a note names another one without a link. */
+export function findMentions(text: string, noteName: string, { limit, everywhere }: MentionSearch): Mention[] {
   const name = withoutNoteSuffix(noteName)
-  if (limit <= 0 || !text.toLowerCase().includes(name.toLowerCase())) return []
+  const holdsName = (part: string) => part.toLowerCase().includes(name.toLowerCase())
+  if (limit <= 0 || !holdsName(text)) return []
   const pattern = namePattern(name)
   const mentions: Mention[] = []
   const lines = text.split('\n')
   const isCode = fenceWalker()
-  for (let index = frontMatterLength(lines); index < lines.length; index++) {
+  const isSentence = (line: string) =>
+    !isCode(line) && (!INDENTED.test(line) || LIST_ITEM.test(line)) && !isStructuralLine(line)
+  for (let index = everywhere ? 0 : frontMatterLength(lines); index < lines.length; index++) {
     const line = lines[index]!
-    if (isCode(line) || (INDENTED.test(line) && !LIST_ITEM.test(line)) || isStructuralLine(line)) continue
+    if ((!everywhere && !isSentence(line)) || !holdsName(line)) continue
     for (const match of matchesIn(line, pattern)) {
-      if (match.linked || match.inCode) continue
+      if (match.linked || (match.inCode && !everywhere)) continue
       mentions.push({ lineNumber: index + 1, context: contextOf(line, match.start, match.end) })
       if (mentions.length === limit) return mentions
     }
@@ -99,16 +114,20 @@ export function findMentions(text: string, noteName: string, limit: number): Men
 
 export type LinkedMention = IpcResult<{ line: string; text: string }>
 
-/** Makes a link of the first mention on a line (from 1); the rest of the text keeps every character. */
+/** Makes a link of the first mention on a line (from 1) that is neither a link nor code; all else stays as it is. */
 export function linkMention(text: string, lineNumber: number, noteName: string): LinkedMention {
   const refuse = (error: string) => ({ success: false, error }) as const
   const lines = text.split('\n')
   const line = lines[lineNumber - 1]
   if (line === undefined) return refuse('line out of range')
-  const [match] = matchesIn(line, namePattern(withoutNoteSuffix(noteName)))
-  if (!match) return refuse('no match on line')
-  if (match.linked) return refuse('already linked')
-  if (match.inCode) return refuse('inside code')
+  const matches = [...matchesIn(line, namePattern(withoutNoteSuffix(noteName)))]
+  if (!matches.length) return refuse('no match on line')
+  const plain = matches.filter(({ linked }) => !linked)
+  if (!plain.length) return refuse('already linked')
+  const isCode = fenceWalker()
+  const isFenced = lines.slice(0, lineNumber).map(isCode).at(-1)
+  const match = plain.find(({ inCode }) => !inCode)
+  if (isFenced || !match) return refuse('inside code')
   const changed = `${line.slice(0, match.start)}[[${line.slice(match.start, match.end)}]]${line.slice(match.end)}`
   lines[lineNumber - 1] = changed
   return { success: true, line: changed.replace(/\r$/, ''), text: lines.join('\n') }

@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
+import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
+import { phraseOf } from './mentions-in-index.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 
 /** Finds the note that a link's name means. */
@@ -19,13 +21,6 @@ export interface BacklinkRow {
 interface StoredBacklink extends BacklinkRow {
   id: number
   target_path: string | null
-}
-
-export interface UnlinkedMention {
-  source_path: string
-  target_name: string
-  context: string
-  line_number: number
 }
 
 export type MentionRewrite = IpcResult<{ line: string }>
@@ -44,14 +39,10 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
   /** Paths of the notes that hold the words of the name side by side; null when that cannot be told. */
   function candidatesFor(name: string): ReadonlySet<unknown> | null {
-    const phrase = name
-      .replace(/["*:()^+-]/g, ' ')
-      .split(/\s+/)
-      .filter(Boolean)
-      .join(' ')
+    const phrase = phraseOf(name)
     if (!phrase) return null
     try {
-      return new Set(sql('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(`"${phrase}"`))
+      return new Set(sql('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(phrase))
     } catch (error) {
       console.error('[UnlinkedMentions] FTS pre-filter failed, falling back to full scan:', error)
       return null
@@ -136,7 +127,9 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       for (const path of paths) {
         if (found.length >= MOST_MENTIONS) break
         try {
-          for (const mention of findMentions(await readFile(path, 'utf8'), name, MOST_MENTIONS - found.length)) {
+          for (const mention of findMentions(await readFile(path, 'utf8'), name, {
+            limit: MOST_MENTIONS - found.length,
+          })) {
             found.push({
               source_path: path,
               target_name: name,

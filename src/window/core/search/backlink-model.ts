@@ -15,19 +15,21 @@ export interface NoteLink {
   target_name: string
 }
 
-const linksWhere = (condition: string) =>
-  `SELECT source_path, target_name, context, line_number FROM backlinks WHERE ${condition} ORDER BY source_path, line_number`
+const linksWhere = (condition: string) => `
+  SELECT source_path, target_name, context, line_number FROM backlinks
+  WHERE ${condition} ORDER BY source_path, line_number LIMIT ?`
 const countWhere = (condition: string) => `SELECT COUNT(*) as count FROM backlinks WHERE ${condition}`
 
+const ALL = -1
 const BY_PATH = 'target_path = ?'
 const BY_NAME = 'LOWER(target_name) = LOWER(?)'
 
 export const backlinkModel = {
   /** By path, and by name for links whose target was not found when they were indexed. */
-  async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string): Promise<BacklinkRow[]> {
+  async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string, limit = ALL): Promise<BacklinkRow[]> {
     const [byPath, byName] = await Promise.all([
-      db.query<BacklinkRow>(linksWhere(BY_PATH), [notePath]),
-      db.query<BacklinkRow>(linksWhere(BY_NAME), [withoutNoteSuffix(noteName)]),
+      db.query<BacklinkRow>(linksWhere(BY_PATH), [notePath, limit]),
+      db.query<BacklinkRow>(linksWhere(BY_NAME), [withoutNoteSuffix(noteName), limit]),
     ])
     const links = new Map<string, BacklinkRow>()
     const placeOf = (row: BacklinkRow) => `${row.source_path}:${row.line_number}`

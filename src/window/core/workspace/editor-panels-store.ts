@@ -1,10 +1,6 @@
 import { create } from 'zustand'
+import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import type { BacklinkRow } from '../search/backlink-model.ts'
-
-/** A place that names the note without linking to it. */
-export interface UnlinkedMention extends BacklinkRow {
-  context: string
-}
 
 export interface OutlineHeading {
   level: number

@@ -7,6 +7,7 @@ export {
   getBookmarksPort,
 } from './bookmarks-controller.ts'
 export { createDashboardController, dashboardController, type DashboardController } from './dashboard-controller.ts'
+export { createEditorPanelsController, editorPanelsController } from './editor-panels-controller.ts'
 export {
   createEditorPanelsStore,
   editorPanelsStore,
@@ -14,7 +15,6 @@ export {
   type EditorFocusRequest,
   type EditorPanelsStore,
   type OutlineHeading,
-  type UnlinkedMention,
 } from './editor-panels-store.ts'
 export {
   clearEditorStates,

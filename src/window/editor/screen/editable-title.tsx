@@ -19,6 +19,8 @@ export interface EditableTitleProps {
   editor: MarkdownEditor | null
 }
 
+const RENAME_FAILED = 'The note could not be renamed'
+
 /** Most saves are over before anyone could see a sign of them. */
 function useLasting(on: boolean, wait = 400): boolean {
   const [lasts, setLasts] = useState(false)
@@ -84,6 +86,17 @@ export function EditableTitle(props: EditableTitleProps) {
     })
   }
 
+  /** What the user is told when the note keeps its name. */
+  async function rename(fileName: string): Promise<string | null> {
+    try {
+      const { success, error: refusal } = await notesController.rename(path, fileName)
+      return success ? null : refusal || RENAME_FAILED
+    } catch (failure) {
+      console.error('[EditableTitle] Error renaming note:', failure)
+      return RENAME_FAILED
+    }
+  }
+
   async function commit(written: string) {
     const next = written.trim()
     if (isCommitting.current) return
@@ -92,14 +105,11 @@ export function EditableTitle(props: EditableTitleProps) {
       // What is typed while the file gets its name belongs to the text already.
       if (document.activeElement === field.current) write(true)
       if (!next || next === name) return stop(true)
-      const answer = await notesController.rename(path, next + (noteFileSuffix(path) || '.md'))
-      if (answer.success) return stop(true)
-      setError(answer.error ?? 'The note could not be renamed')
+      const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
+      if (refusal === null) return stop(true)
+      setError(refusal)
       field.current?.focus()
       field.current?.select()
-    } catch (failure) {
-      console.error('[EditableTitle] Error renaming note:', failure)
-      stop(true)
     } finally {
       isCommitting.current = false
     }

@@ -1,5 +1,8 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
+import '../panels/register-panels.ts'
+import './toolbar/register-toolbar.tsx'
+import './vim-status.tsx'
 import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps } from 'react'
 import { createStore, useStore } from 'zustand'
@@ -20,7 +23,7 @@ import { shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
-import { Button, Callout, EmptyState, IconButton, Spinner } from '#core/ui/index.ts'
+import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
@@ -33,6 +36,7 @@ import { ImageFileView, PdfFileView } from './file-views.tsx'
 import { followRequests } from './follow-requests.ts'
 import { LifecycleStatusPicker } from './lifecycle-status.tsx'
 import { createAndOpenNote, openPlace } from './linked-notes.ts'
+import { IndexingSpinner } from './indexing-spinner.tsx'
 import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
 import { resolveLink } from './note-names.ts'
 import '../embeds/resources/footer.ts'
@@ -40,6 +44,7 @@ import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
 import { NoteViewSwitch } from './note-view-switch.tsx'
 import { extractOutlineHeadings } from './outline-headings.ts'
+import { SidePanels } from './side-panels.tsx'
 
 export interface EditorProps {
   paneId?: PaneId
@@ -131,6 +136,15 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
   }, [editor, isFocused])
 }
 
+/** The outline is that of the note in the focused pane. */
+function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, isFocused: boolean) {
+  useEffect(() => {
+    // The text of a long note comes a moment later.
+    if (!isFocused || state !== 'loaded' || (!text && editor?.view.state.doc.length)) return
+    editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
+  }, [editor, isFocused, state, text])
+}
+
 const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
 
 function History({ tabId }: { tabId: string }) {
@@ -220,9 +234,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
 
   useEffect(() => void tagsController.loadAutoTagsForNote(path), [path])
 
-  useEffect(() => {
-    if (isFocused && text) editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
-  }, [isFocused, text])
+  useOutline(editor, shown, isFocused)
 
   const parts = ({ entries }: Pick<typeof noteParts.footers, 'entries'>) =>
     editor && entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
@@ -255,28 +267,32 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
           </div>
         </header>
       )}
-      {!zenMode && parts(noteParts.toolbars)}
-      {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
       <div className="note-area">
-        <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
-        {view && editor && <view.View editor={editor} path={path} />}
-        {over && <div className="drop-hint">{dropHints[over]}</div>}
-        {state === 'loading' && (
-          <div className="note-loading">
-            <Spinner />
+        <div className="note-column">
+          {!zenMode && !isHidden && parts(noteParts.toolbars)}
+          {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
+          <div className="note-page">
+            <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
+            {view && editor && <view.View editor={editor} path={path} />}
+            {over && <div className="drop-hint">{dropHints[over]}</div>}
+            {state === 'loading' && (
+              <div className="note-loading">
+                <IndexingSpinner />
+              </div>
+            )}
+            {state === 'locked' && <Locked />}
+            {state === 'unreadable' && <Unreadable path={path} />}
+            {parts(noteParts.overText)}
+            {zenMode && (
+              <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>
+                Exit
+              </Button>
+            )}
           </div>
-        )}
-        {state === 'locked' && <Locked />}
-        {state === 'unreadable' && <Unreadable path={path} />}
-        {parts(noteParts.overText)}
-        {!zenMode && showPanels && parts(noteParts.beside)}
-        {zenMode && (
-          <Button kind="plain" className="leave-zen" onClick={() => uiController.toggleZenMode()}>
-            Exit
-          </Button>
-        )}
+          {!isHidden && parts(noteParts.footers)}
+        </div>
+        {!zenMode && showPanels && !isHidden && editor && <SidePanels editor={editor} path={path} />}
       </div>
-      {parts(noteParts.footers)}
       {!zenMode && showStatusBar && (!isSplit || isFocused) && !isHidden && editor && (
         <NoteStatus editor={editor} path={path} text={text} />
       )}

@@ -1,5 +1,3 @@
-import { findAppBridge } from '#core/runtime/index.ts'
-
 export type IndexingProgress =
   | { state: 'hidden' }
   | { state: 'done' }
@@ -42,6 +40,3 @@ export function createIndexingProgress(show: (progress: IndexingProgress) => voi
     },
   }
 }
-
-/** Notes that wait for the index. */
-export const getIndexQueueLength = async (): Promise<number> => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0

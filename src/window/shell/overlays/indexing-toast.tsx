@@ -1,7 +1,8 @@
 import { Check } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Icon, Spinner } from '#core/ui/index.ts'
-import { createIndexingProgress, getIndexQueueLength, type IndexingProgress } from './indexing-progress.ts'
+import { getIndexQueueLength } from '#core/vault/index.ts'
+import { createIndexingProgress, type IndexingProgress } from './indexing-progress.ts'
 
 const EVERY = 1500
 

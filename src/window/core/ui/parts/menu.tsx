@@ -10,6 +10,8 @@ import './menu.css'
 export interface MenuAction {
   label: string
   icon?: IconShape
+  /** The colour of the icon, as a token. */
+  tint?: string
   keys?: string
   checked?: boolean
   danger?: boolean
@@ -175,7 +177,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
                 timer.current = window.setTimeout(() => setOpen(entry.entries ? { action: entry, button } : null), 160)
               }}
             >
-              {entry.icon && <Icon of={entry.icon} />}
+              {entry.icon && <Icon of={entry.icon} style={entry.tint ? { color: entry.tint } : undefined} />}
               <span className="cut">{entry.label}</span>
               {entry.keys && <Keys>{entry.keys}</Keys>}
               {entry.checked && <Icon of={Check} className="end" />}

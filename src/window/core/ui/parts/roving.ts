@@ -2,13 +2,15 @@ import type { KeyboardEvent } from 'react'
 
 const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
 
+const GROUPS = '[role="menu"], [role="tablist"], [role="radiogroup"], [role="toolbar"], nav'
+
 /**
- * Moves the focus with the arrow keys, Home and End inside a group that is a single tab stop: menus, tabs, segments.
- * With `choose`, an entry is also pressed when it gets the focus.
+ * Moves the focus with the arrow keys, Home and End inside a group that is a single tab stop, such as a menu. With
+ * `choose`, an entry is also pressed when it gets the focus.
  */
 export function moveAlong(event: KeyboardEvent<HTMLElement>, options: { choose?: boolean; upright?: boolean } = {}) {
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled, [aria-hidden])')].filter(
-    (entry) => entry.closest('[role="menu"], [role="tablist"], [role="radiogroup"], nav') === event.currentTarget,
+    (entry) => entry.closest(GROUPS) === event.currentTarget,
   )
   if (!entries.length || (options.upright && /Left|Right/.test(event.key))) return
   const at = entries.indexOf(document.activeElement as HTMLElement)

@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react'
-import { vaultSwitch } from '#core/vault/index.ts'
+import { useIndexingState, vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
-import { useIndexingState } from './use-indexing-state.ts'
 import './gates.css'
 
 const SHOWN_AT_LEAST = 1500

@@ -1,7 +1,10 @@
 import { useEffect, useState } from 'react'
-import { getIndexQueueLength } from '../../overlays/indexing-progress.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
 
 const EVERY = 1000
+
+/** Notes that wait for the index. */
+export const getIndexQueueLength = async (): Promise<number> => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0
 
 /** How far the index has come with the open vault. */
 export function useIndexingState() {

@@ -1,0 +1,143 @@
+import { FileText } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { Icon, Spinner, TabList } from '#core/ui/index.ts'
+import { editorPanelsController, editorPanelsStore, type BacklinksPanelState } from '#core/workspace/index.ts'
+import type { BacklinkRow } from '#core/search/backlink-model.ts'
+import { linkPattern, wordPattern } from '#shared/markdown/index.ts'
+import { noteBaseName, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
+import type { NotePartProps } from '../screen/note-parts.ts'
+import { backlinksService } from './backlinks-service.ts'
+import styles from './panels.module.css'
+import { NothingFound, SidePanel } from './side-panel.tsx'
+
+type PanelTab = BacklinksPanelState['activeTab']
+
+/** So many entries are drawn at first, and again whenever the user reaches the end. */
+const AT_ONCE = 100
+
+const numbers = new Intl.NumberFormat()
+
+const highlightPattern = (tab: PanelTab, name: string) =>
+  new RegExp(`(${tab === 'linked' ? linkPattern(name) : wordPattern(name)})`, 'giu')
+
+interface Source {
+  path: string
+  total: number
+  /** Those that are drawn. */
+  entries: BacklinkRow[]
+}
+
+/** In the order of their first entries. */
+function sourcesOf(all: readonly BacklinkRow[], shown: number): Source[] {
+  const sources = new Map<string, Source>()
+  for (const [index, entry] of all.entries()) {
+    const { source_path: path } = entry
+    let source = sources.get(path)
+    if (!source) sources.set(path, (source = { path, total: 0, entries: [] }))
+    source.total++
+    if (index < shown) source.entries.push(entry)
+  }
+  return [...sources.values()].filter(({ entries }) => entries.length > 0)
+}
+
+function References({ entries, tab, name }: { entries: readonly BacklinkRow[]; tab: PanelTab; name: string }) {
+  const [shown, setShown] = useState(AT_ONCE)
+  const sources = useMemo(() => sourcesOf(entries, shown), [entries, shown])
+  const pattern = useMemo(() => highlightPattern(tab, name), [tab, name])
+  return (
+    <>
+      {sources.map(({ path, total, entries: drawn }) => {
+        const open = (line?: number) => backlinksService.openSource(path, tab, line)
+        return (
+          <section key={path}>
+            <button type="button" className={`row ${styles.source}`} onClick={() => open()}>
+              <Icon of={FileText} />
+              <span className="cut">{noteBaseName(path)}</span>
+              <span className="number">{total}</span>
+            </button>
+            {drawn.map(({ context, line_number }, index) => (
+              <button
+                key={`${line_number} ${index}`}
+                type="button"
+                className={`row ${styles.mention}`}
+                onClick={() => open(line_number)}
+              >
+                <span dir="auto">
+                  {/* Every second part is a match. */}
+                  {(context ?? '').split(pattern).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}
+                </span>
+                <small>Line {line_number}</small>
+              </button>
+            ))}
+          </section>
+        )
+      })}
+      {shown < entries.length && (
+        <i
+          key={shown}
+          ref={(end) => {
+            if (!end) return
+            const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setShown(shown + AT_ONCE), {
+              rootMargin: '400px',
+            })
+            observer.observe(end)
+            return () => observer.disconnect()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+const emptyTexts = {
+  linked: ['No backlinks found', 'Other notes linking to this note will appear here'],
+  unlinked: ['No unlinked mentions found', "Text mentions of this note that aren't links will appear here"],
+} as const
+
+/** The notes that link to this one, and those that only name it. */
+export function BacklinksPanel({ path }: NotePartProps) {
+  const panel = editorPanelsStore((state) => state.backlinksPanel)
+  const { activeTab, isLoading, backlinks, unlinkedMentions, count, unlinkedCount } = panel
+  const fileName = pathBaseName(stripLockedSuffix(path))
+  const name = noteBaseName(fileName)
+  useEffect(() => void backlinksService.loadForNote(path, fileName), [path, fileName])
+
+  const tab = (id: PanelTab, label: string, total: number) => (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={id === activeTab}
+      tabIndex={id === activeTab ? 0 : -1}
+      onClick={() => editorPanelsController.setBacklinksActiveTab(id)}
+    >
+      {label}
+      {total > 0 && <span className="number">{numbers.format(total)}</span>}
+    </button>
+  )
+  const entries = activeTab === 'linked' ? backlinks : unlinkedMentions
+  const [emptyTitle, emptyHint] = emptyTexts[activeTab]
+  return (
+    <SidePanel title="References" testId="backlinks-panel" onClose={editorPanelsController.toggleBacklinks}>
+      <TabList className="segments" label="References">
+        {tab('linked', 'Linked', count)}
+        {tab('unlinked', 'Unlinked', unlinkedCount)}
+      </TabList>
+      <div
+        className={`${styles.list} ${styles[activeTab]}`}
+        role="tabpanel"
+        aria-label={activeTab === 'linked' ? 'Linked' : 'Unlinked'}
+        aria-busy={isLoading}
+      >
+        {isLoading ? (
+          <div className={styles.loading}>
+            <Spinner />
+          </div>
+        ) : entries.length === 0 ? (
+          <NothingFound title={emptyTitle}>{emptyHint}</NothingFound>
+        ) : (
+          <References key={`${activeTab} ${path}`} entries={entries} tab={activeTab} name={name} />
+        )}
+      </div>
+    </SidePanel>
+  )
+}

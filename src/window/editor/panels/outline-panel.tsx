@@ -1,0 +1,41 @@
+import type { CSSProperties } from 'react'
+import { moveAlong, Row, VirtualList } from '#core/ui/index.ts'
+import { editorPanelsController, editorPanelsStore } from '#core/workspace/index.ts'
+import type { NotePartProps } from '../screen/note-parts.ts'
+import styles from './panels.module.css'
+import { NothingFound, SidePanel } from './side-panel.tsx'
+
+/** The headings of the note; each leads to its line. */
+export function OutlinePanel({ editor }: NotePartProps) {
+  const headings = editorPanelsStore((state) => state.outlinePanel.headings)
+  return (
+    <SidePanel
+      title="Outline"
+      count={headings.length}
+      className={styles.outline}
+      onClose={editorPanelsController.toggleOutline}
+    >
+      {headings.length === 0 ? (
+        <NothingFound title="No headings found">Add headings using # syntax to see them here</NothingFound>
+      ) : (
+        <nav aria-label="Headings" onKeyDown={(event) => moveAlong(event, { upright: true })}>
+          <VirtualList items={headings} rowHeight="calc(var(--row) - 2px)" keyOf={({ line }) => line}>
+            {({ level, text, line }) => (
+              <Row
+                className={styles[`level${Math.min(level, 3)}`]}
+                style={{ '--level': level } as CSSProperties}
+                onClick={() => {
+                  editorPanelsController.outlineHeadingClicked(level)
+                  editor.scrollToLine(line, 'heading')
+                }}
+              >
+                <i aria-hidden>{'#'.repeat(level)}</i>
+                <bdi>{text}</bdi>
+              </Row>
+            )}
+          </VirtualList>
+        </nav>
+      )}
+    </SidePanel>
+  )
+}

@@ -1,0 +1,63 @@
+import type { EditorView } from '@codemirror/view'
+import { canvasController } from '#core/drawings/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { imageLink } from '../../extensions/search/index.ts'
+import type { MarkdownEditor } from '../markdown-editor.ts'
+
+/** Below the line of the cursor, or on it while it is empty. The new cursor counts from the start of the block. */
+function insertBlock(view: EditorView, block: string, cursor = block.length): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const line = state.doc.lineAt(state.selection.main.head)
+  const space = line.text ? '\n\n' : ''
+  view.dispatch({
+    changes: { from: line.to, insert: space + block },
+    selection: { anchor: line.to + space.length + cursor },
+    scrollIntoView: true,
+    userEvent: 'input',
+  })
+  return true
+}
+
+const tableRow = (cell: string) => `| ${Array(3).fill(cell.padEnd(8)).join(' | ')} |\n`
+const TABLE = `| Column 1 | Column 2 | Column 3 |\n${tableRow('--------')}${tableRow('Cell')}`
+
+export const insertTableBlock = (view: EditorView): boolean => insertBlock(view, TABLE)
+
+export const insertCalloutBlock = (view: EditorView, type: string): boolean =>
+  insertBlock(view, `> [!${type.toUpperCase()}]\n> `)
+
+const DIAGRAM = `\`\`\`mermaid
+graph TD
+    A[Start] --> B{Decision}
+    B -->|Yes| C[Action]
+    B -->|No| D[Other Action]
+\`\`\`
+`
+
+export const insertMermaidTemplate = (view: EditorView): boolean =>
+  insertBlock(view, DIAGRAM, DIAGRAM.indexOf('graph TD'))
+
+/** The user may take long to choose, and go on to another note meanwhile. */
+export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
+  const { path, view } = editor
+  const chosen = await findAppBridge()?.chooseImageForNote?.(path ?? undefined)
+  if (!chosen?.success || editor.path !== path || view.state.readOnly) return
+  view.dispatch(view.state.replaceSelection(`${imageLink(chosen.relativePath)}\n`), { scrollIntoView: true })
+  view.focus()
+}
+
+export async function insertNewDrawing(editor: MarkdownEditor): Promise<void> {
+  const { path, view } = editor
+  if (view.state.readOnly) return
+  const made = await canvasController.create(path)
+  if (!made.success) return uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+  if (editor.path === path) {
+    insertBlock(view, `![[${pathBaseName(made.relativePath)}]]\n`)
+    view.focus()
+  }
+  notesController.open(made.filePath, true, 'excalidraw')
+}
