@@ -1,6 +1,6 @@
 import { ChangeSet } from '@codemirror/state'
 import { useState, type DragEvent } from 'react'
-import { notesController } from '#core/notes/index.ts'
+import { droppedFilePath, notesController } from '#core/notes/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -34,13 +34,20 @@ function kindOf(data: DataTransfer): DropKind | null {
   return draggedNote(data) ? 'note' : null
 }
 
+/** The main process copies a file of the machine itself: a film would not fit through. */
+async function saveFile(file: File, notePath: string | undefined) {
+  const bridge = findAppBridge()
+  const path = droppedFilePath(file)
+  if (path) return bridge?.saveImageFile?.(path, notePath)
+  return bridge?.saveImage?.(new Uint8Array(await file.arrayBuffer()), file.name, notePath)
+}
+
 async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {
   const { view, path, text: before } = editor
   let insert = ''
   for (const file of files) {
     try {
-      const bytes = new Uint8Array(await file.arrayBuffer())
-      const saved = await findAppBridge()?.saveImage?.(bytes, file.name, path ?? undefined)
+      const saved = await saveFile(file, path ?? undefined)
       if (!saved?.success) throw new Error(saved?.error ?? 'Image save unavailable')
       insert += droppedFileMarkdown(file, saved.relativePath)
     } catch (error) {

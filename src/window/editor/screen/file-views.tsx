@@ -1,35 +1,38 @@
 import { ImageOff, Minus, Plus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isAtOrBelow } from '#core/note-files/index.ts'
+import { showPicture } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 
 const STEP = 1.25
 
-/** A name may hold every sign that means something in an address. */
-function useAddress(path: string): string | null {
+/** The vault's address of a file, whose name may hold every sign that means something in one. */
+function useAssetUrl(path: string): string | null {
   const vaultPath = appStore((state) => state.vaultPath)
   if (!vaultPath) return null
   const relative = isAtOrBelow(path, vaultPath) ? path.slice(vaultPath.length) : path
-  return drawnAddress(
-    vaultAssetUrl(
-      relative
-        .replace(/^[/\\]+/, '')
-        .split('/')
-        .map(encodeURIComponent)
-        .join('/'),
-    ),
+  return vaultAssetUrl(
+    relative
+      .replace(/^[/\\]+/, '')
+      .split('/')
+      .map(encodeURIComponent)
+      .join('/'),
   )
 }
 
 export function ImageFileView({ filePath }: { filePath: string }) {
-  const address = useAddress(filePath)
+  const url = useAssetUrl(filePath)
+  const image = useRef<HTMLImageElement>(null)
   const [zoom, setZoom] = useState(1)
   const [failed, setFailed] = useState<string | null>(null)
-  if (!address) return <div className="note-surface" />
-  if (failed === address) {
+  useEffect(() => {
+    if (url && image.current) showPicture(image.current, url)
+  }, [url])
+  if (!url) return <div className="note-surface" />
+  if (failed === url) {
     return (
       <div className="middle">
         <EmptyState icon={ImageOff} title="Failed to load image">
@@ -49,10 +52,10 @@ export function ImageFileView({ filePath }: { filePath: string }) {
       </div>
       <div className="file-image">
         <img
-          src={address}
+          ref={image}
           alt={pathBaseName(filePath) || 'Image'}
           style={{ scale: zoom }}
-          onError={() => setFailed(address)}
+          onError={() => setFailed(url)}
         />
       </div>
     </div>
@@ -60,10 +63,10 @@ export function ImageFileView({ filePath }: { filePath: string }) {
 }
 
 export function PdfFileView({ filePath }: { filePath: string }) {
-  const address = useAddress(filePath)
+  const url = useAssetUrl(filePath)
   return (
     <div className="note-surface file-view">
-      {address && <iframe src={address} title={pathBaseName(filePath) || 'PDF'} />}
+      {url && <iframe src={drawnAddress(url)} title={pathBaseName(filePath) || 'PDF'} />}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
-import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { showPicture } from '#core/vault/show-picture.ts'
+import { vaultAssetUrl } from '#shared/asset-address.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 
@@ -46,7 +47,7 @@ export class ImageWidget extends PlainWidget {
       view.requestMeasure()
     }
     const url = decodeEntities(this.url)
-    image.src = drawnAddress(wholeAddress.test(url) ? url : vaultAssetUrl(url))
+    showPicture(image, wholeAddress.test(url) ? url : vaultAssetUrl(url))
     container.append(image)
     return container
   }
