@@ -1,3 +1,4 @@
+export { answerSaveRequests } from './answer-save-requests.ts'
 export { CreateNoteFileService, type CreateNoteRequest } from './create-note-file-service.ts'
 export type { FileOperationResult } from './file-operation-result.ts'
 export { FolderService, type FolderEntry } from './folder-service.ts'

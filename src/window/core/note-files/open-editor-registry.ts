@@ -10,6 +10,8 @@ export interface OpenEditorEntry {
   flush(accepts: (path: string) => boolean): Promise<void>
   /** Follows a renamed note or folder. */
   rename(oldPath: string, newPath: string): void
+  /** Stores what could not be saved outside of the vault, until the next start. */
+  keepCopy?(): Promise<void>
 }
 
 /** A note, a folder with all in it, several of them, or a test; everything when left out. */
@@ -85,6 +87,9 @@ export function createOpenEditorRegistry() {
     lock,
     flush,
     refresh,
+    async keepCopies(): Promise<void> {
+      await Promise.all(Array.from(editors.keys(), (editor) => editor.keepCopy?.()))
+    },
     /**
      * Runs what changes the files of the given paths, one such operation after the other; it must not start another.
      * It does not begin, and the call fails, when an editor concerned cannot save its text.

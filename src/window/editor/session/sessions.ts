@@ -3,11 +3,16 @@ import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
-import { EDITOR_SAVE_REQUIRED, isAtOrBelow, openEditorRegistry, stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import {
+  answerSaveRequests,
+  EDITOR_SAVE_REQUIRED,
+  isAtOrBelow,
+  openEditorRegistry,
+  stripKnownNoteSuffix,
+} from '#core/note-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { VAULT_GONE, type NoteText, type TextChange } from '#shared/notes/index.ts'
-import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { onNoteChanged } from './changed-notes.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
@@ -95,6 +100,7 @@ function start(path: string, stored: NoteText): NoteSession {
     rename(oldPath, newPath) {
       if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
     },
+    keepCopy: () => session.keepCopy(),
   })
   sessions.set(session, remove)
   return session
@@ -158,29 +164,11 @@ export function leaveNote(session: NoteSession, viewer: NoteViewer): void {
   void session.save('leave').then(() => forgetIfDone(session))
 }
 
-/** Nobody types any more, and what can't be saved is there again at the next start. */
-async function saveBeforeLeaving() {
-  const unlock = openEditorRegistry.lock()
-  // The page may stay after all.
-  setTimeout(unlock, 10_000)
-  try {
-    await openEditorRegistry.flush()
-  } catch (error) {
-    unlock()
-    uiController.showToast(failures.manual!, 'error')
-    await Promise.all([...sessions.keys()].map((session) => session.keepCopy()))
-    throw error
-  }
-}
-
 let isFollowing = false
 
 function followFiles() {
   if (isFollowing) return
   isFollowing = true
   onNoteChanged(({ path, version }) => void find(path)?.fileChanged(version))
-  addEventListener(SAVE_EVENT, (event) => {
-    const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-    wait(path === undefined ? saveBeforeLeaving() : openEditorRegistry.flush(path))
-  })
+  answerSaveRequests(() => uiController.showToast(failures.manual!, 'error'))
 }

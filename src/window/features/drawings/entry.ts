@@ -1,7 +1,8 @@
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
-import { fileViewFor } from '#core/registry/views.ts'
+import { fileViewFor, fileViews } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
+import { isDrawingPath, stripLockedSuffix } from '#shared/paths/index.ts'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
@@ -16,6 +17,11 @@ declare module '#core/registry/window-events.ts' {
   }
 }
 
+fileViews.add({
+  id: 'drawing',
+  opens: (path) => isDrawingPath(stripLockedSuffix(path)),
+  load: () => import('./excalidraw-editor.tsx'),
+})
 overlays.add({ id: 'drawing', load: () => import('./drawing-modal.tsx') })
 registerWindowService(() =>
   onWindowEvent('excalidraw-modal-open', (detail) => {

@@ -1,0 +1,134 @@
+import { DRAWING_SOURCE, type DrawingElement, type ExcalidrawScene } from '#core/drawings/index.ts'
+
+type View = ExcalidrawScene['appState']
+
+/** What the whiteboard shows. It changes its elements in place. */
+export interface ShownDrawing {
+  elements: readonly DrawingElement[]
+  appState: View
+  files: Record<string, unknown>
+}
+
+interface KnownElement {
+  version: unknown
+  /** As the whiteboard shows it, which fills in what other programs leave out. */
+  shown: string
+  /** As the file has it. */
+  stored: DrawingElement
+}
+
+type Counted = DrawingElement & { version?: number; versionNonce?: number; updated?: number; status?: string }
+
+/** The whiteboard counts versions and marks missing pictures by itself; neither is a change. */
+function contentOf(element: DrawingElement): string {
+  const { version: _version, versionNonce: _nonce, updated: _updated, status: _status, ...content } = element as Counted
+  return JSON.stringify(content)
+}
+
+const viewOf = ({ viewBackgroundColor, gridSize }: View): View => ({ viewBackgroundColor, gridSize })
+const differences = (before: View, after: View): View =>
+  Object.fromEntries(Object.entries(after).filter(([key, value]) => value !== before[key as keyof View]))
+
+const versionOf = (element: DrawingElement) => (element as Counted).version
+const isLive = ({ isDeleted }: DrawingElement) => !isDeleted
+const byId = (elements: readonly DrawingElement[]) => new Map(elements.map((element) => [element.id, element]))
+
+/** Pictures that were deleted go, but nothing that another program keeps in its file. */
+function filesToStore({ elements, files }: ExcalidrawScene, shown: ShownDrawing): Record<string, unknown> {
+  const idsIn = (all: readonly DrawingElement[]) => new Set(all.filter(isLive).map(({ fileId }) => fileId))
+  const [before, now] = [idsIn(elements), idsIn(shown.elements)]
+  const kept = Object.entries({ ...files, ...shown.files }).filter(
+    ([id]) => now.has(id) || (id in files && !before.has(id)),
+  )
+  return Object.fromEntries(kept)
+}
+
+/**
+ * A drawing as its file has it, beside what the whiteboard made of it. Tells what the user has changed since, so that
+ * opening a file changes nothing, and elements that nobody touched stay as another program wrote them.
+ */
+export class DrawingBaseline {
+  readonly scene: ExcalidrawScene
+  readonly #known: Map<string, KnownElement>
+  readonly #order: string
+  readonly #view: View
+
+  constructor(scene: ExcalidrawScene, { elements, appState }: Pick<ShownDrawing, 'elements' | 'appState'>) {
+    const stored = byId(scene.elements)
+    const live = elements.filter(isLive)
+    this.scene = scene
+    this.#known = new Map(
+      live.map((element) => [
+        element.id,
+        { version: versionOf(element), shown: contentOf(element), stored: stored.get(element.id) ?? element },
+      ]),
+    )
+    this.#order = live.map(({ id }) => id).join()
+    this.#view = viewOf(appState)
+  }
+
+  #isSame(element: DrawingElement): boolean {
+    const known = this.#known.get(element.id)
+    return known !== undefined && (known.version === versionOf(element) || known.shown === contentOf(element))
+  }
+
+  /** What to save, and the baseline once that is done; null if nothing was changed. */
+  changes(shown: ShownDrawing): { scene: ExcalidrawScene; saved: DrawingBaseline } | null {
+    const live = shown.elements.filter(isLive)
+    const { appState } = this.scene
+    // A drawing is never emptied.
+    if (!live.length && this.scene.elements.some(isLive)) return null
+    const changedView = differences(this.#view, viewOf(shown.appState))
+    const isSameOrder = live.map(({ id }) => id).join() === this.#order
+    if (!Object.keys(changedView).length && isSameOrder && live.every((element) => this.#isSame(element))) return null
+    const scene: ExcalidrawScene = {
+      ...this.scene,
+      type: 'excalidraw',
+      version: 2,
+      source: DRAWING_SOURCE,
+      elements: live.map((element) =>
+        this.#isSame(element) ? this.#known.get(element.id)!.stored : structuredClone(element),
+      ),
+      appState: { ...appState, ...changedView },
+      files: filesToStore(this.scene, shown),
+    }
+    return { scene, saved: new DrawingBaseline(scene, shown) }
+  }
+
+  /**
+   * Takes in what others have written. What the user has changed stays; `restored` are the elements of the other scene
+   * as the whiteboard shows them.
+   */
+  merge(
+    theirs: ExcalidrawScene,
+    restored: readonly DrawingElement[],
+    shown: ShownDrawing,
+  ): { shown: ShownDrawing; baseline: DrawingBaseline } {
+    const mine = byId(shown.elements.filter(isLive))
+    const theirElements = byId(theirs.elements)
+    const isTheirChange = (id: string) =>
+      JSON.stringify(theirElements.get(id)) !== JSON.stringify(this.#known.get(id)?.stored)
+    /** Untouched elements stay the same objects, so that a selection or a stroke goes on. */
+    const current = restored.filter(isLive).map((element) => {
+      const own = mine.get(element.id)
+      return own && this.#isSame(own) && !isTheirChange(element.id) ? own : element
+    })
+    const merged = current.flatMap((element) => {
+      const own = mine.get(element.id)
+      if (own) return [this.#isSame(own) ? element : own]
+      return this.#known.has(element.id) && !isTheirChange(element.id) ? [] : [element]
+    })
+    for (const own of mine.values()) {
+      if (!theirElements.has(own.id) && !this.#isSame(own)) merged.push(own)
+    }
+    const view = { ...this.#view, ...differences(viewOf(this.scene.appState), viewOf(theirs.appState)) }
+    return {
+      shown: {
+        elements: merged,
+        appState: { ...view, ...differences(this.#view, viewOf(shown.appState)) },
+        files: { ...theirs.files, ...shown.files },
+      },
+      baseline: new DrawingBaseline(theirs, { elements: current, appState: view }),
+    }
+  }
+}
