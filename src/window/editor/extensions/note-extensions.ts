@@ -4,6 +4,7 @@ import { toEditorKeyBinding, type SettingKey, type SettingsMap } from '#shared/s
 import { pastePlainText } from '../commands/index.ts'
 import { attachmentEmbeds } from '../embeds/attachments/index.ts'
 import { diagrams } from '../embeds/diagrams/index.ts'
+import { drawingEmbeds } from '../embeds/drawings/index.ts'
 import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
@@ -93,7 +94,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     unlessRaw(frontmatterCollapse),
     unlessRaw(attachmentEmbeds, noteEmbeds, noteOpener.of(links.open), diagrams),
     unlessRaw(timelineExtension()),
-    /* embedded drawings */ later,
+    unlessRaw(drawingEmbeds(getNotePath)),
     wikilinkClickHandler({ ...links, rawMode }),
     tripleClickLineSelection,
     tableContextMenu,

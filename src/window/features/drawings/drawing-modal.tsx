@@ -1,34 +1,40 @@
 import { X } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { canvasController } from '#core/drawings/index.ts'
-import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { fileViewFor } from '#core/registry/views.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
 import { IconButton, Modal } from '#core/ui/index.ts'
 import './drawing-modal.css'
+import { ExcalidrawEditor } from './excalidraw-editor.tsx'
 
 interface DrawingModalProps {
   filePath: string
   onClose(): void
 }
 
-/** The last strokes are on their way to the file when the drawing closes. */
-const UNTIL_WRITTEN_MS = 500
-
-function Drawing({ path }: { path: string }) {
-  const view = fileViewFor(path)
-  return view && <view.View path={path} paneId="primary" isFocused showPanels={false} />
-}
+/** Text fields, menus, dialogs, and any tool but the first: Escape belongs to these. */
+const usesEscape = `.excalidraw :is(
+  .excalidraw-textEditorContainer > textarea, .Modal, .dropdown-menu, .popover,
+  [data-testid^='toolbar-']:checked:not([data-testid='toolbar-selection'])
+)`
 
 export default function DrawingModal({ filePath, onClose }: DrawingModalProps) {
+  const close = useEffectEvent(onClose)
   useEffect(() => canvasController.modalOpened(), [filePath])
-  const close = () => {
-    onClose()
-    setTimeout(() => sendWindowEvent('excalidraw-modal-closed'), UNTIL_WRITTEN_MS)
-  }
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.isComposing && !document.querySelector(usesEscape)) close()
+    }
+    // Before the whiteboard gets the key and closes what it belongs to.
+    addEventListener('keydown', press, { capture: true })
+    return () => removeEventListener('keydown', press, { capture: true })
+  }, [])
   return (
-    <Modal label="Drawing" className="drawing-modal" onClose={close}>
-      <Drawing path={filePath} />
-      <IconButton icon={X} label="Close" keys="Esc" onClick={close} />
+    <Modal label="Drawing" className="drawing-modal" onClose={onClose} blockEscape>
+      <header>
+        <h2 className="cut">{displayName(filePath)}</h2>
+        <IconButton icon={X} label="Close" keys="Esc" onClick={onClose} />
+      </header>
+      <ExcalidrawEditor filePath={filePath} />
     </Modal>
   )
 }

@@ -12,8 +12,6 @@ declare module '#core/registry/overlays.ts' {
 declare module '#core/registry/window-events.ts' {
   interface WindowEvents {
     'excalidraw-modal-open': { filePath: string }
-    /** Its last strokes are written. */
-    'excalidraw-modal-closed': undefined
   }
 }
 

@@ -1,0 +1,149 @@
+import type { EditorView } from '@codemirror/view'
+import { excalidrawDrawingFile, plannerThemeName, renderSketchSvg } from '#core/drawings/index.ts'
+import { getRuntime } from '#core/context/index.ts'
+import { createNewestOnly, throttledReload } from '#core/lib/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { errorText } from '#shared/result.ts'
+import { element } from '../../extensions/element.ts'
+import { consume } from '../../extensions/links-and-menus/pointer.ts'
+import { PlainWidget } from '../../extensions/live-preview/index.ts'
+import { onNoteChanged } from '../../session/changed-notes.ts'
+import { actionButton } from '../action-button.ts'
+import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
+import { icon } from '../icons.ts'
+import { findDrawing } from './find-drawing.ts'
+import '../embeds.css'
+
+/** Whoever leaves an embed's text sees the drawing again at once. */
+const known = new Map<string, string>()
+const MOST_KNOWN = 30
+
+function remember(key: string, svg: string) {
+  known.delete(key)
+  const [first] = known.keys()
+  if (known.size >= MOST_KNOWN) known.delete(first!)
+  known.set(key, svg)
+}
+
+const cleanups = new WeakMap<HTMLElement, () => void>()
+
+/** The drawing as SVG; null for one that is empty or can't be read. */
+async function drawFile(path: string): Promise<string | null> {
+  const scene = await excalidrawDrawingFile.read(getRuntime().adapters.fs, path)
+  return scene?.elements.length ? renderSketchSvg(scene) : null
+}
+
+/** A drawing in a note, with buttons that open it. */
+export class DrawingWidget extends PlainWidget {
+  readonly target: string
+  readonly alias: string | null
+  readonly theme = plannerThemeName()
+  readonly getNotePath: () => string | null
+
+  constructor(target: string, alias: string | null, getNotePath: () => string | null) {
+    super()
+    this.target = target
+    this.alias = alias
+    this.getNotePath = getNotePath
+  }
+
+  get #name() {
+    const name = this.alias ?? this.target
+    return name.slice(name.lastIndexOf('/') + 1) || this.target
+  }
+
+  override get estimatedHeight() {
+    const height = heightOf(this.target)
+    return height < 0 ? 200 : height
+  }
+
+  override toDOM(view: EditorView) {
+    const container = element('span', 'cm-excalidraw-container')
+    const preview = element('span', 'cm-excalidraw-preview')
+    container.append(preview)
+    container.addEventListener('mousedown', consume)
+    const path = findDrawing(this.target, view.state, this.getNotePath())
+    if (path) this.#load(container, preview, path, view)
+    else this.#tell(preview, 'error', 'Drawing not found', this.target)
+    return container
+  }
+
+  #tell(preview: HTMLElement, state: 'error' | 'loading', label: string, detail = '') {
+    preview.className = `cm-excalidraw-preview cm-excalidraw-${state}`
+    preview.replaceChildren(element('span', 'cm-excalidraw-label', label), element('span', '', detail))
+  }
+
+  #load(container: HTMLElement, preview: HTMLElement, path: string, view: EditorView) {
+    const key = `${this.theme}|${path}`
+    const startDrawing = createNewestOnly()
+    let shown: string | null | undefined
+    const show = (svg: string | null) => {
+      if (svg === shown) return
+      shown = svg
+      preview.className = `cm-excalidraw-preview cm-excalidraw-${svg ? 'rendered' : 'empty'}`
+      if (svg) preview.innerHTML = svg
+      else preview.replaceChildren(icon('pen'), element('span', 'cm-excalidraw-label', this.#name))
+      const [drawing] = preview.children
+      if (svg) drawing?.setAttribute('aria-label', this.#name)
+      if (svg) drawing?.setAttribute('role', 'img')
+      preview.append(this.#actions(view))
+    }
+    const draw = async () => {
+      const isCurrent = startDrawing()
+      try {
+        const svg = await drawFile(path)
+        if (svg) remember(key, svg)
+        else known.delete(key)
+        if (isCurrent()) show(svg)
+      } catch (error) {
+        console.error('[Excalidraw] Error loading preview:', error)
+        if (!isCurrent()) return
+        shown = undefined
+        this.#tell(preview, 'error', 'Error loading drawing', errorText(error) || 'Unknown error')
+      }
+      measureDrawn(view, container, this.target)
+    }
+
+    keepRoom(container, this.target)
+    const before = known.get(key)
+    if (before) show(before)
+    else this.#tell(preview, 'loading', 'Loading drawing…')
+    void draw()
+    // Somebody may be drawing in it just now.
+    const redrawing = throttledReload(draw, { pause: 200, every: 2000 })
+    const stop = onNoteChanged((changed) => changed.path === path && redrawing.request())
+    cleanups.set(container, () => {
+      startDrawing()
+      redrawing.cancel()
+      stop()
+    })
+  }
+
+  /** The list of notes may know the drawing only by now, so each press looks for it again. */
+  #actions(view: EditorView) {
+    const bar = element('span', 'cm-excalidraw-actions')
+    const add = (text: string, tip: string, shape: 'pen' | 'open', open: (path: string) => void) => {
+      const button = actionButton('cm-excalidraw-action-btn', text, () => {
+        const path = findDrawing(this.target, view.state, this.getNotePath())
+        if (path) open(path)
+      })
+      button.dataset.tip = tip
+      button.prepend(icon(shape))
+      bar.append(button)
+    }
+    add('Edit here', 'Edit in modal overlay', 'pen', (filePath) =>
+      sendWindowEvent('excalidraw-modal-open', { filePath }),
+    )
+    add('Open tab', 'Open in new tab', 'open', (path) => notesController.open(path, true, 'excalidraw'))
+    return bar
+  }
+
+  override destroy(container: HTMLElement) {
+    cleanups.get(container)?.()
+  }
+
+  override ignoreEvent() {
+    return true
+  }
+}
