@@ -88,7 +88,7 @@ export function createOpenEditorRegistry() {
     flush,
     refresh,
     async keepCopies(): Promise<void> {
-      await Promise.all(Array.from(editors.keys(), (editor) => editor.keepCopy?.()))
+      await Promise.all(Array.from(editors.keys(), async (editor) => editor.keepCopy?.()))
     },
     /**
      * Runs what changes the files of the given paths, one such operation after the other; it must not start another.
