@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { accessibilityFaults } from '#tests/accessibility.ts'
 import { editorBench } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
@@ -16,6 +17,7 @@ test('a slash lists the sections in their order, and what was used leads its own
   await first('Date & Time').waitFor()
   const sections = await menu().locator('completion-section').allInnerTexts()
   expect(sections).toEqual(['Basic blocks', 'Date & Time', 'Links & Media', 'Templates', 'Navigate'])
+  expect(await accessibilityFaults(bench.page, '.cm-editor')).toEqual([])
   expect(await first('Date & Time').innerText()).toContain("Today's Date")
   await menu().getByText('Current Year').click()
   await expect.poll(bench.text).toMatch(/^a \d{4}\|$/)

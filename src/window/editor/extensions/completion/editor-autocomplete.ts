@@ -31,13 +31,18 @@ const autocompleteTriggers = ViewPlugin.define(() => ({
   },
 }))
 
-/** A command that is typed to its end is the one that Enter runs, whatever stands above it in the list. */
-const selectTypedCommand = EditorView.updateListener.of(({ view, state, startState }) => {
+const followList = EditorView.updateListener.of(({ view, state, startState }) => {
   const options = currentCompletions(state)
   if (!options.length || options === currentCompletions(startState)) return
+  // A command that is typed to its end is the one that Enter runs, whatever stands above it.
   const typed = SLASH_COMMAND.exec(textBefore(state, state.selection.main.head))?.[1]!.toLowerCase()
   const index = options.findIndex(({ label }) => label === typed)
   if (index > 0) view.dispatch({ effects: setSelectedCompletion(index) })
+  // What scrolls has to be within reach of the keyboard. A click leaves the focus in the text.
+  const list = view.dom.querySelector<HTMLElement>('.cm-tooltip-autocomplete > ul')
+  if (!list) return
+  list.tabIndex = 0
+  list.onmousedown = (event) => event.preventDefault()
 })
 
 function optionClass({ label, type }: Completion): string {
@@ -77,7 +82,7 @@ export function editorAutocomplete(
   return [
     autocompleteTriggers,
     emojiShortcodeReplacer,
-    slashSource ? selectTypedCommand : [],
+    followList,
     [
       autocompletion({
         override: sources.filter((source) => source !== undefined),
