@@ -30,7 +30,7 @@ const subscriptions: Promise<unknown>[] = []
 const listeners = new Map<string, Set<(...payload: unknown[]) => void>>()
 
 const bridge = new Proxy(
-  { getPlatform: () => 'linux' },
+  { getPlatform: () => 'linux', getPathForFile: () => '' },
   {
     get(own, member: string) {
       if (member in own) return own[member as keyof typeof own]

@@ -1,6 +1,6 @@
 import { StateField, type Text } from '@codemirror/state'
 import { changedHull, getDocText, parsedDocument, type TextRange } from '#editor/dialect/index.ts'
-import { analyzeInlineSpans } from '../extensions/inline/inline-analysis.ts'
+import { analyzeInlineSpans, type InlineAnalysis } from '../extensions/inline/inline-analysis.ts'
 
 /** "![[target|alias]]" on one line, wherever it stands. */
 export interface EmbedText extends TextRange {
@@ -55,15 +55,22 @@ function isEscaped(doc: Text, at: number): boolean {
   return backslashes % 2 === 1
 }
 
+/** Each layer asks for them. */
+const drawn = new WeakMap<InlineAnalysis, readonly EmbedText[]>()
+
 /** Those that are meant: not escaped, nor in code, comments, HTML, math, footnotes or front matter. */
 export function drawnEmbedTexts(doc: Text): readonly EmbedText[] {
   const all = embedTexts(doc)
   if (!all.length) return all
   const tree = parsedDocument(doc)
   const analysis = analyzeInlineSpans(doc, tree)
-  return all.filter(({ from, to }) => {
+  const known = drawn.get(analysis)
+  if (known) return known
+  const found = all.filter(({ from, to }) => {
     if (from < analysis.findings.metadataEnd || isEscaped(doc, from) || analysis.isInSpan(from, to)) return false
     for (let node = tree.resolveInner(from, 1); node.parent; node = node.parent) if (closed.has(node.name)) return false
     return true
   })
+  drawn.set(analysis, found)
+  return found
 }

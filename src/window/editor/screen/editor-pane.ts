@@ -64,10 +64,9 @@ async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {
   view.dispatch({ changes: { from, insert }, selection, userEvent: 'input.drop' })
 }
 
-function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number | null) {
-  const { from, to } = at === null ? view.state.selection.main : { from: at, to: at }
+function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number) {
   const insert = `[[${withoutNoteSuffix(name)}]]`
-  view.dispatch({ changes: { from, to, insert }, selection: { anchor: from + insert.length }, userEvent: 'input.drop' })
+  view.dispatch({ changes: { from: at, insert }, selection: { anchor: at + insert.length }, userEvent: 'input.drop' })
   view.focus()
 }
 
@@ -99,8 +98,9 @@ export function useDropZone(editor: MarkdownEditor | null) {
       return
     }
     if (editor.view.state.readOnly) return
-    const at = editor.view.posAtCoords({ x: event.clientX, y: event.clientY })
-    if (files.length) await insertFiles(editor, files, at ?? editor.view.state.selection.main.head)
+    // Below the last line counts as its end.
+    const at = editor.view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
+    if (files.length) await insertFiles(editor, files, at)
     else if (note) insertLink(editor, note, at)
   }
 

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
+
+const editor: Part[] = [
+  ['extensions/setup/markdown-language.ts', 'markdownLanguageSupport'],
+  ['extensions/live-preview/live-preview-extensions.ts', 'livePreviewExtensions'],
+  ['embeds/attachments/index.ts', 'attachmentEmbeds'],
+  ['embeds/diagrams/index.ts', 'diagrams'],
+]
+const bench = editorBench()
+
+test('an embed opens where the cursor is, and keeps its element while text above it changes', async () => {
+  await bench.open('a|\n\n![[report.docx|Q3 report]]\n\nend', editor)
+  const chip = bench.page.getByRole('button', { name: 'Q3 report' })
+  const drawn = await chip.elementHandle()
+  await bench.page.keyboard.type('bove\nit')
+  expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true)
+  await chip.click()
+  expect(await bench.calls()).toContainEqual(['openExternal', 'yorv-asset://vault/report.docx'])
+  expect(await bench.text()).toContain('above\nit|')
+  await bench.page.keyboard.press('ArrowDown')
+  await chip.waitFor()
+  await bench.page.keyboard.press('ArrowDown')
+  await chip.waitFor({ state: 'detached' })
+  expect(await bench.html('.cm-activeLine, .cm-line')).toContainEqual(expect.stringContaining('report.docx'))
+})
+
+test.each([
+  ['photo.png|300', { alt: 'photo.png', width: '300', height: null }],
+  ['photo.png|300x200', { alt: 'photo.png', width: '300', height: '200' }],
+  ['photo.png|Beach|300', { alt: 'Beach', width: '300', height: null }],
+  ['photo.png|0300', { alt: '0300', width: null, height: null }],
+])('![[%s]] is a picture of the size that it names', async (embed, size) => {
+  // Its file comes late.
+  await bench.page.route('**/vault/*', () => {})
+  await bench.open(`|\n\n![[${embed}]]`, editor)
+  const image = await bench.run((view) => {
+    const found = view.dom.querySelector('.cm-attachment-image-element')!
+    return Object.fromEntries(['alt', 'width', 'height'].map((name) => [name, found.getAttribute(name)]))
+  })
+  expect(image).toEqual(size)
+})
+
+test('a diagram is drawn without asking the network for anything, and a broken one says what is wrong', async () => {
+  const requests: string[] = []
+  bench.page.on('request', (request) => requests.push(request.url()))
+  const diagram = (text: string) => `\`\`\`mermaid\nflowchart LR\n${text}\n\`\`\`\n\n`
+  const outside = 'https://example.org'
+  await bench.open(
+    diagram(`A["<img src='${outside}/label.png'>Start"] --> B@{ img: "${outside}/shape.png", label: "End" }
+  style A fill:url(${outside}/style.svg)`) +
+      diagram('%%{init: {"themeCSS": ".node { background: url(' + outside + '/theme.png) }"}}%%\nC --> D') +
+      diagram('A[Start --> B'),
+    editor,
+  )
+  const drawn = bench.page.locator('.cm-mermaid-rendered')
+  await expect.poll(() => drawn.count()).toBe(2)
+  expect(await drawn.first().textContent()).toMatch(/Start.*End/s)
+  await bench.page.getByText('Mermaid Syntax Error').waitFor()
+  expect(await bench.page.locator('.cm-mermaid-error-detail').textContent()).toMatch(/^Parse error: [^\n]*A\[Start/)
+  expect(requests.filter((url) => url.startsWith(outside))).toEqual([])
+  const ids = await drawn.locator('svg').evaluateAll((pictures) => pictures.map(({ id }) => id))
+  expect(new Set(ids).size).toBe(2)
+})

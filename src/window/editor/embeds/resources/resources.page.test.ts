@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { NoteAttachment } from '#shared/channels/attachments.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const panel = 'editor/embeds/resources/resources-panel.tsx'
+const path = '/vault/Plan.md'
+
+const attachment = (id: number, name: string, kind: string, size: number): NoteAttachment => ({
+  id,
+  note_path: path,
+  file_name: name,
+  file_path: `/vault/.yorv/attachments/${name}`,
+  file_type: kind,
+  file_size: size,
+  created_at: id,
+})
+
+async function drop(files: [name: string, type: string][]) {
+  await bench.page.getByRole('region', { name: 'Resources' }).evaluate((zone, dropped) => {
+    const dataTransfer = new DataTransfer()
+    for (const [name, type] of dropped) dataTransfer.items.add(new File(['x'], name, { type }))
+    for (const type of ['dragenter', 'drop']) {
+      zone.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
+    }
+  }, files)
+}
+
+test('dropped files are attached, but no pictures; a removed one is gone although its copy was', async () => {
+  let id = 0
+  const stored: string[] = []
+  const { index } = await bench.show(panel, {
+    props: { path },
+    answers: {
+      async addAttachmentFromBuffer(_path, _bytes, name) {
+        stored.push(name)
+        const row = attachment(++id, name, 'document', 1536)
+        index
+          .getDb()
+          .prepare(
+            `INSERT INTO note_attachments VALUES (${Object.keys(row)
+              .map(() => '?')
+              .join()})`,
+          )
+          .run(...Object.values(row))
+        return { success: true, attachment: row }
+      },
+    },
+  })
+  const { page } = bench
+  await page.getByRole('button', { name: 'Add attachment' }).waitFor()
+  await drop([
+    ['a.pdf', 'application/pdf'],
+    ['photo.png', 'image/png'],
+    ['b.pdf', 'application/pdf'],
+  ])
+  await page.getByText('Attached 2 files').waitFor()
+  expect(stored).toEqual(['a.pdf', 'b.pdf'])
+  await page.getByText('Resources (2)').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  const file = page.getByRole('listitem').filter({ hasText: 'a.pdf' })
+  await file.hover()
+  await file.getByRole('button', { name: 'Remove attachment' }).click()
+  await page.getByText('Resources (1)').waitFor()
+  expect(index.getDb().prepare('SELECT file_name FROM note_attachments').pluck().all()).toEqual(['b.pdf'])
+})
+
+test('what cannot be previewed opens with its program; a failed choice is told, a closed dialog is not', async () => {
+  const opened: number[] = []
+  const choices = [{ success: true, cancelled: true } as const, { success: false, error: 'Disk full' } as const]
+  await bench.show(panel, {
+    props: { path },
+    answers: {
+      runtimeDbQuery: async () => [attachment(7, 'all.zip', 'archive', 3_200_000) as never],
+      chooseAttachment: async () => choices.shift()!,
+      openAttachment: async (id) => {
+        opened.push(id)
+        return { success: true }
+      },
+    },
+  })
+  const { page } = bench
+  await page.getByRole('button', { name: 'all.zip' }).click()
+  const dialog = page.getByRole('dialog', { name: 'all.zip' })
+  await dialog.getByText('No preview available for this file type').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await dialog.getByText('Open in default app').click()
+  await expect.poll(() => opened).toEqual([7])
+  await page.keyboard.press('Escape')
+  const add = page.getByRole('button', { name: 'Add attachment' })
+  await add.click()
+  await expect.poll(() => choices.length).toBe(1)
+  await add.click()
+  await page.getByText('Disk full').waitFor()
+})

@@ -1,0 +1,35 @@
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const plan = `# Project plan
+![[Start]]
+
+## Risks
+Rain
+
+## Team
+Ann and Ben ^abc1
+`
+
+test('a note shows the parts of others that it names, and two that embed each other are no trouble', async () => {
+  const embeds = ['Project plan#Risks', 'Project plan#^abc1', '#Summary', 'Missing note', 'Project plan|All of it']
+  const text = `# Start\n\n${embeds.map((name) => `![[${name}]]`).join('\n\n')}\n\n## Summary\nAll is well\n`
+  yorv = await Driver.start({ notes: { 'Start.md': text, 'Work/Project plan.md': plan } })
+  const { page } = yorv
+  await yorv.openNote('Start', 'All is well')
+  const embedded = page.locator('.cm-note-embed-body')
+  await expect.poll(() => embedded.nth(4).textContent()).toContain('Project plan')
+  const shown = await embedded.allTextContents()
+  expect(shown.slice(0, 4)).toEqual(['RisksRain', 'Ann and Ben', 'SummaryAll is well', 'Embedded note not found'])
+  // The note itself is only named there.
+  expect(await embedded.nth(4).getByRole('button', { name: 'Start' }).count()).toBe(1)
+
+  // What is written into it elsewhere appears.
+  await yorv.write('Work/Project plan.md', plan.replace('Rain', 'Storm'))
+  await embedded.first().getByText('Storm').waitFor()
+  await page.getByRole('button', { name: 'All of it' }).click()
+  await yorv.untilWritingIn('Ann and Ben')
+})
