@@ -58,6 +58,8 @@ export class DrawingSession {
   #savedEdits = 0
   #hasFailed = false
   #locked = false
+  /** The path under which a copy of the unsaved drawing is kept. */
+  #copyPath: string | null = null
   #saving: Promise<boolean> | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #unsavedSince = 0
@@ -97,6 +99,7 @@ export class DrawingSession {
     this.#baseline = merged.baseline
     this.#shown = merged.shown
     this.#fingerprint = fingerprint(merged.shown)
+    this.#copyPath = this.path
     this.#setChanged()
   }
 
@@ -131,7 +134,9 @@ export class DrawingSession {
     try {
       this.#savedEdits = await this.#write()
       this.#hasFailed = false
-      if (!this.unsaved) this.#ports.onUnsaved(this.path, false)
+      if (this.unsaved) return true
+      this.#ports.onUnsaved(this.path, false)
+      this.#forgetCopy()
       return true
     } catch (error) {
       console.error('[ExcalidrawEditor] Save error:', error)
@@ -158,7 +163,6 @@ export class DrawingSession {
         this.#stored = text
         this.#version = answer.version
         if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
-        if (this.#hasFailed) void this.#ports.forget(this.path)
         this.#ports.onSaved(changes.scene.elements.length)
         return edits
       }
@@ -227,6 +231,14 @@ export class DrawingSession {
   /** So that the drawing is there again if it can't be saved before the program ends. */
   async keepCopy(): Promise<void> {
     const changes = this.unsaved ? this.#baseline?.changes(this.#shown!) : null
-    if (changes) await this.#ports.keep(this.path, JSON.stringify({ before: this.#scene, drawn: changes.scene }))
+    if (!changes) return
+    if (this.#copyPath !== this.path) this.#forgetCopy()
+    this.#copyPath = this.path
+    await this.#ports.keep(this.path, JSON.stringify({ before: this.#scene, drawn: changes.scene }))
+  }
+
+  #forgetCopy(): void {
+    if (this.#copyPath) void this.#ports.forget(this.#copyPath)
+    this.#copyPath = null
   }
 }

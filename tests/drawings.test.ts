@@ -1,0 +1,104 @@
+import lzString from 'lz-string'
+import { afterEach, expect, test } from 'vitest'
+import { accessibilityFaults } from './accessibility.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** Draws a shape with the mouse, in the middle of the whiteboard. */
+async function drawShape(key: string, row = 0) {
+  const { page } = yorv
+  const box = (await page.locator('.excalidraw canvas').last().boundingBox())!
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2 + row * 90]
+  await page.locator('.excalidraw-container').focus()
+  await page.keyboard.press(key)
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + 120, y + 60, { steps: 4 })
+  await page.mouse.up()
+}
+
+interface Scene {
+  elements: { type: string; isDeleted?: boolean }[]
+}
+
+async function shapesIn(name: string): Promise<string> {
+  const payload = /```compressed-json\n([^]*?)\n```/.exec(await yorv.read(name))?.[1]
+  const { elements } = JSON.parse(lzString.decompressFromBase64(payload!.replace(/\s/g, ''))) as Scene
+  return elements.map(({ type }) => type).join()
+}
+
+const boat = {
+  type: 'excalidraw',
+  version: 2,
+  elements: [{ id: 'hull', type: 'rectangle', x: 0, y: 0, width: 200, height: 90, version: 3 }],
+  appState: { theme: 'light' },
+}
+const before = `---
+excalidraw-plugin: parsed
+owner: A---B
+---
+My thoughts about the boat.
+
+# Excalidraw Data
+
+## Text Elements
+## Embedded Files
+6f1c: [[Harbour.png]]
+
+%%
+## Drawing
+\`\`\`compressed-json
+`
+const after = '\n```\n%%\n\nMore thoughts.'
+const boatFile = before + lzString.compressToBase64(JSON.stringify(boat)).replace(/.{60}/g, '$&\n\n') + after
+
+test('a drawing is edited from the note that shows it, and everything else in its file stays', async () => {
+  yorv = await Driver.start({
+    notes: {
+      'Plan.md': '# Plan\n\n![[Boat.excalidraw]]\n',
+      'Boat.excalidraw.md': boatFile,
+      'Torn.excalidraw.md': '# Torn',
+    },
+  })
+  const { page } = yorv
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).hostname))
+  await yorv.openNote('Plan', 'Plan')
+  const preview = page.getByRole('img', { name: 'Boat.excalidraw' })
+  const width = async () => (await preview.boundingBox())!.width
+  await preview.hover()
+  const narrow = await width()
+  await page.getByRole('button', { name: 'Edit here' }).click()
+  await drawShape('d')
+  const dialog = page.getByRole('dialog', { name: 'Drawing' })
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  await yorv.until('the new shape', async () => (await shapesIn('Boat.excalidraw.md')) === 'rectangle,diamond')
+  await yorv.until('the new picture', async () => (await width()) > narrow)
+  const file = await yorv.read('Boat.excalidraw.md')
+  expect([file.startsWith(before), file.endsWith(after)]).toEqual([true, true])
+
+  await page.getByRole('treeitem', { name: 'Torn.excalidraw' }).click()
+  await page.getByText('Failed to load file').waitFor()
+  expect(await yorv.read('Torn.excalidraw.md')).toBe('# Torn')
+  expect([...new Set(asked)]).toEqual(['yorv.localhost'])
+})
+
+test('strokes that were just drawn are saved when their file is renamed, and when the program ends', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.excalidraw.md': boatFile } })
+  const { page } = yorv
+  await page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  await drawShape('d')
+  await page.getByText('Boat', { exact: true }).last().dblclick()
+  await page.keyboard.type('Ship')
+  await page.keyboard.press('Enter')
+  await yorv.until('the renamed drawing', async () => (await shapesIn('Ship.excalidraw.md')) === 'rectangle,diamond')
+  await page.locator('.excalidraw canvas').first().waitFor()
+  await drawShape('o', 1)
+  await yorv.quit()
+  expect(await shapesIn('Ship.excalidraw.md')).toBe('rectangle,diamond,ellipse')
+  await expect(yorv.read('Boat.excalidraw.md')).rejects.toThrow('ENOENT')
+})
