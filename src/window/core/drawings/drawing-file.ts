@@ -20,11 +20,11 @@ export const excalidrawDrawingFile = {
     }
   },
 
-  /** What the file has to hold for the scene; `stored` is the text that it replaces. */
-  async build(path: string, scene: ExcalidrawScene, stored: string): Promise<string> {
+  /** What the file has to hold for the scene; `stored` is the text that it replaces, and `known` the scene in there. */
+  async build(path: string, scene: ExcalidrawScene, stored: string, known?: ExcalidrawScene): Promise<string> {
     if (!isMarkdownDrawing(path)) return JSON.stringify(scene, null, 2)
     const before = new StoredText(stored)
-    return before.withText(await buildExcalidrawMarkdown(scene, drawingCompressor, before.text))
+    return before.withText(await buildExcalidrawMarkdown(scene, drawingCompressor, before.text, known))
   },
 
   async read(fs: Pick<FsDriver, 'readFile'>, path: string): Promise<ExcalidrawScene | null> {

@@ -54,17 +54,19 @@ function withTexts(head: string, before: ExcalidrawScene, after: ExcalidrawScene
 
 /**
  * The text of a drawing file. Given the file's previous text, it replaces only the scene and its texts: front matter,
- * notes of the user and the sections of other programs stay as they are.
+ * notes of the user and the sections of other programs stay as they are. `known` is the scene in that text, if the
+ * caller has it.
  */
 export async function buildExcalidrawMarkdown(
   scene: ExcalidrawScene,
   compressor: Compressor,
   previous = '',
+  known: ExcalidrawScene | null = null,
 ): Promise<string> {
   const payload = await compressor.compressToBase64(JSON.stringify(scene))
   const [ownFrontMatter] = frontMatter.exec(previous) ?? []
   const place = findPayload(previous)
-  const before = place && (await parseExcalidrawMarkdown(previous, compressor))
+  const before = place && (known ?? (await parseExcalidrawMarkdown(previous, compressor)))
   if (before) {
     const text = withTexts(previous.slice(0, place.from), before, scene) + payload + previous.slice(place.to)
     return ownFrontMatter ? text : `${defaultFrontMatter}\n${text}`

@@ -10,7 +10,7 @@ export interface ShownDrawing {
 }
 
 interface KnownElement {
-  version: unknown
+  version: string
   /** As the whiteboard shows it, which fills in what other programs leave out. */
   shown: string
   /** As the file has it. */
@@ -29,7 +29,11 @@ const viewOf = ({ viewBackgroundColor, gridSize }: View): View => ({ viewBackgro
 const differences = (before: View, after: View): View =>
   Object.fromEntries(Object.entries(after).filter(([key, value]) => value !== before[key as keyof View]))
 
-const versionOf = (element: DrawingElement) => (element as Counted).version
+/** Two whiteboards may count to the same version, so each change also has a random number. */
+const versionOf = (element: DrawingElement) => {
+  const { version, versionNonce } = element as Counted
+  return `${version} ${versionNonce}`
+}
 const isLive = ({ isDeleted }: DrawingElement) => !isDeleted
 const byId = (elements: readonly DrawingElement[]) => new Map(elements.map((element) => [element.id, element]))
 
@@ -53,15 +57,21 @@ export class DrawingBaseline {
   readonly #order: string
   readonly #view: View
 
-  constructor(scene: ExcalidrawScene, { elements, appState }: Pick<ShownDrawing, 'elements' | 'appState'>) {
+  constructor(
+    scene: ExcalidrawScene,
+    { elements, appState }: Pick<ShownDrawing, 'elements' | 'appState'>,
+    before?: DrawingBaseline,
+  ) {
     const stored = byId(scene.elements)
     const live = elements.filter(isLive)
     this.scene = scene
     this.#known = new Map(
-      live.map((element) => [
-        element.id,
-        { version: versionOf(element), shown: contentOf(element), stored: stored.get(element.id) ?? element },
-      ]),
+      live.map((element) => {
+        const version = versionOf(element)
+        const known = before && before.#known.get(element.id)
+        const shown = known && known.version === version ? known.shown : contentOf(element)
+        return [element.id, { version, shown, stored: stored.get(element.id) ?? element }]
+      }),
     )
     this.#order = live.map(({ id }) => id).join()
     this.#view = viewOf(appState)
@@ -92,7 +102,7 @@ export class DrawingBaseline {
       appState: { ...appState, ...changedView },
       files: filesToStore(this.scene, shown),
     }
-    return { scene, saved: new DrawingBaseline(scene, shown) }
+    return { scene, saved: new DrawingBaseline(scene, shown, this) }
   }
 
   /**

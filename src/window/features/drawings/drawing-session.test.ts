@@ -28,7 +28,7 @@ class FakeWhiteboard {
   }
   change(id: string, change: Partial<Shape>) {
     const element = this.drawing.elements.find((one) => one.id === id) as Shape
-    Object.assign(element, change, { version: element.version + 1 })
+    Object.assign(element, change, { version: element.version + 1, versionNonce: Math.random() })
     this.session.changed(this.drawing)
   }
   add = (added: Shape) => this.show({ ...this.drawing, elements: [...this.drawing.elements, added] })
@@ -80,7 +80,10 @@ test('opening, looking around and emptying write nothing; a change leaves what i
   expect(fake.files.get(path)).toBe(file)
   await vi.advanceTimersByTimeAsync(1)
   expect(stored()).toMatchObject({ appState: { theme: 'dark' }, mine: 1 })
-  expect(stored().elements).toEqual([shape('a'), { ...shape('b', 5), index: 'a', version: 2 }])
+  expect(stored().elements).toEqual([
+    shape('a'),
+    { ...shape('b', 5), index: 'a', version: 2, versionNonce: expect.any(Number) },
+  ])
 })
 
 test('who never pauses is saved after five seconds', async () => {
@@ -97,6 +100,7 @@ test('two windows draw in one file, and neither loses a stroke', async () => {
   const second = await open(fake)
   first.change('a', { x: 1 })
   first.add(shape('new', 7))
+  first.change('b', { x: 1 })
   second.change('b', { x: 2 })
   second.change('c', { isDeleted: true })
   await first.session.save()

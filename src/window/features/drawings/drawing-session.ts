@@ -155,7 +155,7 @@ export class DrawingSession {
       const edits = this.#edits
       const changes = this.#baseline!.changes(this.#shown!)
       if (!changes) return edits
-      const text = await excalidrawDrawingFile.build(this.path, changes.scene, this.#stored)
+      const text = await excalidrawDrawingFile.build(this.path, changes.scene, this.#stored, this.#scene)
       const answer = await this.#ports.write(this.path, text, { expected: this.#version, keepsOther })
       if ('version' in answer) {
         this.#baseline = changes.saved
@@ -171,13 +171,16 @@ export class DrawingSession {
     throw new Error('The drawing kept changing.')
   }
 
+  /** Null for a damaged file, and for text that could not be written back as it was. */
+  #parse = async ({ text, isUtf8 }: NoteText) => (isUtf8 ? excalidrawDrawingFile.parse(this.path, text) : null)
+
   /** The file is not as it was. True if it must be kept, since another program has drawn in it. */
   async #meet(current: NoteText | null): Promise<boolean> {
     if (!current) {
       this.#version = null
       return false
     }
-    const scene = await excalidrawDrawingFile.parse(this.path, current.text)
+    const scene = await this.#parse(current)
     const isSameDrawing = scene && JSON.stringify(scene) === JSON.stringify(this.#scene)
     if (scene && (current.isOwn || isSameDrawing)) {
       this.#take(current, scene)
@@ -194,7 +197,7 @@ export class DrawingSession {
     if (version === known) return
     const current = await this.#ports.read(this.path, known ?? '')
     if (!current || (this.unsaved && !current.isOwn)) return
-    const scene = await excalidrawDrawingFile.parse(this.path, current.text)
+    const scene = await this.#parse(current)
     // A save may have met the file meanwhile. A damaged file is left alone; the next save keeps a copy of it.
     if (scene && !this.#saving && this.#version === known) this.#take(current, scene)
   }
