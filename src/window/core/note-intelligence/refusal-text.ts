@@ -1,6 +1,8 @@
 import type { AssistantRefusal } from '#shared/channels/assistant.ts'
 
 const common = {
+  'no-api-key': 'No API key configured. Set one in Settings > AI.',
+  'no-ollama-model': 'No Ollama model selected. Configure one in Settings > AI.',
   'no-session': 'Sign in to Yorv Sync in Settings > Sync to use Managed AI.',
   quota_exceeded: "You've reached your monthly Managed AI limit.",
 }

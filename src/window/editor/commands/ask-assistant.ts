@@ -1,4 +1,6 @@
+import type { AssistantRefusal, NoteSummary } from '#shared/channels/assistant.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
+import { describeRefusal } from '#core/note-intelligence/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -31,8 +33,8 @@ interface Question<Answer> {
   name: string
 }
 
-/** Without an answer the note stays as it was; only a missing set-up is told. */
-async function answerInNote<Answer extends { error?: string; message?: string }>(
+/** Without an answer the note stays as it was. What the user can do about it is told. */
+async function answerInNote<Answer extends AssistantRefusal>(
   { view, from, pos: to, notePath }: SlashCommandContext,
   { placeholder, ask, write, name }: Question<Answer>,
 ): Promise<boolean> {
@@ -40,9 +42,9 @@ async function answerInNote<Answer extends { error?: string; message?: string }>
   let written = ''
   try {
     const answer = await ask(requireAppBridge(), notePath ?? '', getDocText(view.state.doc))
-    const { error, message = error?.startsWith('no-') && 'AI is not set up yet. See Settings > AI.' } = answer
-    if (message) uiController.showToast(message, 'error')
-    if (!error) written = write(answer)
+    if (!answer.error) written = write(answer)
+    const refusal = describeRefusal(answer, {}, '')
+    if (refusal) uiController.showToast(refusal, 'error')
   } catch (error) {
     console.error(`[AI] ${name} failed:`, error)
   }
@@ -50,8 +52,7 @@ async function answerInNote<Answer extends { error?: string; message?: string }>
   return true
 }
 
-const summarize: Question<Awaited<ReturnType<AppBridge['summarizeNote']>>>['ask'] = (bridge, notePath, text) =>
-  bridge.summarizeNote(notePath, text)
+const summarize: Question<NoteSummary>['ask'] = (bridge, notePath, text) => bridge.summarizeNote(notePath, text)
 
 export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
   trackCommandInvoked('summarize', context)
