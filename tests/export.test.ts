@@ -55,3 +55,29 @@ test('an export that is chosen while the note is read holds that note, not the o
   await page.getByText('Markdown exported successfully').waitFor()
   expect(await readFile(join(folder, 'Letter.md'), 'utf8')).toBe('for everybody\n')
 })
+
+test('a note is presented and exported as slides, with its pictures and without its scripts', async () => {
+  await acceptDialogs()
+  const slides = [
+    '# Harbour <img src="none" onerror="window.didRun = true">',
+    '![bg](<Images/far away.png>)',
+    '![A ship](<Images/far away.png>)',
+  ]
+  const yorv = await Driver.start({ notes: { 'Talk.md': slides.join('\n\n---\n\n') } })
+  onTestFinished(() => yorv.close())
+  const { page, folder } = yorv
+  await yorv.write('Images/far away.png', PNG.sync.write(new PNG({ width: 41, height: 41 })))
+  await yorv.openNote('Talk', 'Harbour')
+  await yorv.runCommand('Present Note')
+  await page.getByText('1 / 3').waitFor()
+  await yorv.press('End')
+  const picture = page.locator('.slide-show').getByRole('img', { name: 'A ship' })
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(41)
+  await page.keyboard.press('Escape')
+  await yorv.runCommand('Export Presentation as PDF')
+  await page.getByText('Presentation exported successfully').waitFor()
+  const pdf = await readFile(join(folder, 'Talk.pdf'), 'latin1')
+  expect(pdf).toContain('/Width 41')
+  expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(3)
+  expect(await page.evaluate(() => 'didRun' in window)).toBe(false)
+})

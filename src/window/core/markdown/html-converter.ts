@@ -1,2 +1,2 @@
 export { markdownToHtml } from './markdown-to-html.ts'
-export { sanitizeCopiedHtml, sanitizeHtml, sanitizeMath } from './sanitize-html.ts'
+export { sanitizeCopiedHtml, sanitizeHtml, sanitizeMath, sanitizeSlides } from './sanitize-html.ts'

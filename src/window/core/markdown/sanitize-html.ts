@@ -18,6 +18,17 @@ export const sanitizeHtml = (html: string): string =>
 /** For other programs, which need the checkboxes that a note's own page leaves out. */
 export const sanitizeCopiedHtml = (html: string): string => DOMPurify.sanitize(html)
 
+/** A slide is an SVG with the note's text inside, which may have checkboxes. */
+const slideHtml: Config = {
+  ...noteHtml,
+  USE_PROFILES: { html: true, svg: true, svgFilters: true },
+  ADD_TAGS: ['foreignObject'],
+  HTML_INTEGRATION_POINTS: { foreignobject: true },
+  FORBID_TAGS: noteHtml.FORBID_TAGS?.filter((tag) => tag !== 'input'),
+}
+
+export const sanitizeSlides = (html: string): string => DOMPurify.sanitize(html, slideHtml)
+
 const typesetMath: Config = {
   USE_PROFILES: { html: true, svg: true, svgFilters: true },
   ADD_TAGS: ['mjx-container'],

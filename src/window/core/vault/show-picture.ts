@@ -13,16 +13,19 @@ async function readSvg(url: string): Promise<string> {
 }
 
 /**
- * Loads a picture from an address, also of the vault (`vaultAssetUrl`). An SVG file may hold scripts, so the page's
- * server never sends one; as data of an image they can't run.
+ * Where a picture can be loaded from, also one of the vault (`vaultAssetUrl`). An SVG file may hold scripts, so the
+ * page's server never sends one; as data of an image they can't run. Rejects if that file can't be read.
  */
+export const pictureAddress = async (url: string, addressOf = drawnAddress): Promise<string> =>
+  isVaultSvg(url) ? `data:image/svg+xml,${encodeURIComponent(await readSvg(url))}` : addressOf(url)
+
 export function showPicture(image: HTMLImageElement, url: string): void {
   if (!isVaultSvg(url)) {
     image.src = drawnAddress(url)
     return
   }
-  void readSvg(url).then(
-    (text) => (image.src = `data:image/svg+xml,${encodeURIComponent(text)}`),
+  void pictureAddress(url).then(
+    (address) => (image.src = address),
     () => image.dispatchEvent(new Event('error')),
   )
 }

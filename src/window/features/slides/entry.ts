@@ -1,10 +1,8 @@
 import { FileDown, Presentation as PresentationIcon } from 'lucide-react'
 import { registerCommands } from '#core/registry/commands.ts'
-import { featureService } from '#core/registry/feature-services.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
-import type { SlideRenderer } from './slide-deck.ts'
 
 interface Presentation {
   /** The text of the note. */
@@ -15,11 +13,6 @@ interface Presentation {
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
     presentation: Presentation
-  }
-}
-declare module '#core/registry/feature-services.ts' {
-  interface FeatureServices {
-    slides: SlideRenderer
   }
 }
 declare module '#core/registry/window-events.ts' {
@@ -35,8 +28,6 @@ registerWindowService(() =>
   }),
 )
 
-const hasRenderer = () => featureService('slides') !== undefined
-
 registerCommands([
   {
     id: 'present-note',
@@ -45,7 +36,6 @@ registerCommands([
     icon: PresentationIcon,
     category: 'file',
     shortcut: 'shortcuts.presentNote',
-    isAvailable: hasRenderer,
     run: async (from) =>
       (await import('./present-note.ts')).presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
   },
@@ -55,7 +45,6 @@ registerCommands([
     description: 'Render the current note as slides and save as PDF',
     icon: FileDown,
     category: 'file',
-    isAvailable: hasRenderer,
     run: async () => (await import('./present-note.ts')).exportPresentation(),
   },
 ])

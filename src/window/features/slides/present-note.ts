@@ -1,11 +1,11 @@
 import { exportController } from '#core/export/index.ts'
 import { readCurrentText } from '#core/notes/index.ts'
-import { featureService } from '#core/registry/feature-services.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { settingsStore } from '#core/settings/index.ts'
 import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import { buildPresentationPdfHtml } from './presentation-page.ts'
+import { renderSlideDeck } from './render-slide-deck.ts'
 
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
   const path = activePath()
@@ -17,15 +17,12 @@ export const presentationFileName = (title: string): string => `${title.replace(
 
 export async function exportPresentation(): Promise<void> {
   const note = activeNote()
-  const slides = featureService('slides')
-  const content = note && slides && (await readCurrentText(note.path))
+  const content = note && (await readCurrentText(note.path))
   if (!content) return
   const title = withoutNoteSuffix(note.name)
   try {
-    const deck = slides.renderSlideDeck(content, {
-      showEndCard: settingsStore.getState().getSetting('presentation.showEndCard'),
-    })
-    const page = slides.buildPresentationPdfHtml(deck, title)
+    const deck = await renderSlideDeck(content, (vaultUrl) => vaultUrl)
+    const page = await buildPresentationPdfHtml(deck, title)
     const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(title))
     if (success) {
       exportController.presentationExportedPdf(deck.slideCount)

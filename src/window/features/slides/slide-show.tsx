@@ -1,33 +1,11 @@
-import DOMPurify from 'dompurify'
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { uiController } from '#core/workspace/index.ts'
-import { featureService } from '#core/registry/feature-services.ts'
 import { exportController } from '#core/export/index.ts'
-import { useSetting } from '#core/settings/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { ModalLayer } from '#core/ui/parts/modal-layer.tsx'
-import type { SlideDeck } from './slide-deck.ts'
+import { renderSlideDeck, type SlideDeck } from './render-slide-deck.ts'
 import './slide-show.css'
-
-/** A slide is a picture with text inside. Whatever the note's own HTML brings must not run or reach the program. */
-const sanitizeSlides = (html: string): string =>
-  DOMPurify.sanitize(html, {
-    USE_PROFILES: { html: true, svg: true, svgFilters: true },
-    ADD_TAGS: ['foreignObject'],
-    HTML_INTEGRATION_POINTS: { foreignobject: true },
-    FORBID_TAGS: ['style', 'form', 'button', 'textarea', 'select', 'iframe'],
-  })
-
-function renderDeck(content: string, showEndCard: boolean): SlideDeck | null {
-  try {
-    const deck = featureService('slides')?.renderSlideDeck(content, { showEndCard })
-    return deck ? { ...deck, html: sanitizeSlides(deck.html) } : null
-  } catch (error) {
-    console.error('[presentation] slides could not be made', error)
-    return null
-  }
-}
 
 const STEPS: Record<string, number> = {
   ArrowRight: 1,
@@ -149,13 +127,20 @@ interface SlideShowProps {
 }
 
 export default function SlideShow({ content, source, onClose }: SlideShowProps) {
-  const [showEndCard] = useSetting('presentation.showEndCard')
-  const deck = useMemo(() => renderDeck(content, showEndCard), [content, showEndCard])
+  const [deck, setDeck] = useState<SlideDeck | null>(null)
   const giveUp = useEffectEvent(onClose)
   useEffect(() => {
-    if (deck) return
-    uiController.showToast("This note can't be presented yet", 'warning')
-    giveUp()
-  }, [deck])
+    let isCurrent = true
+    renderSlideDeck(content).then(
+      (made) => isCurrent && setDeck(made),
+      (error) => {
+        if (!isCurrent) return
+        console.error('[presentation] slides could not be made', error)
+        uiController.showToast("This note can't be presented", 'error')
+        giveUp()
+      },
+    )
+    return () => void (isCurrent = false)
+  }, [content])
   return deck && <Show deck={deck} source={source} onClose={onClose} />
 }

@@ -6,7 +6,6 @@ import '#editor/entry.ts'
 import '#features/search/entry.ts'
 import '#features/slides/entry.ts'
 import { registerCommand, runCommand, type CommandCategory } from '#core/registry/commands.ts'
-import { registerFeatureService, type FeatureServices } from '#core/registry/feature-services.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { keysOfCommand } from '../commands/shortcut-keys.ts'
 import '../commands/index.ts'
@@ -40,7 +39,6 @@ const OF_FEATURES: [id: string, title: string, description: string, category: Co
   ]
 for (const [id, title, description, category, keywords] of OF_FEATURES)
   registerCommand({ id, title, description, category, keywords, run() {} })
-registerFeatureService('slides', {} as FeatureServices['slides'])
 const commands = paletteCommands()
 
 test('all commands are there, in the groups of their first ones', () => {

@@ -1,0 +1,65 @@
+import { sanitizeSlides } from '#core/markdown/html-converter.ts'
+import { pictureAddress } from '#core/vault/show-picture.ts'
+import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { normalizeSlideFrontMatter } from './slide-front-matter.ts'
+import { getSlideRenderer } from './slide-renderer.ts'
+
+export interface SlideDeck {
+  html: string
+  css: string
+  slideCount: number
+}
+
+const elsewhere = /^(?:[a-z][a-z+.-]+:|\/\/|#)/i
+const background = /url\("([^"]+)"\)/g
+
+/** Pictures are named by their path in the vault. */
+async function findPictures(slides: HTMLElement, addressOf: (vaultUrl: string) => string): Promise<void> {
+  const find = async (source: string) => {
+    if (elsewhere.test(source) && !source.startsWith('yorv-asset:')) return source
+    return pictureAddress(elsewhere.test(source) ? source : vaultAssetUrl(source), addressOf).catch(() => source)
+  }
+  const images = [...slides.querySelectorAll<HTMLImageElement>('img[src]')].map(async (image) => {
+    image.setAttribute('src', await find(image.getAttribute('src')!))
+  })
+  const backgrounds = [...slides.querySelectorAll<HTMLElement>('[style*="url("]')].map(async ({ style }) => {
+    const images = style.backgroundImage
+    const found = await Promise.all([...images.matchAll(background)].map(([, source]) => find(source!)))
+    style.backgroundImage = images.replace(background, () => `url("${found.shift()}")`)
+  })
+  await Promise.all([...images, ...backgrounds])
+}
+
+/** Each paragraph reads in the direction of its own script; numbers go on where the note's do. */
+function arrangeText(slides: HTMLElement): void {
+  for (const block of slides.querySelectorAll('h1, h2, h3, h4, h5, h6, p, ul, ol, blockquote, table')) {
+    if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
+  }
+  for (const list of slides.querySelectorAll<HTMLOListElement>('ol[start]')) {
+    list.style.counterReset = `yorv-list ${list.start - 1}`
+  }
+  for (const input of slides.querySelectorAll('input')) {
+    if (input.type !== 'checkbox' || !input.disabled) input.remove()
+    else input.setAttribute('aria-label', input.checked ? 'Done' : 'Not done')
+  }
+  for (const image of slides.querySelectorAll('img:not([alt])')) image.setAttribute('alt', '')
+}
+
+/**
+ * A note's text as slides, safe to show in the program. `addressOf` tells where the page that shows them finds a file
+ * of the vault: pages of the program find it at their own server.
+ */
+export async function renderSlideDeck(markdown: string, addressOf = drawnAddress): Promise<SlideDeck> {
+  const { html, css } = getSlideRenderer().render(normalizeSlideFrontMatter(markdown))
+  // In a document that is never shown: nothing of it loads or runs.
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  arrangeText(body)
+  await findPictures(body, addressOf)
+  return {
+    html: sanitizeSlides(body.innerHTML),
+    // Styles from elsewhere would be asked for there; and nothing may end the style element early.
+    css: css.replace(/@import\s+(?:url\([^)]*\)|"[^"]*"|'[^']*')[^;]*;/gi, '').replaceAll('</', '<\\/'),
+    // A slide with a background has several sections.
+    slideCount: body.querySelectorAll(':scope > .marpit > svg').length,
+  }
+}
