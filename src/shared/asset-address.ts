@@ -27,9 +27,15 @@ export function vaultAssetUrl(path: string): string {
   return `${scheme}vault/${safe}`
 }
 
-/** A path of the vault that is no address yet: every sign of it means itself. */
+/** For a path that no note has written: each of its signs means itself. */
 export const vaultFileUrl = (path: string): string =>
-  vaultAssetUrl(path.replaceAll('\\', '/').split('/').map(encodeURIComponent).join('/'))
+  vaultAssetUrl(
+    path
+      .replace(/^[/\\]+/, '')
+      .split('/')
+      .map(encodeURIComponent)
+      .join('/'),
+  )
 
 /**
  * The address under which a page can show an image, sound, video or document: the vault's own become addresses

@@ -41,6 +41,13 @@ test.each([
   expect(image).toEqual(size)
 })
 
+test('pictures and files are shown in quotes, too', async () => {
+  await bench.page.route('**/vault/*', () => {})
+  await bench.open('|\n\n> ![Beach](photo.png)\n> ![[all.zip]]', editor)
+  await bench.page.getByAltText('Beach').waitFor({ state: 'attached' })
+  await bench.page.getByRole('button', { name: 'all.zip' }).waitFor()
+})
+
 test('a diagram is drawn without asking the network for anything, and a broken one says what is wrong', async () => {
   const requests: string[] = []
   bench.page.on('request', (request) => requests.push(request.url()))

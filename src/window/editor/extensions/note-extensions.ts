@@ -84,7 +84,11 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     editorSyntaxColors,
     heldRangesExtension,
     placeholder("What's on your mind?"),
-    EditorView.contentAttributes.of({ 'aria-label': 'Note', spellcheck: String(get('editor.spellcheck')) }),
+    EditorView.contentAttributes.of({
+      'aria-label': 'Note',
+      tabindex: '0',
+      spellcheck: String(get('editor.spellcheck')),
+    }),
     linkResolver.of(resolveLink),
     unlessRaw(livePreviewExtensions),
     get('editor.wikilinkHoverPreview') && !isNarrow ? unlessRaw(wikilinkHoverPreview) : [],

@@ -1,6 +1,6 @@
 import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { drawnAddress, vaultFileUrl } from '#shared/asset-address.ts'
 import { isAtOrBelow } from '#core/note-files/index.ts'
 import { showPicture } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -9,18 +9,9 @@ import { pathBaseName } from '#shared/paths/index.ts'
 
 const STEP = 1.25
 
-/** The vault's address of a file, whose name may hold every sign that means something in one. */
 function useAssetUrl(path: string): string | null {
   const vaultPath = appStore((state) => state.vaultPath)
-  if (!vaultPath) return null
-  const relative = isAtOrBelow(path, vaultPath) ? path.slice(vaultPath.length) : path
-  return vaultAssetUrl(
-    relative
-      .replace(/^[/\\]+/, '')
-      .split('/')
-      .map(encodeURIComponent)
-      .join('/'),
-  )
+  return vaultPath && vaultFileUrl(isAtOrBelow(path, vaultPath) ? path.slice(vaultPath.length) : path)
 }
 
 export function ImageFileView({ filePath }: { filePath: string }) {

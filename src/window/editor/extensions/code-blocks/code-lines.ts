@@ -14,6 +14,11 @@ const codeLine = Decoration.line({ class: 'cm-md-codeblock' })
 const firstLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-first' })
 const lastLine = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-last' })
 
+function hideQuoteMarks({ lineStart: from, text, decorations }: LineContext) {
+  const prefix = parseQuotePrefix(text).contentFrom
+  if (prefix) decorations.push({ from, to: from + prefix, decoration: hiddenRange, priority: 5 })
+}
+
 export const isDiagram = ({ closed, language }: CodeBlockInfo): boolean =>
   closed && language.toLowerCase() === 'mermaid'
 
@@ -36,7 +41,10 @@ export function decorateCodeFenceLine(
   state.inCodeBlock = opens
   state.inMermaidBlock = opens && isDiagram(block)
   // Drawn as a whole, unless someone works on its text.
-  if (isDiagram(block) && !activeBlock) return true
+  if (isDiagram(block) && !activeBlock) {
+    hideQuoteMarks(line)
+    return true
+  }
   decorations.push({ from, to: from, decoration: opens ? firstLine : lastLine, priority: 5 })
   if (line.hasFocus && activeBlock) {
     if (from < to) decorations.push({ from, to, decoration: dimmedSyntax, priority: 5, overlap: true })
@@ -56,8 +64,7 @@ export function decorateCodeFenceLine(
 export function decorateCodeBodyLine(line: LineContext, state: BlockScanState, isActive: boolean): boolean {
   if (!state.inCodeBlock) return false
   const { lineStart: from, decorations } = line
-  const prefix = isActive ? 0 : parseQuotePrefix(line.text).contentFrom
-  if (prefix) decorations.push({ from, to: from + prefix, decoration: hiddenRange, priority: 5 })
+  if (!isActive) hideQuoteMarks(line)
   if (state.inMermaidBlock && !isActive) return true
   let decoration = codeLine
   if (state.codeLineNumbers) {

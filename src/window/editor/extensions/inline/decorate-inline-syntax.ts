@@ -224,7 +224,10 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
     if (node.name === 'Image') {
       const from = offset + node.from
       const to = offset + node.to
-      if (decorations.some((other) => other.priority > 1 && other.from <= from && other.to >= to && from < to)) return
+      const isCovered = decorations.some(
+        (other) => other.priority > 1 && !other.overlap && other.from <= from && other.to >= to && from < to,
+      )
+      if (isCovered) return
       if (!isRevealed(node) && !textOf(node).includes('\n')) {
         const titleNode = node.getChild('LinkTitle')
         const title = titleNode ? textOf(titleNode).slice(1, -1) : ''

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter, type HtmlConverter } from '#core/markdown/index.ts'
 import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
+import { showPicture } from '#core/vault/show-picture.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
 import { mathFailure, showMath } from './typeset-math.ts'
@@ -66,7 +67,9 @@ function showSafeHtml(element: Element, html: string) {
   for (const media of template.content.querySelectorAll('[src]')) {
     const source = media.getAttribute('src')!
     const isPath = !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source)
-    media.setAttribute('src', drawnAddress(isPath ? vaultAssetUrl(source) : source))
+    const url = isPath ? vaultAssetUrl(source) : source
+    if (media instanceof HTMLImageElement) showPicture(media, url)
+    else media.setAttribute('src', drawnAddress(url))
   }
   element.replaceChildren(template.content)
 }
