@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import { moveAlong, Row, VirtualList } from '#core/ui/index.ts'
+import { moveAlong, VirtualList } from '#core/ui/index.ts'
 import { editorPanelsController, editorPanelsStore } from '#core/workspace/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
 import styles from './panels.module.css'
@@ -21,8 +21,9 @@ export function OutlinePanel({ editor }: NotePartProps) {
         <nav aria-label="Headings" onKeyDown={(event) => moveAlong(event, { upright: true })}>
           <VirtualList items={headings} rowHeight="calc(var(--row) - 2px)" keyOf={({ line }) => line}>
             {({ level, text, line }) => (
-              <Row
-                className={styles[`level${Math.min(level, 3)}`]}
+              <button
+                type="button"
+                className={`row ${styles[`level${Math.min(level, 3)}`]}`}
                 style={{ '--level': level } as CSSProperties}
                 onClick={() => {
                   editorPanelsController.outlineHeadingClicked(level)
@@ -30,8 +31,8 @@ export function OutlinePanel({ editor }: NotePartProps) {
                 }}
               >
                 <i aria-hidden>{'#'.repeat(level)}</i>
-                <bdi>{text}</bdi>
-              </Row>
+                <span className="cut">{text}</span>
+              </button>
             )}
           </VirtualList>
         </nav>

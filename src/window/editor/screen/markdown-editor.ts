@@ -32,8 +32,8 @@ export interface ShownNote {
 
 const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine'] as const
 
-/** Text that can only be read still takes the focus, to be scrolled, searched and copied. */
-const readWithKeys = EditorView.contentAttributes.of({ tabindex: '0' })
+/** Also text that can only be read takes the focus, to be scrolled, searched and copied. */
+const takesFocus = EditorView.contentAttributes.of({ tabindex: '0' })
 
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
@@ -203,7 +203,7 @@ export class MarkdownEditor {
   }
 
   /** What is typed while something happens to the file counts later, unless nobody may type at all. */
-  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : readWithKeys]
+  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : []]
 
   #hold(locked: boolean) {
     const isWritable = this.#session?.isWritable ?? true
@@ -255,6 +255,7 @@ export class MarkdownEditor {
         },
       }),
       editorTheme(),
+      takesFocus,
       EditorView.updateListener.of((update) => update.docChanged && this.#changed(update)),
     ]
   }

@@ -13,8 +13,10 @@ function insertBlock(view: EditorView, block: string, cursor = block.length): bo
   if (state.readOnly) return false
   const line = state.doc.lineAt(state.selection.main.head)
   const space = line.text ? '\n\n' : ''
+  // The text below would become a part of the last line.
+  const isApart = block.endsWith('\n') || line.number === state.doc.lines || !state.doc.line(line.number + 1).text
   view.dispatch({
-    changes: { from: line.to, insert: space + block },
+    changes: { from: line.to, insert: space + block + (isApart ? '' : '\n') },
     selection: { anchor: line.to + space.length + cursor },
     scrollIntoView: true,
     userEvent: 'input',
