@@ -77,6 +77,9 @@ test('a mention becomes a link and nothing else changes', () => {
     line: 'the [[PLAN]] is',
     text: 'a\r\nthe [[PLAN]] is\nb\r\n',
   })
+  const linked = (line: string) => linkMention(line, 1, 'Plan').line
+  expect(linked('[[Plan]], `Plan`, _Plan_ and Plan')).toBe('[[Plan]], `Plan`, _Plan_ and [[Plan]]')
+  expect(linkMention('```\nPlan\n```', 2, 'Plan').error).toBe('inside code')
   const errors = [
     [0, ''],
     [9, ''],

@@ -81,6 +81,27 @@ test('a note found by words and by meaning comes first', async () => {
   ])
 })
 
+test('mentions of a note are found in the texts of the others, and not in links', async () => {
+  const add = index.getDb().prepare('INSERT INTO notes_fts VALUES (?, ?, ?)')
+  add.run('/v/big plan.md', 'big plan', 'the big plan')
+  add.run('/v/d.md', 'd', 'one\nSee [[Big Plan]] and the big plan, `Big plan` or bigger plans')
+  add.run('/v/e.md', 'e', 'a plan so big')
+  add.run('/v/خطة.md', '', 'الخطة خطة')
+  const find = async (noteName: string, limit = 9) => {
+    const search = { notePath: `/v/${noteName}`, noteName, after: 0, limit }
+    const { mentions, next } = await reader.findMentions(search)
+    expect(next).toBeNull()
+    return mentions.map((mention) => [mention.source_path, mention.line_number])
+  }
+  const place = ['/v/d.md', 2]
+  expect([await find('big plan.md'), await find('big plan.md', 1), await find('!?.md')]).toEqual([
+    [place, place],
+    [place],
+    [],
+  ])
+  expect(await find('الخطة.md')).toHaveLength(1)
+})
+
 test('it reads only, and a failed query harms nobody', async () => {
   await expect(reader.query('DELETE FROM notes')).rejects.toThrow()
   expect(await reader.query('SELECT count(*) AS count FROM notes WHERE path <> ?', [''])).toEqual([{ count: 3 }])
