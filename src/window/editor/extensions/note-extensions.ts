@@ -6,6 +6,7 @@ import { attachmentEmbeds } from '../embeds/attachments/index.ts'
 import { diagrams } from '../embeds/diagrams/index.ts'
 import { drawingEmbeds } from '../embeds/drawings/index.ts'
 import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
+import { selectionToolbarField } from '../selection/selection-toolbar-field.tsx'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
@@ -118,7 +119,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     /* suggestions of the local model */ later,
     imagePasteExtension(getNotePath),
     clipboardExtension({ autoConvertHtml: () => get('editor.autoConvertHtml') }),
-    /* toolbar at the selection */ later,
+    isNarrow ? selectionToolbarField('mobile') : get('editor.showSelectionToolbar') ? selectionToolbarField() : [],
     strictLineBreaksFacet.of(get('editor.strictLineBreaks')),
     previewModeFacet.of(previewMode),
     get('editor.lineWrapping') ? EditorView.lineWrapping : [],
@@ -146,5 +147,6 @@ export const noteExtensionSettings = [
   'shortcuts.moveLineUp',
   'shortcuts.moveLineDown',
   'editor.strictLineBreaks',
+  'editor.showSelectionToolbar',
   'editor.lineWrapping',
 ] as const satisfies readonly SettingKey[]

@@ -25,7 +25,9 @@ import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import '../selection/register-selection-panel.ts'
 import { savingNotes } from '../session/sessions.ts'
+import { NoteFooter } from '../tag-footer/note-footer.tsx'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
 import { EditorViewMenu } from './editor-view-menu.tsx'
@@ -232,11 +234,13 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
   const isSplit = appStore((state) => state.splitView.enabled)
 
-  useEffect(() => void tagsController.loadAutoTagsForNote(path), [path])
+  useEffect(() => {
+    if (isFocused) void tagsController.loadAutoTagsForNote(path)
+  }, [path, isFocused])
 
   useOutline(editor, shown, isFocused)
 
-  const parts = ({ entries }: Pick<typeof noteParts.footers, 'entries'>) =>
+  const parts = ({ entries }: Pick<typeof noteParts.toolbars, 'entries'>) =>
     editor && entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
   const isHidden = state === 'locked' || state === 'unreadable'
   const views = isHidden ? [] : noteParts.views.entries.filter((view) => view.suits({ path, text }))
@@ -289,7 +293,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
               </Button>
             )}
           </div>
-          {!isHidden && parts(noteParts.footers)}
+          {!isHidden && editor && <NoteFooter editor={editor} path={path} />}
         </div>
         {!zenMode && showPanels && !isHidden && editor && <SidePanels editor={editor} path={path} />}
       </div>

@@ -9,6 +9,8 @@ export interface NotePartProps {
 
 type NotePart = { id: string } & Rendered<NotePartProps>
 
+type NoteFooter = { id: string } & Rendered<NotePartProps & { onAttachmentFeedback?(): void }>
+
 type SidePanel = NotePart & {
   /** Also its entry in the menu of view options. */
   label: string
@@ -35,8 +37,8 @@ export const noteParts = {
   toolbars: createSlot<NotePart>(),
   /** Above the text, at the selection. */
   overText: createSlot<NotePart>(),
-  /** Under the text. */
-  footers: createSlot<NotePart>(),
+  /** Under the text, where they fade while nobody needs them. */
+  footers: createSlot<NoteFooter>(['tags', 'attachments']),
   /** At the text's end side. */
   beside: createSlot<SidePanel>(['outline', 'backlinks']),
   /** Other ways to show the note than its text, such as a board of its tasks. The head has a switch between them. */

@@ -26,7 +26,7 @@ export type MenuEntry = MenuAction | { caption: string } | 'line'
 interface OpenMenu {
   entries: MenuEntry[]
   spot: Spot
-  opener: HTMLElement | null
+  button: HTMLElement | null
   done(chosen: MenuAction | null): void
 }
 
@@ -40,8 +40,11 @@ export function showMenu(
   entries: MenuEntry[],
   at: { clientX: number; clientY: number } | HTMLElement,
 ): Promise<MenuAction | null> {
-  useOpenMenu.getState().menu?.done(null)
+  const shown = useOpenMenu.getState().menu
+  shown?.done(null)
   const isButton = at instanceof HTMLElement
+  // Pressing its button again closes a menu.
+  if (isButton && shown?.button === at) return Promise.resolve(null)
   const active = document.activeElement instanceof HTMLElement ? document.activeElement : null
   const opener = isButton ? at : active
   if (isButton) at.setAttribute('aria-expanded', 'true')
@@ -55,7 +58,7 @@ export function showMenu(
       resolve(chosen)
     }
     const spot = isButton ? at.getBoundingClientRect() : pointSpot(at.clientX, at.clientY)
-    useOpenMenu.setState({ menu: { entries, spot, opener, done } })
+    useOpenMenu.setState({ menu: { entries, spot, button: isButton ? at : null, done } })
   })
 }
 
@@ -66,7 +69,9 @@ export function MenuLayer() {
     if (!menu) return
     const stop = new AbortController()
     const leave = (event: Event) => {
-      if (event.target instanceof Element && event.target.closest('.menu.floating')) return
+      const { target } = event
+      if (target instanceof Element && target.closest('.menu.floating')) return
+      if (event.type === 'pointerdown' && menu.button?.contains(target as Node)) return
       menu.done(null)
     }
     for (const kind of ['pointerdown', 'wheel', 'contextmenu'])

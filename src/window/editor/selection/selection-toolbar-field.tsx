@@ -1,0 +1,69 @@
+import { StateField, type EditorState, type Extension } from '@codemirror/state'
+import {
+  Direction,
+  keymap,
+  showTooltip,
+  type EditorView,
+  type Rect,
+  type Tooltip,
+  type TooltipView,
+} from '@codemirror/view'
+import { createRoot } from 'react-dom/client'
+import { MobileSelectionToolbar, SelectionToolbar } from './selection-toolbar.tsx'
+
+const HOST = 'cm-selection-toolbar'
+const MARGIN = 8
+const GAP = 2
+
+/** It begins where the text does, also in lines from right to left, and stays beside the panel of another pane. */
+function placeFor(view: EditorView, dom: HTMLElement, position: number): Rect {
+  // Null while the place is not on show: the toolbar isn't, either.
+  const spot = view.coordsAtPos(position)
+  if (!spot) return spot!
+  const { left: first, right: last } = view.scrollDOM.getBoundingClientRect()
+  const { offsetWidth: width } = dom
+  const wanted = view.textDirectionAt(position) === Direction.RTL ? spot.right - width : spot.left
+  const start = Math.max(first + MARGIN, Math.min(wanted, last - width - MARGIN))
+  // An editor that is all from right to left puts the toolbar's end there.
+  const left = view.textDirection === Direction.RTL ? start + width : start
+  return { left, right: left, top: spot.top - GAP, bottom: spot.bottom + GAP }
+}
+
+const drawn =
+  (Toolbar: typeof SelectionToolbar) =>
+  (view: EditorView): TooltipView => {
+    const dom = document.createElement('div')
+    dom.className = HOST
+    const root = createRoot(dom)
+    root.render(<Toolbar view={view} />)
+    return {
+      dom,
+      getCoords: (position) => placeFor(view, dom, position),
+      // The editor may be taken down while React draws the screen around it.
+      destroy: () => queueMicrotask(() => root.unmount()),
+    }
+  }
+
+/** Editors keep the element while these stay the same. */
+const toolbars = { desktop: drawn(SelectionToolbar), mobile: drawn(MobileSelectionToolbar) }
+
+function focusToolbar({ dom }: EditorView): boolean {
+  const button = dom.querySelector<HTMLElement>(`.${HOST} button`)
+  button?.focus()
+  return button !== null
+}
+
+/** What can be done with the selected text, beside it. F10 leads there from the text. */
+export function selectionToolbarField(variant: 'desktop' | 'mobile' = 'desktop'): Extension {
+  function tooltipFor({ readOnly, selection: { main } }: EditorState): Tooltip | null {
+    if (readOnly || main.empty) return null
+    return { pos: main.from, end: main.to, above: variant === 'desktop', create: toolbars[variant] }
+  }
+  const field = StateField.define<Tooltip | null>({
+    create: tooltipFor,
+    update: (tooltip, { state, docChanged, selection, reconfigured }) =>
+      docChanged || selection || reconfigured ? tooltipFor(state) : tooltip,
+    provide: (tooltip) => showTooltip.from(tooltip),
+  })
+  return [field, keymap.of([{ key: 'F10', run: focusToolbar }])]
+}

@@ -1,0 +1,122 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { describeRefusal, noteIntelligenceController } from '#core/note-intelligence/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
+import type { AssistantRefusal, SelectionTransformKind } from '#shared/channels/assistant.ts'
+import { holdRange, type HeldRange } from '../extensions/setup/index.ts'
+import type { NotePartProps } from '../screen/note-parts.ts'
+import { SELECTION_AI_TRANSFORM_KINDS } from './transform-request.ts'
+
+interface Transform {
+  kind: SelectionTransformKind
+  /** Where the selected text stood. */
+  from: number
+  to: number
+  original: string
+  range: HeldRange
+  /** The text stands in the lower half of what is seen of the note. */
+  isLow: boolean
+}
+
+export type TransformState = { transform: Transform } & (
+  | { phase: 'custom' | 'loading' }
+  | { phase: 'preview'; preview: string }
+  | { phase: 'error'; error: string }
+)
+
+export const LONGEST_INSTRUCTION = 500
+
+const CHANGED =
+  'The selected text changed while the preview was open. Select it again to avoid overwriting newer edits.'
+
+export const describeSelectionAiError = (answer: AssistantRefusal): string =>
+  describeRefusal(
+    answer,
+    {
+      'no-api-key': 'Add an AI API key in Settings > AI to use selection transforms.',
+      'no-ollama-model': 'Select an Ollama model in Settings > AI.',
+      'invalid-input': 'This selection cannot be transformed. Select between 1 and 12,000 characters.',
+      service_at_capacity: 'Managed AI is temporarily over capacity. Try again later.',
+      unavailable: 'Selection transforms are unavailable in this build.',
+    },
+    'Yorv could not transform this selection. Your original text is unchanged.',
+  )
+
+/** From the request for a rewrite of the selected text to its place in the note, which it takes only when told to. */
+export function useTransform({ editor: { view }, path }: NotePartProps) {
+  const [state, setState] = useState<TransformState | null>(null)
+  const [instruction, setInstruction] = useState('')
+  const [startRun] = useState(createNewestOnly)
+
+  function reset() {
+    startRun()
+    state?.transform.range.release()
+    setState(null)
+  }
+
+  async function run(transform: Transform, wish?: string) {
+    const { kind, original } = transform
+    const isCurrent = startRun()
+    setState({ transform, phase: 'loading' })
+    trackEvent('selection_ai_transform_requested', { transform: kind })
+    const answer = await noteIntelligenceController.transformSelection(path, original, kind, wish)
+    if (!isCurrent()) return
+    const { error, transformed } = answer
+    if (error || !transformed) return setState({ transform, phase: 'error', error: describeSelectionAiError(answer) })
+    setState({ transform, phase: 'preview', preview: transformed })
+    trackEvent('selection_ai_transform_previewed', { transform: kind })
+  }
+
+  function ask(transform: Transform) {
+    startRun()
+    if (transform.kind === 'custom') setState({ transform, phase: 'custom' })
+    else void run(transform)
+  }
+
+  const open = useEffectEvent((detail: unknown) => {
+    // Anything may send the event.
+    const { kind, from, to, view: sender } = (detail ?? {}) as Partial<Transform & { view: unknown }>
+    if (!kind || !SELECTION_AI_TRANSFORM_KINDS.includes(kind) || sender !== view) return
+    if (from === undefined || to === undefined || !(from >= 0 && from < to && to <= view.state.doc.length)) return
+    state?.transform.range.release()
+    setInstruction('')
+    trackEvent('selection_ai_transform_opened', { transform: kind })
+    const { top, bottom } = view.scrollDOM.getBoundingClientRect()
+    const isLow = (view.coordsAtPos(from)?.top ?? top) > (top + bottom) / 2
+    ask({ kind, from, to, isLow, original: view.state.sliceDoc(from, to), range: holdRange(view, from, to) })
+  })
+  useEffect(() => onWindowEvent('yorv:selection-ai-transform', open), [])
+  // With the note goes whatever is on its way.
+  useEffect(() => () => void startRun(), [startRun])
+
+  function apply() {
+    if (state?.phase !== 'preview') return
+    const { transform, preview } = state
+    const { kind, from, to, original, range } = transform
+    // The same words may stand there by chance, moved from elsewhere or in another note.
+    if (range.get()?.from !== from || view.state.readOnly || view.state.sliceDoc(from, to) !== original)
+      return setState({ transform, phase: 'error', error: CHANGED })
+    view.dispatch({
+      changes: { from, to, insert: preview },
+      selection: { anchor: from + view.state.toText(preview).length },
+      scrollIntoView: true,
+      userEvent: 'input',
+    })
+    trackEvent('selection_ai_transform_applied', { transform: kind })
+    reset()
+  }
+
+  return {
+    state,
+    instruction,
+    setInstruction,
+    reset,
+    apply,
+    runCustom() {
+      const wish = instruction.trim().slice(0, LONGEST_INSTRUCTION)
+      if (state && wish) void run(state.transform, wish)
+    },
+    tryAgain: () => state && ask(state.transform),
+  }
+}

@@ -1,0 +1,49 @@
+import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
+import styles from './tag-footer.module.css'
+
+interface AutoHideRevealProps {
+  notePath: string
+  /** Shows the content again when it changes. */
+  revealSignal?: number
+  /** Never fades. */
+  persistent?: boolean
+  children: ReactNode
+}
+
+const SHOWN_MS = 2000
+
+/** Fades its content out until pointer or focus come to its place. */
+export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false, children }: AutoHideRevealProps) {
+  const occasion = `${revealSignal} ${notePath}`
+  /** What it was shown for when it faded. */
+  const [fadedAfter, setFadedAfter] = useState<string | null>(null)
+  const timer = useRef(0)
+
+  function show() {
+    clearTimeout(timer.current)
+    setFadedAfter(null)
+  }
+  const hideSoon = useCallback(() => {
+    clearTimeout(timer.current)
+    timer.current = window.setTimeout(() => setFadedAfter(occasion), SHOWN_MS)
+  }, [occasion])
+  useEffect(() => {
+    hideSoon()
+    return () => clearTimeout(timer.current)
+  }, [hideSoon])
+
+  return (
+    <footer
+      className={`${styles.reveal} ${fadedAfter === occasion && !persistent ? styles.hidden : ''}`}
+      aria-label="Tags and files of this note"
+      onPointerEnter={show}
+      onPointerLeave={hideSoon}
+      onDragOver={show}
+      onDragLeave={hideSoon}
+      onFocus={show}
+      onBlur={hideSoon}
+    >
+      <div>{children}</div>
+    </footer>
+  )
+}

@@ -1,0 +1,61 @@
+import { useStore } from 'zustand'
+import { tagsController } from '#core/tags/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import { changeBetween } from '#shared/notes/index.ts'
+import { previewModeFacet } from '../extensions/live-preview/index.ts'
+import type { NotePartProps } from '../screen/note-parts.ts'
+import { NoteTagFooter } from './note-tag-footer.tsx'
+
+/** By then a confirmed tag stands in the text. */
+const TAG_WRITTEN_MS = 500
+
+function FooterOfNote({ editor, path }: NotePartProps) {
+  const shown = useStore(editor.shown)
+  const autoTags = appStore((state) => state.autoTags)
+  const { view } = editor
+
+  /** Changes the text as if the user had typed. */
+  function edit(change: { from: number; to?: number; insert: string }, cursor?: number) {
+    const { readOnly } = view.state
+    const isOnlyPreviewed = readOnly && shown.isWritable && view.state.facet(previewModeFacet)
+    if (editor.path !== path || (readOnly && !isOnlyPreviewed))
+      return uiController.showToast('This note can not be changed now', 'error')
+    const selection = cursor === undefined ? undefined : { anchor: cursor }
+    view.dispatch({ changes: change, selection, scrollIntoView: cursor !== undefined, userEvent: 'input' })
+  }
+
+  async function confirm(tag: string) {
+    try {
+      await tagsController.confirmAutoTag(path, tag)
+    } catch (error) {
+      console.error('[Editor] Error confirming tag:', error)
+      return uiController.showToast('The tag could not be confirmed', 'error')
+    }
+    setTimeout(() => {
+      // Whoever writes on stays where they are.
+      if (editor.path !== path || view.hasFocus) return
+      const { doc } = view.state
+      view.dispatch({ selection: { anchor: doc.line(doc.lines).from }, scrollIntoView: true })
+    }, TAG_WRITTEN_MS)
+  }
+
+  return (
+    <NoteTagFooter
+      notePath={path}
+      content={shown.path === path ? shown.text : ''}
+      readText={() => (editor.path === path ? editor.text : null)}
+      autoTags={autoTags.filter(({ note_path }) => note_path === path)}
+      onConfirmTag={(tag) => void confirm(tag)}
+      onRejectTag={(tag) => void tagsController.rejectAutoTag(path, tag)}
+      onTagClick={(tag) => void tagsController.setActiveTag(tag)}
+      onRefreshTags={() => void tagsController.loadAutoTagsForNote(path)}
+      onAppendToNote={(text) => edit({ from: view.state.doc.length, insert: text })}
+      onReplaceNote={(text) =>
+        edit(changeBetween(editor.text, text), Math.min(view.state.selection.main.head, text.length))
+      }
+    />
+  )
+}
+
+const TagFooter = (note: NotePartProps) => <FooterOfNote key={note.path} {...note} />
+export default TagFooter
