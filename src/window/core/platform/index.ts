@@ -6,6 +6,7 @@ export {
   type PlatformCapabilities,
   type PlatformCapability,
 } from './platform-capabilities.ts'
+export { imageServiceInstance } from './image-service.ts'
 export { getPlatformPort, resolvePort, type PortOptions } from './platform-ports.ts'
 export {
   getNativePlatformName,

@@ -1,6 +1,7 @@
 import { ChangeSet } from '@codemirror/state'
 import { useState, type DragEvent } from 'react'
 import { droppedFilePath, notesController } from '#core/notes/index.ts'
+import { imageServiceInstance } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -36,10 +37,9 @@ function kindOf(data: DataTransfer): DropKind | null {
 
 /** The main process copies a file of the machine itself: a film would not fit through. */
 async function saveFile(file: File, notePath: string | undefined) {
-  const bridge = findAppBridge()
   const path = droppedFilePath(file)
-  if (path) return bridge?.saveImageFile?.(path, notePath)
-  return bridge?.saveImage?.(new Uint8Array(await file.arrayBuffer()), file.name, notePath)
+  if (path) return findAppBridge()?.saveImageFile?.(path, notePath)
+  return imageServiceInstance.save(new Uint8Array(await file.arrayBuffer()), file.name, notePath)
 }
 
 async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { canvasController } from '#core/drawings/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
+import { imageServiceInstance } from '#core/platform/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { imageLink } from '../../extensions/search/index.ts'
@@ -46,8 +46,8 @@ export const insertMermaidTemplate = (view: EditorView): boolean =>
 /** The user may take long to choose, and go on to another note meanwhile. */
 export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const { path, view } = editor
-  const chosen = await findAppBridge()?.chooseImageForNote?.(path ?? undefined)
-  if (!chosen?.success || editor.path !== path || view.state.readOnly) return
+  const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
+  if (!chosen.success || editor.path !== path || view.state.readOnly) return
   view.dispatch(view.state.replaceSelection(`${imageLink(chosen.relativePath)}\n`), { scrollIntoView: true })
   view.focus()
 }
