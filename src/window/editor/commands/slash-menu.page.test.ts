@@ -15,7 +15,7 @@ test('a slash lists the sections in their order, and what was used leads its own
   const first = (section: string) => menu().locator(`completion-section:text-is("${section}") + li`)
   await type('a |', '/')
   await first('Date & Time').waitFor()
-  const sections = await menu().locator('completion-section').allInnerTexts()
+  const sections = await menu().locator('completion-section').allTextContents()
   expect(sections).toEqual(['Basic blocks', 'Date & Time', 'Links & Media', 'Templates', 'Navigate'])
   expect(await accessibilityFaults(bench.page, '.cm-editor')).toEqual([])
   expect(await first('Date & Time').innerText()).toContain("Today's Date")
