@@ -38,6 +38,10 @@ const patches = [
   ['"aria-label":o("buttons.exportImage"),', ''],
   ['"aria-label":o("search.title"),', ''],
   ['"aria-label":t.theme===re.DARK?o("buttons.lightMode"):o("buttons.darkMode"),', ''],
+  ['"aria-labelledby":e.labelledBy', '"aria-labelledby":e.labelledBy,"aria-label":"Dialog"'],
+  ['labelledBy:"dialog-title"', 'labelledBy:`${n}-dialog-title`'],
+  ['"aria-label":n.ariaLabel}),n.label', '"aria-label":n.ariaLabel??n.label}),n.label'],
+  ['imageExportDialog.title.copyPngToClipboard', 'imageExportDialog.button.copyPngToClipboard'],
 ]
 
 export const drawingLibrary = () => {

@@ -63,19 +63,21 @@ export class DrawingWidget extends PlainWidget {
     const preview = element('span', 'cm-excalidraw-preview')
     container.append(preview)
     container.addEventListener('mousedown', consume)
-    const path = findDrawing(this.target, view.state, this.getNotePath())
-    if (path) this.#load(container, preview, path, view)
+    if (this.#find(view)) this.#load(container, preview, view)
     else this.#tell(preview, 'error', 'Drawing not found', this.target)
     return container
   }
+
+  /** Asked each time: the list of notes learns of a new drawing only after a while. */
+  #find = (view: EditorView) => findDrawing(this.target, view.state, this.getNotePath())
 
   #tell(preview: HTMLElement, state: 'error' | 'loading', label: string, detail = '') {
     preview.className = `cm-excalidraw-preview cm-excalidraw-${state}`
     preview.replaceChildren(element('span', 'cm-excalidraw-label', label), element('span', '', detail))
   }
 
-  #load(container: HTMLElement, preview: HTMLElement, path: string, view: EditorView) {
-    const key = `${this.theme}|${path}`
+  #load(container: HTMLElement, preview: HTMLElement, view: EditorView) {
+    const keyOf = (path: string | null) => `${this.theme}|${path}`
     const startDrawing = createNewestOnly()
     let shown: string | null | undefined
     const show = (svg: string | null) => {
@@ -91,10 +93,11 @@ export class DrawingWidget extends PlainWidget {
     }
     const draw = async () => {
       const isCurrent = startDrawing()
+      const path = this.#find(view)
       try {
-        const svg = await drawFile(path)
-        if (svg) remember(key, svg)
-        else known.delete(key)
+        const svg = path && (await drawFile(path))
+        if (svg) remember(keyOf(path), svg)
+        else known.delete(keyOf(path))
         if (isCurrent()) show(svg)
       } catch (error) {
         console.error('[Excalidraw] Error loading preview:', error)
@@ -106,13 +109,13 @@ export class DrawingWidget extends PlainWidget {
     }
 
     keepRoom(container, this.target)
-    const before = known.get(key)
+    const before = known.get(keyOf(this.#find(view)))
     if (before) show(before)
     else this.#tell(preview, 'loading', 'Loading drawing…')
     void draw()
     // Somebody may be drawing in it just now.
     const redrawing = throttledReload(draw, { pause: 200, every: 2000 })
-    const stop = onNoteChanged((changed) => changed.path === path && redrawing.request())
+    const stop = onNoteChanged((changed) => changed.path === this.#find(view) && redrawing.request())
     cleanups.set(container, () => {
       startDrawing()
       redrawing.cancel()
@@ -120,12 +123,11 @@ export class DrawingWidget extends PlainWidget {
     })
   }
 
-  /** The list of notes may know the drawing only by now, so each press looks for it again. */
   #actions(view: EditorView) {
     const bar = element('span', 'cm-excalidraw-actions')
     const add = (text: string, tip: string, shape: 'pen' | 'open', open: (path: string) => void) => {
       const button = actionButton('cm-excalidraw-action-btn', text, () => {
-        const path = findDrawing(this.target, view.state, this.getNotePath())
+        const path = this.#find(view)
         if (path) open(path)
       })
       button.dataset.tip = tip
