@@ -20,10 +20,10 @@ declare module 'vitest' {
 
 const root = join(import.meta.dirname, '../..')
 
-/** On a busy machine each request costs: all but what is fetched for a formula or a language comes in one file. */
+/** On a busy machine each request costs: all but what is fetched for a formula, a drawing or a language comes in one file. */
 const fewFiles = {
   name: 'all',
-  test: /^(?!.*node_modules\/(@mathjax|@codemirror\/(lang|legacy)|@lezer)\b)/,
+  test: /^(?!.*node_modules\/(@mathjax|@excalidraw|mermaid|@codemirror\/(lang|legacy)|@lezer)\b)/,
 }
 
 /** Builds the pages for tests and starts the one server and the one browser that all page test files share. */
