@@ -4,7 +4,9 @@ import { createRoot } from 'react-dom/client'
 import '#core/ui/theme/index.css'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { noteRecordFromScan } from '#core/note-files/note-records.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, editorPanelsController } from '#core/workspace/index.ts'
 import { getActiveEditorView } from '#editor/screen/active-editor-view.ts'
 import { Editor } from '#editor/screen/editor.tsx'
 import { bareEditor } from './setups.ts'
@@ -17,6 +19,8 @@ declare global {
       close(): Promise<void>
       /** Shows the text in the program's own screen or in a bare editor, with the focus at a position. */
       open(kind: 'bare' | 'screen', text: string, cursor: number): Promise<void>
+      /** Opens outline and references beside the notes that come, and puts files into the vault. */
+      surround(files: Record<string, string>): Promise<void>
     }
   }
 }
@@ -67,5 +71,11 @@ window.screenBench = {
     this.view.focus()
     if (cursor)
       this.view.dispatch({ selection: { anchor: cursor }, effects: EditorView.scrollIntoView(cursor, { y: 'center' }) })
+  },
+  async surround(more) {
+    for (const [name, text] of Object.entries(more)) files.set(`${vaultPath}/${name}`, text)
+    notesController.replaceNotes((await bridge.scanVault(vaultPath)).map(noteRecordFromScan))
+    editorPanelsController.setOutlineOpen(true)
+    editorPanelsController.setBacklinksOpen(true)
   },
 }
