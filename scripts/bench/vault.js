@@ -27,6 +27,9 @@ process.on('SIGINT', () => process.exit(1))
 
 const { startFileWatchReaction } = await load('/src/window/core/vault/file-watch-reaction.ts')
 const { vaultFileEvents } = await load('/src/window/core/vault/vault-file-events.ts')
+globalThis.window = { appBridge: {} }
+const { createBacklinksService } = await load('/src/window/editor/panels/backlinks-service.ts')
+const { editorPanelsStore } = await load('/src/window/core/workspace/index.ts')
 const { searchNotes } = await load('/src/window/core/search/search-notes.ts')
 const { tagModel } = await load('/src/window/core/tags/tag-model.ts')
 const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
@@ -224,6 +227,29 @@ async function bench(count) {
   report('search, median', at(searches.own, 0.5), at(searches.plain, 0.5), 2)
   report('search, 99 in 100', at(searches.own, 0.99), at(searches.plain, 0.99), 2)
   await reportBlocks(program, 'searches')
+
+  // As if the notes were called by words that the others use, from common to rare.
+  window.appBridge = { findUnlinkedMentions: (search) => program.request('find-unlinked-mentions', search) }
+  const references = createBacklinksService({ db: page })
+  const switches = { own: [], plain: [] }
+  for (let round = 0; round < 60; round++) {
+    const [path, name] = [paths[round], WORDS[round * 100]]
+    switches.own.push(await timed(() => references.loadForNote(path, `${name}.md`)))
+    assert.ok(editorPanelsStore.getState().backlinksPanel.unlinkedMentions.length, `${name} is not mentioned`)
+    // A page that asks the same, and looks for nothing in the texts.
+    switches.plain.push(
+      await timed(() =>
+        Promise.all([
+          page.query('SELECT * FROM backlinks WHERE target_path = ?', [path]),
+          page.query('SELECT * FROM backlinks WHERE LOWER(target_name) = ?', [name]),
+          page.query('SELECT path, content FROM notes_fts WHERE notes_fts MATCH ? LIMIT 100', [`content : ${name}`]),
+        ]),
+      ),
+    )
+  }
+  report('backlinks and mentions of a note, median', at(switches.own, 0.5), at(switches.plain, 0.5), 3)
+  report('backlinks and mentions of a note, 99 in 100', at(switches.own, 0.99), at(switches.plain, 0.99), 3)
+  await reportBlocks(program, 'backlinks and mentions')
 
   // A window asks for these after it has opened a vault, and again while notes are saved.
   for (let round = 0; round < 5; round++) {
