@@ -4,7 +4,7 @@ import { embedTexts } from '../embed-texts.ts'
 import { DrawingWidget } from './drawing-widget.ts'
 
 /** Shows embedded drawings, wherever their text stands. */
-export const drawingEmbeds = (getNotePath: () => string | null) =>
+export const drawingEmbeds = (getNotePath = (): string | null => null) =>
   embedLayer({
     find: ({ doc }) => embedTexts(doc).filter(({ target }) => isDrawingPath(target)),
     draw: ({ target, alias }) => new DrawingWidget(target, alias, getNotePath),
