@@ -10,6 +10,7 @@ export async function moduleForPage(entry: string): Promise<string> {
     logLevel: 'error',
     plugins: [bundledText],
     resolve: { alias: aliases },
+    define: { 'process.env.NODE_ENV': '"production"' },
     build: { write: false, lib: { entry: join(import.meta.dirname, '..', entry), formats: ['iife'], name: 'built' } },
   })
   return `${(built as { output: { code: string }[] }[])[0]!.output[0]!.code}; window.built = built`

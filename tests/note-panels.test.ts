@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
 import { Driver } from './driver.ts'
+import { moduleForPage } from './module-for-page.ts'
 
 let yorv: Driver
 afterEach(() => yorv?.close())
@@ -36,6 +37,28 @@ test('the panels tell who names a note, and lead to headings and references', as
   await page.getByText('No unlinked mentions found').waitFor()
   await yorv.row('Empty').click()
   await page.getByText('No headings found').waitFor()
+})
+
+test('a mention becomes a link in a note that is open with unsaved words, and its line ends stay', async () => {
+  yorv = await Driver.start({
+    notes: { 'Plan.md': 'old\r\nSee [[Roadmap]] and the roadmap notes\r\n' },
+    settings: { 'editor.autoSaveDelay': 0 },
+  })
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+Home')
+  await yorv.type('new ')
+  await yorv.page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  await capture.evaluate(await moduleForPage('src/window/editor/panels/backlinks-service.ts'))
+  const answer = await capture.evaluate(
+    (path) => {
+      const { built } = window as never as { built: typeof import('#editor/panels/backlinks-service.ts') }
+      return built.backlinksService.rewriteMentionAsWikilink(path, 2, 'Roadmap.md')
+    },
+    join(yorv.vault, 'Plan.md'),
+  )
+  expect(answer).toEqual({ success: true, line: 'See [[Roadmap]] and the [[roadmap]] notes' })
+  expect(await yorv.read('Plan.md')).toBe('new old\r\nSee [[Roadmap]] and the [[roadmap]] notes\r\n')
 })
 
 test('dropped files stand in the note in their order, and beside it as files', async () => {

@@ -50,6 +50,7 @@ export { collectNoteTags } from './note-tags.ts'
 export { parseFrontmatter } from './parse-front-matter.ts'
 export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
 export {
+  anyMentionFinder,
   findMentions,
   isSearchedForMentions,
   linkMention,

@@ -43,8 +43,15 @@ export const wordPattern = (name: string): string =>
 /** A pattern for whole links to a note of this name. */
 export const linkPattern = (name: string): string => `\\[\\[(?:[^\\]|#]*/)?${escaped(name)}[^\\]]*\\]\\]`
 
-/** Matches the name, and whatever opens or closes links and inline code. */
-const namePattern = (name: string) => new RegExp(`(${wordPattern(name)})|\\[\\[|\\]\\]|\`\`?`, 'giu')
+const ENDS_IN_WORD = /[\p{L}\p{M}\p{N}_]$/u
+const BEGINS_WITH_WORD = /^[\p{L}\p{M}\p{N}_]/u
+
+/** The same as in `wordPattern`, which takes milliseconds to compile. A letter may take two units. */
+const isWord = (line: string, start: number, end: number) =>
+  !ENDS_IN_WORD.test(line.slice(Math.max(0, start - 2), start)) && !BEGINS_WITH_WORD.test(line.slice(end, end + 2))
+
+/** Matches the name, also within words, and whatever opens or closes links and inline code. */
+const namePattern = (name: string) => new RegExp(`(${escaped(name)})|\\[\\[|\\]\\]|\`\`?`, 'giu')
 
 interface NameMatch {
   start: number
@@ -62,17 +69,23 @@ function endsLink(line: string, from: number): boolean {
   return line.startsWith(']]', found[1] === '|' ? line.indexOf(']', next.lastIndex) : next.lastIndex - 1)
 }
 
-function* matchesIn(line: string, pattern: RegExp): Generator<NameMatch> {
+function matchesIn(line: string, pattern: RegExp): NameMatch[] {
+  const matches: NameMatch[] = []
   let depth = 0
   let codeMarks = ''
-  for (const { 0: text, 1: name, index } of line.matchAll(pattern)) {
+  pattern.lastIndex = 0
+  for (let found = pattern.exec(line); found; found = pattern.exec(line)) {
+    const { 0: text, 1: name, index: start } = found
+    const end = start + text.length
     if (name !== undefined) {
-      const end = index + text.length
-      yield { start: index, end, linked: depth > 0 || endsLink(line, end), inCode: codeMarks !== '' }
+      if (isWord(line, start, end))
+        matches.push({ start, end, linked: depth > 0 || endsLink(line, end), inCode: codeMarks !== '' })
+      else pattern.lastIndex = start + 1
     } else if (text === '[[') depth++
     else if (text === ']]') depth--
     else codeMarks = codeMarksAfter(codeMarks, text)
   }
+  return matches
 }
 
 export interface Mention {
@@ -83,33 +96,54 @@ export interface Mention {
 const INDENTED = /^(?: {4}|\t)/
 const LIST_ITEM = /^\s*[-*+]\s/
 
-interface MentionSearch {
-  limit: number
-  /** Also in code, properties and other lines that are no sentences. */
-  everywhere?: boolean
-}
-
-/** Where a note names another one without a link. */
-export function findMentions(text: string, noteName: string, { limit, everywhere }: MentionSearch): Mention[] {
+/** Where the sentences of a note name another one without a link. */
+export function findMentions(text: string, noteName: string, limit: number): Mention[] {
   const name = withoutNoteSuffix(noteName)
-  const holdsName = (part: string) => part.toLowerCase().includes(name.toLowerCase())
-  if (limit <= 0 || !holdsName(text)) return []
+  if (limit <= 0 || !text.toLowerCase().includes(name.toLowerCase())) return []
   const pattern = namePattern(name)
   const mentions: Mention[] = []
   const lines = text.split('\n')
   const isCode = fenceWalker()
-  const isSentence = (line: string) =>
-    !isCode(line) && (!INDENTED.test(line) || LIST_ITEM.test(line)) && !isStructuralLine(line)
-  for (let index = everywhere ? 0 : frontMatterLength(lines); index < lines.length; index++) {
+  for (let index = frontMatterLength(lines); index < lines.length; index++) {
     const line = lines[index]!
-    if ((!everywhere && !isSentence(line)) || !holdsName(line)) continue
+    if (isCode(line) || (INDENTED.test(line) && !LIST_ITEM.test(line)) || isStructuralLine(line)) continue
     for (const match of matchesIn(line, pattern)) {
-      if (match.linked || (match.inCode && !everywhere)) continue
+      if (match.linked || match.inCode) continue
       mentions.push({ lineNumber: index + 1, context: contextOf(line, match.start, match.end) })
       if (mentions.length === limit) return mentions
     }
   }
   return mentions
+}
+
+/** The same also in code, properties and all other lines, for many texts: reads only the lines that hold the name. */
+export function anyMentionFinder(noteName: string): (text: string, limit: number) => Mention[] {
+  const name = withoutNoteSuffix(noteName)
+  const pattern = namePattern(name)
+  const plainName = new RegExp(escaped(name), 'giu')
+  return (text, limit) => {
+    const mentions: Mention[] = []
+    let lineNumber = 1
+    let counted = 0
+    plainName.lastIndex = 0
+    for (let found = plainName.exec(text); found && mentions.length < limit; found = plainName.exec(text)) {
+      for (
+        let next = text.indexOf('\n', counted);
+        next >= 0 && next < found.index;
+        next = text.indexOf('\n', counted)
+      ) {
+        lineNumber++
+        counted = next + 1
+      }
+      const close = text.indexOf('\n', found.index)
+      const line = text.slice(counted, close < 0 ? undefined : close)
+      for (const { start, end, linked } of matchesIn(line, pattern))
+        if (!linked) mentions.push({ lineNumber, context: contextOf(line, start, end) })
+      if (close < 0) break
+      plainName.lastIndex = close
+    }
+    return mentions.slice(0, limit)
+  }
 }
 
 export type LinkedMention = IpcResult<{ line: string; text: string }>
@@ -120,7 +154,7 @@ export function linkMention(text: string, lineNumber: number, noteName: string):
   const lines = text.split('\n')
   const line = lines[lineNumber - 1]
   if (line === undefined) return refuse('line out of range')
-  const matches = [...matchesIn(line, namePattern(withoutNoteSuffix(noteName)))]
+  const matches = matchesIn(line, namePattern(withoutNoteSuffix(noteName)))
   if (!matches.length) return refuse('no match on line')
   const plain = matches.filter(({ linked }) => !linked)
   if (!plain.length) return refuse('already linked')

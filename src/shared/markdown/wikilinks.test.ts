@@ -35,7 +35,7 @@ test('a long line of openings is read at once', () => {
   // A search that starts anew at each of them would take minutes, far beyond a test's time.
   const found = ['[[', '[[|', '[[a] ', '`Plan ', '<a'].map((piece) => {
     const line = `Plan ${piece.repeat(50_000)}]`
-    return [extractWikilinks(line).length, findMentions(line, 'Plan', { limit: 5 }).length]
+    return [extractWikilinks(line).length, findMentions(line, 'Plan', 5).length]
   })
   expect(found).toEqual([
     [0, 1],
@@ -59,10 +59,10 @@ Plan
 Plan ]] is the end of a link`
 
 test('mentions are names in sentences, outside links and code', () => {
-  const places = (name: string, limit = 100) => findMentions(note, name, { limit }).map((mention) => mention.lineNumber)
+  const places = (name: string, limit = 100) => findMentions(note, name, limit).map((mention) => mention.lineNumber)
   expect([places('Plan.md'), places('Plan', 1), places('lan')]).toEqual([[4, 4, 6], [4], []])
-  expect(findMentions('Zum Café (Bar), Cafés nicht', 'café', { limit: 9 })).toHaveLength(1)
-  expect(findMentions('I like C++ a lot', 'C++', { limit: 9 })).toHaveLength(1)
+  expect(findMentions('Zum Café (Bar), Cafés nicht', 'café', 9)).toHaveLength(1)
+  expect(findMentions('I like C++ a lot', 'C++', 9)).toHaveLength(1)
   expect(['2024-01-05.md', 'Tasks.md', 'AB.md', 'Plan.md'].map(isSearchedForMentions)).toEqual([
     false,
     false,

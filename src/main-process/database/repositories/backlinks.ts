@@ -127,9 +127,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       for (const path of paths) {
         if (found.length >= MOST_MENTIONS) break
         try {
-          for (const mention of findMentions(await readFile(path, 'utf8'), name, {
-            limit: MOST_MENTIONS - found.length,
-          })) {
+          for (const mention of findMentions(await readFile(path, 'utf8'), name, MOST_MENTIONS - found.length)) {
             found.push({
               source_path: path,
               target_name: name,

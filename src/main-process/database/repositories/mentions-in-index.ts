@@ -1,5 +1,5 @@
 import type { MentionSearch, MentionsFound, UnlinkedMention } from '#shared/channels/indexing.ts'
-import { findMentions } from '#shared/markdown'
+import { anyMentionFinder } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import type { Connection } from '../types.ts'
 
@@ -26,13 +26,14 @@ export function findMentionsInIndex(connection: Connection, search: MentionSearc
   const phrase = phraseOf(name)
   const mentions: UnlinkedMention[] = []
   if (!phrase) return { mentions, next: null }
+  const findMentions = anyMentionFinder(name)
   const end = performance.now() + TURN_MS
   const candidates = connection.prepare<[string, number, string], { id: number; path: string; content: string }>(
     CANDIDATES,
   )
   for (const { id, path, content } of candidates.iterate(`content : ${phrase}`, after, notePath)) {
     if (!/\.(?:md|markdown)$/.test(path)) continue
-    for (const mention of findMentions(content, name, { limit: limit - mentions.length, everywhere: true }))
+    for (const mention of findMentions(content, limit - mentions.length))
       mentions.push({
         source_path: path,
         target_name: name,

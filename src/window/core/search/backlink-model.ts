@@ -15,35 +15,38 @@ export interface NoteLink {
   target_name: string
 }
 
-const linksWhere = (condition: string) => `
-  SELECT source_path, target_name, context, line_number FROM backlinks
-  WHERE ${condition} ORDER BY source_path, line_number LIMIT ?`
-const countWhere = (condition: string) => `SELECT COUNT(*) as count FROM backlinks WHERE ${condition}`
-
 const ALL = -1
 const BY_PATH = 'target_path = ?'
 const BY_NAME = 'LOWER(target_name) = LOWER(?)'
 
+const linksWhere = (condition: string, isByName: 0 | 1) => `
+  SELECT * FROM (
+    SELECT source_path, target_name, context, line_number, ${isByName} AS isByName FROM backlinks
+    WHERE ${condition} ORDER BY source_path, line_number LIMIT ?)`
+const BACKLINKS = `${linksWhere(BY_PATH, 0)} UNION ALL ${linksWhere(BY_NAME, 1)}
+  ORDER BY isByName, source_path, line_number`
+const COUNT = `SELECT MAX(
+  (SELECT COUNT(*) FROM backlinks WHERE ${BY_PATH}), (SELECT COUNT(*) FROM backlinks WHERE ${BY_NAME})) AS count`
+
 export const backlinkModel = {
   /** By path, and by name for links whose target was not found when they were indexed. */
   async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string, limit = ALL): Promise<BacklinkRow[]> {
-    const [byPath, byName] = await Promise.all([
-      db.query<BacklinkRow>(linksWhere(BY_PATH), [notePath, limit]),
-      db.query<BacklinkRow>(linksWhere(BY_NAME), [withoutNoteSuffix(noteName), limit]),
-    ])
-    const links = new Map<string, BacklinkRow>()
+    const params = [notePath, limit, withoutNoteSuffix(noteName), limit]
+    const rows = await db.query<BacklinkRow & { isByName: 0 | 1 }>(BACKLINKS, params)
     const placeOf = (row: BacklinkRow) => `${row.source_path}:${row.line_number}`
-    const known = new Set(byPath.map(placeOf))
-    for (const row of byName) if (!known.has(placeOf(row)) && !links.has(placeOf(row))) links.set(placeOf(row), row)
-    return [...byPath, ...links.values()]
+    const known = new Set<string>()
+    const links: BacklinkRow[] = []
+    for (const { isByName, ...row } of rows) {
+      if (isByName && known.has(placeOf(row))) continue
+      known.add(placeOf(row))
+      links.push(row)
+    }
+    return links
   },
 
   async getBacklinkCount(db: RuntimeDatabase, notePath: string, noteName: string): Promise<number> {
-    const answers = await Promise.all([
-      db.query<{ count: number }>(countWhere(BY_PATH), [notePath]),
-      db.query<{ count: number }>(countWhere(BY_NAME), [withoutNoteSuffix(noteName)]),
-    ])
-    return Math.max(...answers.map(([row]) => row?.count ?? 0))
+    const [row] = await db.query<{ count: number }>(COUNT, [notePath, withoutNoteSuffix(noteName)])
+    return row?.count ?? 0
   },
 
   /** The links that the note makes, not those that point at it. */

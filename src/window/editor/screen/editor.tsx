@@ -19,7 +19,7 @@ import {
   unsavedNotes,
 } from '#core/workspace/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
-import { shellController } from '#core/platform/index.ts'
+import { isNativeMobile, shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
@@ -233,6 +233,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))
   const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
   const isSplit = appStore((state) => state.splitView.enabled)
+  const isPhone = isNativeMobile()
 
   useEffect(() => {
     if (isFocused) void tagsController.loadAutoTagsForNote(path)
@@ -249,9 +250,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
     <>
       {!zenMode && (
         <header className={`note-head ${isSplit && !isFocused ? 'resting' : ''}`}>
-          <div>
-            <History tabId={tabId} />
-          </div>
+          <div>{!isPhone && <History tabId={tabId} />}</div>
           <div>
             <Title
               key={path}
@@ -266,7 +265,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
           </div>
           <div>
             <NoteViewSwitch views={views} shown={view?.id} onChoose={setViewId} />
-            {record && <LifecycleStatusPicker selectedNote={record} />}
+            {record && !isPhone && <LifecycleStatusPicker selectedNote={record} />}
             {showPanels && editor && <EditorViewMenu editor={editor} path={path} />}
           </div>
         </header>
@@ -311,7 +310,8 @@ export function Editor({ paneId = 'primary', isFocused = true, onFocus, showPane
   if (tab && path) {
     if (isImagePath(path)) content = <ImageFileView key={path} filePath={path} />
     else if (isPdfPath(path)) content = <PdfFileView key={path} filePath={path} />
-    else content = <Note tabId={tab.id} path={path} isFocused={isFocused} showPanels={showPanels} />
+    else
+      content = <Note tabId={tab.id} path={path} isFocused={isFocused} showPanels={showPanels && !isNativeMobile()} />
   }
   return (
     <section className="editor-screen" onMouseDownCapture={onFocus}>

@@ -32,9 +32,6 @@ export interface ShownNote {
 
 const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine'] as const
 
-/** Also text that can only be read takes the focus, to be scrolled, searched and copied. */
-const takesFocus = EditorView.contentAttributes.of({ tabindex: '0' })
-
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
 export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
@@ -255,7 +252,6 @@ export class MarkdownEditor {
         },
       }),
       editorTheme(),
-      takesFocus,
       EditorView.updateListener.of((update) => update.docChanged && this.#changed(update)),
     ]
   }

@@ -1,8 +1,10 @@
 import { useMemo } from 'react'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { unsavedNotes } from '#core/workspace/index.ts'
 import { countText } from '../session/count-text.ts'
 import { noteParts, type NotePartProps } from './note-parts.ts'
 
+const STATUS_HEIGHT = '--yorv-editor-status-height'
 const numbers = new Intl.NumberFormat()
 const named = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
 
@@ -13,10 +15,22 @@ function SaveState({ path }: NotePartProps) {
 
 noteParts.status.add({ id: 'saved', View: SaveState })
 
+/** The phone's formatting bar stands on it. */
+function tellHeight(bar: HTMLElement | null) {
+  if (!bar) return
+  const { style } = document.documentElement
+  const observer = new ResizeObserver(() => style.setProperty(STATUS_HEIGHT, `${bar.offsetHeight}px`))
+  observer.observe(bar)
+  return () => {
+    observer.disconnect()
+    style.removeProperty(STATUS_HEIGHT)
+  }
+}
+
 export function NoteStatus({ text, ...note }: NotePartProps & { text: string }) {
   const { words, characters } = useMemo(() => countText(text), [text])
   return (
-    <footer className="status-bar">
+    <footer className="status-bar" ref={isNativeMobile() ? tellHeight : undefined}>
       {noteParts.status.entries.map(({ id, View }) => (
         <View key={id} {...note} />
       ))}

@@ -1,3 +1,4 @@
+import { isNativeMobile } from '#core/platform/index.ts'
 import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { noteParts, type NotePartProps } from '../note-parts.ts'
@@ -9,7 +10,10 @@ const { View: EditorToolbar } = lazyComponent(() => import('./editor-toolbar.tsx
 
 function WantedToolbar(note: NotePartProps) {
   const [isWanted] = useSetting('editor.showToolbar')
-  return isWanted && <EditorToolbar {...note} />
+  return isWanted && !isNativeMobile() && <EditorToolbar {...note} />
 }
 
 noteParts.toolbars.add({ id: 'formatting', View: WantedToolbar })
+
+if (isNativeMobile())
+  noteParts.footers.add({ id: 'phone-formatting', load: () => import('./mobile-editor-toolbar.tsx') })
