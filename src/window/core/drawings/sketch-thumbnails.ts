@@ -1,3 +1,4 @@
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { excalidrawDrawingFile } from './drawing-file.ts'
 import type { ExcalidrawScene } from './scene.ts'
@@ -49,6 +50,8 @@ export async function renderSketchSvg({
 }
 
 async function draw(path: string): Promise<SketchThumbnail> {
+  // Its picture would still be shown after the drawing is locked again.
+  if (isLockedFilePath(path)) return { kind: 'empty' }
   const scene = await excalidrawDrawingFile.read(getRuntime().adapters.fs, path)
   return scene?.elements.length ? { kind: 'svg', svg: await renderSketchSvg(scene) } : { kind: 'empty' }
 }

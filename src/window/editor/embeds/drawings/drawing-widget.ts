@@ -1,6 +1,5 @@
 import type { EditorView } from '@codemirror/view'
-import { excalidrawDrawingFile, plannerThemeName, renderSketchSvg } from '#core/drawings/index.ts'
-import { getRuntime } from '#core/context/index.ts'
+import { plannerThemeName, sketchThumbnail } from '#core/drawings/index.ts'
 import { createNewestOnly, throttledReload } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
@@ -28,10 +27,10 @@ function remember(key: string, svg: string) {
 
 const cleanups = new WeakMap<HTMLElement, () => void>()
 
-/** The drawing as SVG; null for one that is empty or can't be read. */
+/** The drawing as SVG; null for one that is empty, protected, or can't be read. */
 async function drawFile(path: string): Promise<string | null> {
-  const scene = await excalidrawDrawingFile.read(getRuntime().adapters.fs, path)
-  return scene?.elements.length ? renderSketchSvg(scene) : null
+  const picture = await sketchThumbnail(path)
+  return picture.kind === 'svg' ? picture.svg : null
 }
 
 /** A drawing in a note, with buttons that open it. */
