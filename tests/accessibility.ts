@@ -7,12 +7,11 @@ import type { Page } from 'playwright-core'
  */
 export async function accessibilityFaults(page: Page, within = 'body'): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(async (selector) => {
-    // What is still fading in has too little contrast.
-    const fading = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity)
-    await Promise.allSettled(fading.map(({ finished }) => finished))
-    return (window as unknown as { axe: typeof axe }).axe.run(selector, { resultTypes: ['violations'], preload: false })
-  }, within)
+  const { violations } = await page.evaluate(
+    (selector) =>
+      (window as unknown as { axe: typeof axe }).axe.run(selector, { resultTypes: ['violations'], preload: false }),
+    within,
+  )
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>
