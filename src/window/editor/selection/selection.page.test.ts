@@ -7,11 +7,12 @@ const bench = screenBench()
 const BEFORE = 'We meets at noon.\n\nBring the maps.'
 
 /** Opens "Before" and then "Plan", and selects a line of it. */
-async function select(line: string, answers: ScreenOptions['answers'] = {}) {
+async function select(line: string, answers: ScreenOptions['answers'] = {}, settings = {}) {
   const world = await bench.show('editor/screen/opened-notes.fixture.tsx', {
     props: { notes: ['Before.md', 'Plan.md'] },
     notes: { 'Before.md': BEFORE, 'Plan.md': BEFORE },
     answers,
+    settings,
   })
   await bench.page.locator('.cm-line', { hasText: line }).click({ clickCount: 3 })
   return world
@@ -130,8 +131,9 @@ test('an instruction of the user survives a refusal', async () => {
 
 test('a narrow window has its own toolbar, and only the other one can be switched off', async () => {
   const { page } = bench
-  await select('Bring')
-  await toolbar().waitFor()
+  await select('Bring', {}, { 'editor.showSelectionToolbar': false })
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toContain('Bring')
+  expect(await toolbar().count()).toBe(0)
   await page.setViewportSize({ width: 700, height: 700 })
   await toolbar('Actions for selected text').waitFor()
   await button('Ask Yorv').click()

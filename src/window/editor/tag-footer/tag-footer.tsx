@@ -24,13 +24,19 @@ function FooterOfNote({ editor, path }: NotePartProps) {
     view.dispatch({ changes: change, selection, scrollIntoView: cursor !== undefined, userEvent: 'input' })
   }
 
-  async function confirm(tag: string) {
+  const decide = async (work: Promise<void>): Promise<boolean> => {
     try {
-      await tagsController.confirmAutoTag(path, tag)
+      await work
+      return true
     } catch (error) {
-      console.error('[Editor] Error confirming tag:', error)
-      return uiController.showToast('The tag could not be confirmed', 'error')
+      console.error('[Editor] Error changing suggested tag:', error)
+      uiController.showToast('The suggestion could not be changed', 'error')
+      return false
     }
+  }
+
+  async function confirm(tag: string) {
+    if (!(await decide(tagsController.confirmAutoTag(path, tag)))) return
     setTimeout(() => {
       // Whoever writes on stays where they are.
       if (editor.path !== path || view.hasFocus) return
@@ -46,7 +52,7 @@ function FooterOfNote({ editor, path }: NotePartProps) {
       readText={() => (editor.path === path ? editor.text : null)}
       autoTags={autoTags.filter(({ note_path }) => note_path === path)}
       onConfirmTag={(tag) => void confirm(tag)}
-      onRejectTag={(tag) => void tagsController.rejectAutoTag(path, tag)}
+      onRejectTag={(tag) => void decide(tagsController.rejectAutoTag(path, tag))}
       onTagClick={(tag) => void tagsController.setActiveTag(tag)}
       onRefreshTags={() => void tagsController.loadAutoTagsForNote(path)}
       onAppendToNote={(text) => edit({ from: view.state.doc.length, insert: text })}
