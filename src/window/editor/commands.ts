@@ -1,7 +1,7 @@
 import { Link, List, Scissors } from 'lucide-react'
 import type { Command } from '#core/registry/commands.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { editorPanelsStore } from '#core/workspace/index.ts'
+import { editorPanelsController } from '#core/workspace/index.ts'
 
 export const EDITOR_COMMANDS: readonly Command[] = [
   {
@@ -21,7 +21,7 @@ export const EDITOR_COMMANDS: readonly Command[] = [
     icon: List,
     category: 'panel',
     shortcut: 'shortcuts.toggleOutline',
-    run: () => editorPanelsStore.getState().toggleOutlinePanel(),
+    run: () => editorPanelsController.toggleOutline(),
   },
   {
     id: 'toggle-backlinks',
@@ -29,6 +29,6 @@ export const EDITOR_COMMANDS: readonly Command[] = [
     description: 'Show/hide backlinks and references',
     icon: Link,
     category: 'panel',
-    run: () => editorPanelsStore.getState().toggleBacklinksPanel(),
+    run: () => editorPanelsController.toggleBacklinks(),
   },
 ]

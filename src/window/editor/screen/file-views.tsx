@@ -36,7 +36,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
     <div className="note-surface file-view">
       <div className="zoom-bar">
         <IconButton icon={Minus} label="Zoom out" onClick={() => setZoom(Math.max(0.1, zoom / STEP))} />
-        <button type="button" className="button plain number" aria-label="Reset zoom" onClick={() => setZoom(1)}>
+        <button type="button" className="button plain number" data-tip="Reset zoom" onClick={() => setZoom(1)}>
           {Math.round(zoom * 100)}%
         </button>
         <IconButton icon={Plus} label="Zoom in" onClick={() => setZoom(Math.min(5, zoom * STEP))} />
