@@ -5,7 +5,7 @@ import { languages } from '@codemirror/language-data'
 import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
-import { defaultSettings } from '#shared/settings/index.ts'
+import { defaultSettings, type SettingsMap } from '#shared/settings/index.ts'
 import { FileIndex, vaultFileOf } from '#core/note-files/file-index.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
@@ -50,15 +50,15 @@ const noteNames = new Set(['lorem', 'dolor sit'])
 const resolveLink = (name: string) => (noteNames.has(name) ? { path: `${name}.md`, anchor: '' } : null)
 
 /** All that a note is written with; what a part of it throws fails the test. */
-export const wholeEditor = (): Extension => [
+export const wholeEditor = (settings: Partial<SettingsMap> = {}, notePath: string | null = null): Extension => [
   noteExtensions({
-    get: (key) => defaultSettings()[key],
+    get: (key) => ({ ...defaultSettings(), ...settings })[key],
     previewMode: false,
     rawMode: false,
     isNarrow: false,
     vim: [],
     lock: [],
-    getNotePath: () => null,
+    getNotePath: () => notePath,
     scrollToLine() {},
     resolveLink,
     links: { open() {} },

@@ -41,6 +41,21 @@ export interface SuggestionDownloadProgress {
   percent: number
 }
 
+export interface SuggestionInput {
+  /** Names the request in its partial answers, and to cancel it. */
+  requestId: string
+  notePath: string
+  prefix: string
+  suffix: string
+}
+
+export type SuggestionResult = IpcResult<{
+  suggestion?: string
+  cancelled?: boolean
+  latencyMs?: number
+  firstTokenLatencyMs?: number
+}>
+
 export interface McpStatus {
   state: 'disabled' | 'starting' | 'running' | 'error'
   port: number
@@ -65,10 +80,12 @@ export const localModelsChannels = {
   ),
   localSuggestionModelCancel: request<() => IpcResult>()('local-suggestion-model-cancel'),
   localSuggestionModelDelete: request<() => IpcResult>()('local-suggestion-model-delete'),
-  localSuggestionModelWarmup: request<(...args: unknown[]) => unknown>()('local-suggestion-model-warmup'),
+  localSuggestionModelWarmup: request<() => IpcResult<{ latencyMs: number }>>()('local-suggestion-model-warmup'),
   localSuggestionRuntimeDownload: request<() => IpcResult>()('local-suggestion-runtime-download'),
-  localSuggestionGenerate: request<(...args: unknown[]) => unknown>()('local-suggestion-generate'),
-  localSuggestionGenerationCancel: request<(...args: unknown[]) => unknown>()('local-suggestion-generation-cancel'),
+  localSuggestionGenerate: request<(input: SuggestionInput) => SuggestionResult>()('local-suggestion-generate'),
+  localSuggestionGenerationCancel: request<(generation: { requestId: string }) => IpcResult>()(
+    'local-suggestion-generation-cancel',
+  ),
   yorvMcpStatus: request<() => McpStatus>()('yorv-mcp-status'),
   yorvMcpCopyToken: request<() => IpcResult>()('yorv-mcp-copy-token'),
   yorvMcpRegenerateToken: request<() => IpcResult>()('yorv-mcp-regenerate-token'),

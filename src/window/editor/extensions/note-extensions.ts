@@ -7,6 +7,7 @@ import { diagrams } from '../embeds/diagrams/index.ts'
 import { drawingEmbeds } from '../embeds/drawings/index.ts'
 import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
 import { selectionToolbarField } from '../selection/selection-toolbar-field.tsx'
+import { corrections, localSuggestions } from '../suggestions/index.ts'
 import { clipboardExtension } from './clipboard/index.ts'
 import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
@@ -54,9 +55,6 @@ export interface NoteExtensionOptions {
   links: Pick<WikilinkOptions, 'open' | 'create'>
 }
 
-/** Stands in the place of a feature that does not exist yet. */
-const later: Extension = []
-
 const narrowWindow: Extension = [
   EditorView.contentAttributes.of({ autocorrect: 'on', autocapitalize: 'sentences', inputmode: 'text' }),
   EditorView.theme({
@@ -72,6 +70,8 @@ const narrowWindow: Extension = [
 export function noteExtensions(options: NoteExtensionOptions): Extension[] {
   const { get, previewMode, rawMode, isNarrow, getNotePath, resolveLink, scrollToLine, links } = options
   const unlessRaw = (...extensions: Extension[]): Extension => (rawMode ? [] : extensions)
+  const hasWritingAids = !previewMode && !isNarrow
+  const correctionMode = get('editor.inlineAutocorrect')
   return [
     get('editor.vimMode') ? options.vim : [],
     baseEditorSetup({
@@ -106,6 +106,9 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     editorContextMenu,
     foldingExtension({ foldHeading: get('editor.foldHeading'), foldIndent: get('editor.foldIndent') }),
     previewMode ? [] : indentGuides(get('editor.showIndentGuide')),
+    // Before the completions: while these are still being looked for, they take every Escape.
+    hasWritingAids && correctionMode !== 'off' ? corrections(correctionMode) : [],
+    hasWritingAids && get('editor.localSuggestionsEnabled') ? localSuggestions(getNotePath) : [],
     noteCompletion(getNotePath),
     modKeyHeldMarker,
     listKeymap({ smartIndentList: get('editor.smartIndentList') }),
@@ -115,8 +118,6 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     moveLineKeymap(toEditorKeyBinding(get('shortcuts.moveLineUp')), toEditorKeyBinding(get('shortcuts.moveLineDown'))),
     findReplaceExtension(),
     smartUrlPaste(),
-    /* corrections while typing */ later,
-    /* suggestions of the local model */ later,
     imagePasteExtension(getNotePath),
     clipboardExtension({ autoConvertHtml: () => get('editor.autoConvertHtml') }),
     isNarrow ? selectionToolbarField('mobile') : get('editor.showSelectionToolbar') ? selectionToolbarField() : [],
@@ -139,6 +140,8 @@ export const noteExtensionSettings = [
   'editor.rightToLeft',
   'editor.autoPairMarkdown',
   'editor.spellcheck',
+  'editor.inlineAutocorrect',
+  'editor.localSuggestionsEnabled',
   'editor.wikilinkHoverPreview',
   'editor.foldHeading',
   'editor.foldIndent',

@@ -1,0 +1,226 @@
+import { Prec, StateEffect, StateField, type EditorState, type Extension } from '@codemirror/state'
+import { Decoration, EditorView, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import { isCompleting } from '../extensions/lists/index.ts'
+import { PlainWidget } from '../extensions/live-preview/index.ts'
+import './suggestions.css'
+
+interface LocalSuggestion {
+  /** Where the text goes on: the cursor when it was asked for. */
+  pos: number
+  text: string
+}
+
+export interface SuggestionContext {
+  prefix: string
+  suffix: string
+}
+
+export interface SuggestionAnswer {
+  text: string
+  totalLatencyMs?: number
+  firstTokenLatencyMs?: number
+}
+
+export interface SuggestionRequest {
+  signal: AbortSignal
+  /** The text as far as the model has come. */
+  onPartial(text: string, modelLatencyMs: number): void
+}
+
+export interface LocalSuggestionOptions {
+  suggest(input: SuggestionContext, request: SuggestionRequest): Promise<SuggestionAnswer | null>
+  shouldSuggest?(state: EditorState): boolean
+  onShown?(shown: { latencyMs: number; source: 'partial' | 'final'; modelLatencyMs?: number }): void
+  onAccepted?(characterCount: number): void
+  onDismissed?(): void
+}
+
+const prefixLength = 2500
+const suffixLength = 800
+/** With less text there is nothing to go on from. */
+const shortestPrefix = 8
+
+/** A quick model may answer between two keys, a slow one is asked only in a pause. */
+export function localSuggestionDelay(lastLatencyMs: number | null): number {
+  if (lastLatencyMs === null) return 20
+  if (lastLatencyMs <= 70) return 15
+  return lastLatencyMs <= 140 ? 25 : 55
+}
+
+export const setLocalSuggestion = StateEffect.define<LocalSuggestion | null>()
+
+const localSuggestionField = StateField.define<LocalSuggestion | null>({
+  create: () => null,
+  update(value, transaction) {
+    const set = transaction.effects.find((effect) => effect.is(setLocalSuggestion))
+    if (set) return set.value
+    return transaction.docChanged || transaction.selection ? null : value
+  },
+  provide: (field) => EditorView.decorations.from(field, drawSuggestion),
+})
+
+class SuggestionWidget extends PlainWidget {
+  readonly text: string
+  constructor(text: string) {
+    super()
+    this.text = text
+  }
+  override toDOM() {
+    const [first = '', ...more] = this.text.split('\n')
+    const widget = document.createElement('span')
+    widget.className = 'cm-local-suggestion'
+    widget.textContent = more.length ? `${first} ↵` : first
+    widget.role = 'note'
+    widget.ariaLabel = 'Local suggestion. Press Tab for the next word, Mod-Enter for all, or Escape to dismiss.'
+    return widget
+  }
+}
+
+function drawSuggestion(suggestion: LocalSuggestion | null) {
+  if (!suggestion) return Decoration.none
+  const widget = new SuggestionWidget(suggestion.text)
+  return Decoration.set(Decoration.widget({ widget, side: 1 }).range(suggestion.pos))
+}
+
+class SuggestionAsker {
+  readonly #view: EditorView
+  readonly #options: LocalSuggestionOptions
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #request: AbortController | null = null
+  #lastLatencyMs: number | null = null
+
+  constructor(view: EditorView, options: LocalSuggestionOptions) {
+    this.#view = view
+    this.#options = options
+    this.#schedule()
+  }
+
+  #mayAsk = (state: EditorState) => this.#options.shouldSuggest?.(state) ?? true
+
+  update(update: ViewUpdate) {
+    const { state, startState } = update
+    const shown = state.field(localSuggestionField)
+    const hasMoved =
+      update.docChanged ||
+      update.selectionSet ||
+      update.focusChanged ||
+      this.#mayAsk(state) !== this.#mayAsk(startState)
+    if (hasMoved) {
+      const isRest = update.transactions.some(({ effects }) =>
+        effects.some((effect) => effect.is(setLocalSuggestion) && effect.value),
+      )
+      if (isRest) this.#stop()
+      else this.#schedule()
+    } else if (!shown && startState.field(localSuggestionField, false)) {
+      // Dismissed: what the model still writes must not bring it back.
+      this.#stop()
+    }
+  }
+
+  #stop() {
+    clearTimeout(this.#timer)
+    this.#request?.abort()
+    this.#request = null
+  }
+
+  #schedule() {
+    this.#stop()
+    const view = this.#view
+    const shown = view.state.field(localSuggestionField, false)
+    if (shown)
+      queueMicrotask(() => {
+        if (view.state.field(localSuggestionField, false) === shown)
+          view.dispatch({ effects: setLocalSuggestion.of(null) })
+      })
+    const since = performance.now()
+    this.#timer = setTimeout(() => void this.#ask(since), localSuggestionDelay(this.#lastLatencyMs))
+  }
+
+  async #ask(since: number) {
+    const view = this.#view
+    const { state } = view
+    const { ranges, main } = state.selection
+    const pos = main.head
+    if (!view.hasFocus || view.composing || ranges.length > 1 || !main.empty || state.readOnly) return
+    if (!this.#mayAsk(state)) return
+    const prefix = state.sliceDoc(Math.max(0, pos - prefixLength), pos)
+    if (prefix.trim().length < shortestPrefix) return
+    const suffix = state.sliceDoc(pos, pos + suffixLength)
+
+    const request = (this.#request = new AbortController())
+    const { signal } = request
+    const askedAt = performance.now()
+    let shown = ''
+    const show = (text: string, source: 'partial' | 'final', modelLatencyMs?: number) => {
+      // Any change of text or cursor aborts the request.
+      if (!text || signal.aborted || text === shown) return
+      if (!shown) this.#options.onShown?.({ latencyMs: performance.now() - since, source, modelLatencyMs })
+      shown = text
+      view.dispatch({ effects: setLocalSuggestion.of({ pos, text }) })
+    }
+    try {
+      const answer = await this.#options.suggest(
+        { prefix, suffix },
+        {
+          signal,
+          onPartial: (text, latencyMs) => text.startsWith(shown) && show(text, 'partial', latencyMs),
+        },
+      )
+      if (!answer) return
+      this.#lastLatencyMs = answer.totalLatencyMs ?? performance.now() - askedAt
+      // The stream may have come further than the answer.
+      show(shown.startsWith(answer.text) ? shown : answer.text, 'final', answer.firstTokenLatencyMs)
+    } catch {
+      // Nobody asked for a suggestion, so nobody misses it.
+    } finally {
+      if (this.#request === request) this.#request = null
+    }
+  }
+
+  destroy() {
+    this.#stop()
+  }
+}
+
+const firstWordOf = (text: string) => /^\s*\S+/.exec(text)?.[0] ?? ''
+
+/** Inserts the part that `choose` takes of the suggestion, and leaves the rest on show. */
+const accept =
+  (choose: (text: string) => string, { onAccepted }: LocalSuggestionOptions) =>
+  (view: EditorView): boolean => {
+    const suggestion = view.state.field(localSuggestionField)
+    const insert = suggestion ? choose(suggestion.text) : ''
+    if (!suggestion || !insert || isCompleting(view)) return false
+    const anchor = suggestion.pos + insert.length
+    const rest = suggestion.text.slice(insert.length)
+    view.dispatch({
+      changes: { from: suggestion.pos, insert },
+      selection: { anchor },
+      effects: setLocalSuggestion.of(rest ? { pos: anchor, text: rest } : null),
+      scrollIntoView: true,
+      userEvent: 'input.complete',
+    })
+    onAccepted?.(insert.length)
+    return true
+  }
+
+/** Shows how the text after the cursor could go on, in the words of a model on this computer. */
+export const localSuggestionExtension = (options: LocalSuggestionOptions): Extension => [
+  localSuggestionField,
+  ViewPlugin.define((view) => new SuggestionAsker(view, options)),
+  Prec.highest(
+    keymap.of([
+      { key: 'Tab', run: accept(firstWordOf, options) },
+      { key: 'Mod-Enter', run: accept((text) => text, options) },
+      {
+        key: 'Escape',
+        run(view) {
+          if (!view.state.field(localSuggestionField) || isCompleting(view)) return false
+          view.dispatch({ effects: setLocalSuggestion.of(null) })
+          options.onDismissed?.()
+          return true
+        },
+      },
+    ]),
+  ),
+]
