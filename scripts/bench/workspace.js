@@ -158,6 +158,14 @@ function stepsIn(page) {
     },
     'switching tabs': switchTabs,
     'writing, with saves and links': write,
+    async 'switching tabs beside the references'() {
+      await press('Control+p', '.command-palette .row')
+      await type('toggle backlinks')
+      await press('Enter', '[data-testid=backlinks-panel]')
+      await switchTabs()
+      await shows('[data-testid=backlinks-panel] mark')
+      await click('[data-testid=backlinks-panel] [aria-label^=Close]')
+    },
     async 'a note that comes and goes outside'() {
       const path = join(program.vault, 'Folder 0', 'Guest.md')
       for (let round = 0; round < 3; round++) {
