@@ -94,4 +94,14 @@ test('dropped files stand in the note in their order, and beside it as files', a
   await expect
     .poll(() => pictures.evaluateAll((all) => all.map((image) => (image as HTMLImageElement).naturalWidth)))
     .toEqual([1, 1])
+  // A document would keep the drag, and what is dropped, to itself.
+  const frame = (await page.locator('.cm-content iframe').boundingBox())!
+  const isOnDocument = () =>
+    page.evaluate(({ x, y }) => document.elementFromPoint(x + 20, y + 20)?.tagName === 'IFRAME', frame)
+  expect(await isOnDocument()).toBe(true)
+  await browser.send('Input.dispatchDragEvent', { type: 'dragEnter', ...at })
+  await page.getByText('Drop to insert image').waitFor()
+  expect(await isOnDocument()).toBe(false)
+  await browser.send('Input.dispatchDragEvent', { type: 'dragOver', ...at, x: 5 })
+  await page.getByText('Drop to insert image').waitFor({ state: 'detached' })
 })

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { Icon, Spinner, TabList } from '#core/ui/index.ts'
 import { editorPanelsController, editorPanelsStore, type BacklinksPanelState } from '#core/workspace/index.ts'
 import type { BacklinkRow } from '#core/search/backlink-model.ts'
+import { matchInSight } from '#core/search/match-in-sight.ts'
 import { linkPattern, wordPattern } from '#shared/markdown/index.ts'
 import { noteBaseName, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
@@ -64,7 +65,9 @@ function References({ entries, tab, name }: { entries: readonly BacklinkRow[]; t
               >
                 <span dir="auto">
                   {/* Every second part is a match. */}
-                  {(context ?? '').split(pattern).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}
+                  {matchInSight((context ?? '').split(pattern)).map((part, at) =>
+                    at % 2 ? <mark key={at}>{part}</mark> : part,
+                  )}
                 </span>
                 <small>Line {line_number}</small>
               </button>

@@ -70,6 +70,15 @@ function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number)
   view.focus()
 }
 
+// Documents that are shown in the note would keep a drag, and what is dropped, to themselves.
+addEventListener('dragenter', () => document.body.setAttribute('data-dragging', ''), true)
+for (const type of ['dragleave', 'drop', 'dragend'] as const) {
+  const end = (event: globalThis.DragEvent) => {
+    if (type !== 'dragleave' || !event.relatedTarget) document.body.removeAttribute('data-dragging')
+  }
+  addEventListener(type, end, true)
+}
+
 /** Turns what is dropped on the editor into Markdown. */
 export function useDropZone(editor: MarkdownEditor | null) {
   const [over, setOver] = useState<DropKind | null>(null)
@@ -111,8 +120,8 @@ export function useDropZone(editor: MarkdownEditor | null) {
       onDragEnter: hover,
       onDragOver: hover,
       onDragLeave(event: DragEvent) {
-        const to = event.relatedTarget
-        if (!(to instanceof Element) || !to.closest(`[${DROP_ZONE}]`)) setOver(null)
+        const { currentTarget, relatedTarget } = event
+        if (!(relatedTarget instanceof Node) || !currentTarget.contains(relatedTarget)) setOver(null)
       },
       onDropCapture: (event: DragEvent) => void drop(event),
     },

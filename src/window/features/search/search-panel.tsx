@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { getRuntime } from '#core/context/index.ts'
 import { notesController, openToWrite, useTextAfter } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
+import { matchInSight } from '#core/search/match-in-sight.ts'
 import { searchNotes, type SearchHit } from '#core/search/search-notes.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
 import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
@@ -102,7 +103,7 @@ export default function SearchPanel({ asked, onClose }: SidebarPanelProps) {
             <span>
               <b className="cut">{hit.title}</b>
               <span className="found">
-                {hit.snippet.map((text, piece) => (piece % 2 ? <mark key={piece}>{text}</mark> : text))}
+                {matchInSight(hit.snippet).map((text, piece) => (piece % 2 ? <mark key={piece}>{text}</mark> : text))}
               </span>
               {pathDirName(hit.path) !== root && (
                 <small className="cut">{pathDirName(hit.path).slice(root.length + 1)}</small>
