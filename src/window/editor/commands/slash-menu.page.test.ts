@@ -32,8 +32,8 @@ test('Enter runs the command that was typed, also below others that begin like i
 
 test('a new table is written in its cells, a timeline in its text', async () => {
   const { keyboard } = bench.page
+  // Quicker than the list can follow.
   await type('|', '/table')
-  await expect.poll(() => selected().innerText()).toContain('Table')
   await keyboard.press('Enter')
   await keyboard.type('Name')
   await expect.poll(bench.text).toContain('|| Name | Column 2 |')

@@ -1,6 +1,9 @@
 import {
   autocompletion,
+  closeCompletion,
+  CompletionContext,
   completionKeymap,
+  completionStatus,
   currentCompletions,
   setSelectedCompletion,
   startCompletion,
@@ -8,7 +11,7 @@ import {
   type CompletionSource,
 } from '@codemirror/autocomplete'
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
-import { EditorView, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import { EditorView, keymap, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
@@ -45,6 +48,23 @@ const followList = EditorView.updateListener.of(({ view, state, startState }) =>
   list.onmousedown = (event) => event.preventDefault()
 })
 
+/** Who types a command quickly presses Enter before the list is there, or before it has followed the last letter. */
+const runTypedCommand = (source: CompletionSource): Command => {
+  return (view) => {
+    const { state } = view
+    if (completionStatus(state) !== 'pending' || state.readOnly) return false
+    const { head } = state.selection.main
+    const typed = SLASH_COMMAND.exec(textBefore(state, head))?.[1]!.toLowerCase()
+    const result = typed ? source(new CompletionContext(state, head, false, view)) : null
+    if (!result || result instanceof Promise) return false
+    const option = result.options.find(({ label }) => label === typed)
+    if (typeof option?.apply !== 'function') return false
+    closeCompletion(view)
+    option.apply(view, option, result.from, head)
+    return true
+  }
+}
+
 function optionClass({ label, type }: Completion): string {
   if (label.startsWith('Create "')) return 'cm-wikilink-create-option'
   if (label.startsWith('#')) return 'cm-tag-option'
@@ -80,6 +100,7 @@ export function editorAutocomplete(
     codeLanguageCompletionSource,
   ]
   return [
+    slashSource ? Prec.highest(keymap.of([{ key: 'Enter', run: runTypedCommand(slashSource) }])) : [],
     autocompleteTriggers,
     emojiShortcodeReplacer,
     followList,
