@@ -9,6 +9,7 @@ import '#features/onboarding/entry.ts'
 import '#features/scratchpad/entry.ts'
 import '#features/search/entry.ts'
 import '#features/slides/entry.ts'
+import '#features/templates/entry.ts'
 import '#features/voice/entry.ts'
 import { startWindow } from '#shell/index.ts'
 

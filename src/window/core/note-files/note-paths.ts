@@ -7,21 +7,19 @@ export const stripKnownNoteSuffix = (name: string): string => name.slice(0, name
 /** File systems take 255 bytes; a counter and the longest suffix must still fit. */
 const LONGEST_TITLE_BYTES = 220
 
-/** A file name, without suffix, that every file system takes. */
-export function sanitizeNoteTitle(title: string): string {
-  const name = title
+/** A file name that every file system takes, with room for a suffix; empty for a text of only blanks. */
+export function safeFileName(text: string): string {
+  const name = text
     .replace(/[/\\?%*:|"<>]/g, '-')
     .slice(0, 100)
     // Half a character at the cut would be another name on the disk.
     .replace(/[\uD800-\uDBFF]$/, '')
   const { read } = new TextEncoder().encodeInto(name, new Uint8Array(LONGEST_TITLE_BYTES))
-  return (
-    name
-      .slice(0, read)
-      .trim()
-      .replace(/\.(md|markdown)$/i, '') || 'Untitled'
-  )
+  return name.slice(0, read).trim()
 }
+
+export const sanitizeNoteTitle = (title: string): string =>
+  safeFileName(title).replace(/\.(md|markdown)$/i, '') || 'Untitled'
 
 /** The nearest folder upwards, the given one included, that holds a protection manifest. */
 export async function findProtectedFolder(

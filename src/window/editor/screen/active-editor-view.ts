@@ -1,10 +1,17 @@
 import type { EditorView } from '@codemirror/view'
 
-let active: EditorView | null = null
+interface ActiveEditor {
+  readonly view: EditorView
+  readonly path: string | null
+}
+
+let active: ActiveEditor | null = null
 
 /** The editor that the user last worked in, whichever pane shows it. */
-export const getActiveEditorView = (): EditorView | null => active
+export const getActiveEditorView = (): EditorView | null => active?.view ?? null
+/** The note that it shows. */
+export const getActiveEditorPath = (): string | null => active?.path ?? null
 
-export function setActiveEditorView(view: EditorView | null): void {
-  active = view
+export function setActiveEditor(editor: ActiveEditor | null): void {
+  active = editor
 }

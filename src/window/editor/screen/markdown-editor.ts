@@ -12,7 +12,7 @@ import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { noteExtensions, noteExtensionSettings } from '../extensions/note-extensions.ts'
 import type { NoteSession, NoteViewer } from '../session/note-session.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
-import { getActiveEditorView, setActiveEditorView } from './active-editor-view.ts'
+import { getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
 import { createState, keepState } from './editor-state-json.ts'
 import { HeldKeys } from './held-keys.ts'
@@ -60,7 +60,7 @@ export class MarkdownEditor {
   constructor(parent: HTMLElement) {
     this.#extensions = this.#build()
     this.view = new EditorView({ parent })
-    this.view.dom.addEventListener('focusin', () => setActiveEditorView(this.view))
+    this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal: this.#stop.signal })
     const removers = [
@@ -80,7 +80,7 @@ export class MarkdownEditor {
     this.#requests++
     this.#leave(null)
     this.#stop.abort()
-    if (getActiveEditorView() === this.view) setActiveEditorView(null)
+    if (getActiveEditorView() === this.view) setActiveEditor(null)
     this.view.destroy()
   }
 

@@ -5,6 +5,7 @@ import { uiController } from '#core/workspace/index.ts'
 import '#editor/entry.ts'
 import '#features/search/entry.ts'
 import '#features/slides/entry.ts'
+import '#features/templates/entry.ts'
 import { registerCommand, runCommand, type CommandCategory } from '#core/registry/commands.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { keysOfCommand } from '../commands/shortcut-keys.ts'
@@ -29,8 +30,6 @@ const OF_FEATURES: [id: string, title: string, description: string, category: Co
     ['record-voice', 'Record Voice Note', 'Record audio and transcribe it into a note', 'file', ['audio', 'dictate']],
     ['log-mood', 'Log Mood', "Track how you're feeling", 'file'],
     ['mood-history', 'Mood History', 'View mood trends and history', 'view'],
-    ['open-templates', 'New Note from Template', 'Create a new note from a template', 'file'],
-    ['insert-template', 'Insert Template into Note', 'Pick a template and insert it at the cursor', 'file'],
     ['view-digest', 'Weekly Digest', 'View your weekly insights and activity', 'view'],
     ['view-chat', 'Ask Brain', 'Chat with your knowledge base', 'view'],
     ['view-insight', 'Vault Insight', 'See patterns and connections across your vault', 'view'],

@@ -7,6 +7,8 @@ export const MODAL_LAYERS = { modal: 60, priority: 100 } as const
 
 export interface ModalProps {
   onClose(): void
+  /** What Escape does instead, for a card of several steps. */
+  onEscape?(): void
   blockOutsideClick?: boolean
   blockEscape?: boolean
   priority?: keyof typeof MODAL_LAYERS
@@ -23,10 +25,10 @@ export interface ModalProps {
 /** A card above the whole window. Escape and a click outside close it, unless they are blocked. */
 export function Modal(props: ModalProps) {
   const { onClose, blockOutsideClick, blockEscape, priority = 'modal', label, className = '', style, children } = props
-  const close = useEffectEvent(onClose)
+  const escape = useEffectEvent(props.onEscape ?? onClose)
   useEffect(() => {
     if (blockEscape) return
-    const press = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && close()
+    const press = (event: KeyboardEvent) => event.key === 'Escape' && !event.isComposing && escape()
     addEventListener('keydown', press)
     return () => removeEventListener('keydown', press)
   }, [blockEscape])

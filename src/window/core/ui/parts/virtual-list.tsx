@@ -32,7 +32,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     const sample = measure.current
     if (!box || !sample) return
     const sizes = new ResizeObserver(() => {
-      setRow(sample.getBoundingClientRect().height || 29)
+      // Its size on the screen is smaller while a dialog grows into view.
+      setRow(parseFloat(getComputedStyle(sample).height) || 29)
       look()
     })
     sizes.observe(box)

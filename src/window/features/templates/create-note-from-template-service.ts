@@ -1,0 +1,51 @@
+import { getRuntime } from '#core/context/index.ts'
+import { captureFolder } from '#core/note-files/free-path.ts'
+import { sanitizeNoteTitle } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
+import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
+
+export interface NoteFromTemplate {
+  /** The template's text. */
+  content: string
+  title: string
+  /** By its path in the vault: "." for the vault itself, empty for the inbox if there is one. */
+  targetFolder: string
+}
+
+async function create({ content, title, targetFolder }: NoteFromTemplate): Promise<string> {
+  const { fs } = getRuntime().adapters
+  const { vaultPath } = appStore.getState()
+  if (vaultPath === null) throw new Error('No vault selected')
+  const folder = targetFolder
+    ? [vaultPath, ...(targetFolder === '.' ? [] : [targetFolder])].join('/')
+    : await captureFolder(fs, vaultPath)
+  // Asked first: nobody wants to answer the questions of a script for nothing.
+  const file = `${folder}/${sanitizeNoteTitle(title)}.md`
+  if ((await fs.exists(file)) || (await fs.exists(file + LOCKED_FILE_SUFFIX)))
+    throw new Error('A note with this name already exists')
+
+  const notePath = targetFolder ? `${targetFolder}/${title}.md` : `${title}.md`
+  const rendered = await renderTemplateForNote({ rawContent: content, notePath, title, vaultPath })
+  if (rendered.error) throw new Error(`Template engine failed: ${rendered.error}`)
+
+  if (!(await fs.exists(folder))) await fs.mkdir(folder)
+  const request = { title, content: rendered.text, targetDirectory: folder, isQuickCapture: false }
+  const { success, path, error } = await notesController.create(request)
+  if (!success || !path) throw new Error(error ?? 'Failed to create note')
+  return rendered.sideEffects ? applyTemplateChanges(path, rendered.sideEffects) : path
+}
+
+export const CreateNoteFromTemplateService = {
+  /** Answers where the note is, once everything that the template's scripts asked for is done. */
+  async call(request: NoteFromTemplate): Promise<IpcResult<{ path: string }>> {
+    try {
+      return { success: true, path: await create(request) }
+    } catch (error) {
+      console.error('[CreateNoteFromTemplateService] failed:', error)
+      return { success: false, error: errorText(error) }
+    }
+  },
+}

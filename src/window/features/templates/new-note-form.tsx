@@ -1,0 +1,108 @@
+import { useMemo, useRef, useState } from 'react'
+import { Folder } from 'lucide-react'
+import { Button, Spinner, TextField } from '#core/ui/index.ts'
+import { SearchPicker } from '#settings/editors/search-picker.tsx'
+import { fillSimplePlaceholders } from './fill-simple-placeholders.ts'
+import type { NoteTemplate } from './template-file-service.ts'
+import { templatesApi } from './templates-api.ts'
+import styles from './templates.module.css'
+
+interface NewNoteFormProps {
+  template: NoteTemplate
+  /** By its path in the vault: "." for the vault itself, empty for the inbox. */
+  targetFolder: string
+  onTargetFolder(folder: string): void
+  onError(error: string | null): void
+  onCreated(path: string): void
+}
+
+const FIXED_FOLDERS = [
+  { value: '', label: 'Inbox (default)', quiet: true },
+  { value: '.', label: 'Vault Root' },
+]
+
+/** Names the note that is made of a template, and says where it goes. */
+export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, onCreated }: NewNoteFormProps) {
+  const [title, setTitle] = useState('')
+  const [isPreviewOpen, setPreviewOpen] = useState(false)
+  const [isCreating, setCreating] = useState(false)
+  const isBusy = useRef(false)
+  const folders = useMemo(
+    () => [
+      ...FIXED_FOLDERS,
+      ...templatesApi
+        .folders()
+        .filter((path) => path !== 'Inbox')
+        .map((path) => ({ value: path, label: path, icon: Folder })),
+    ],
+    [],
+  )
+
+  async function create() {
+    if (!title.trim() || isBusy.current) return
+    isBusy.current = true
+    setCreating(true)
+    onError(null)
+    const result = await templatesApi.create(template, { title: title.trim(), targetFolder })
+    isBusy.current = false
+    setCreating(false)
+    if (result.success) onCreated(result.path)
+    else onError(result.error || 'Failed to create note')
+  }
+
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void create()
+      }}
+    >
+      <p className={styles.chosen}>
+        Template: <b>{template.name}</b>
+      </p>
+      <div className={styles.labelled}>
+        <span aria-hidden>Note Title</span>
+        <TextField
+          data-first
+          autoFocus
+          label="Note Title"
+          placeholder="Enter note title..."
+          value={title}
+          onChange={setTitle}
+        />
+      </div>
+      <div className={styles.labelled}>
+        <span aria-hidden>Save to</span>
+        <SearchPicker
+          label="Save to"
+          value={targetFolder}
+          shown={targetFolder || <span className="hint">Inbox (default)</span>}
+          placeholder="Search folders..."
+          find={(query) => folders.filter(({ label }) => label.toLowerCase().includes(query))}
+          note={(found) => (found.length ? undefined : 'No folders found')}
+          onChoose={onTargetFolder}
+        />
+      </div>
+      <Button
+        kind="plain"
+        className={styles.toggle}
+        aria-expanded={isPreviewOpen}
+        onClick={() => setPreviewOpen(!isPreviewOpen)}
+      >
+        {isPreviewOpen ? 'Hide preview' : 'Show preview'}
+      </Button>
+      {isPreviewOpen && (
+        <pre className={styles.preview} tabIndex={0} aria-label="Preview">
+          {fillSimplePlaceholders(template.content, { title }) || 'Select a template to preview...'}
+        </pre>
+      )}
+      <footer>
+        Enter Create - Esc Back
+        <Button kind="main" type="submit" disabled={!title.trim() || isCreating} aria-label="Create Note">
+          {isCreating ? <Spinner /> : 'Create Note'}
+        </Button>
+      </footer>
+    </form>
+  )
+}

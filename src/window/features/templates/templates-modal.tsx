@@ -1,0 +1,117 @@
+import { Pencil, Plus, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { notesController, writeIn } from '#core/notes/index.ts'
+import { Button, IconButton } from '#core/ui/index.ts'
+import { NewNoteForm } from './new-note-form.tsx'
+import { TemplateCard } from './template-card.tsx'
+import { TemplateEditor } from './template-editor.tsx'
+import type { NoteTemplate } from './template-file-service.ts'
+import { TemplateList } from './template-list.tsx'
+import { templatesApi } from './templates-api.ts'
+import { useTemplates } from './use-templates.ts'
+
+/** Choose a template, then name the note that is made of it; or write a template, a new one if there is none. */
+type Step = { mode: 'select' } | { mode: 'name'; template: NoteTemplate } | { mode: 'editor'; template?: NoteTemplate }
+
+const SELECT: Step = { mode: 'select' }
+
+const titleOf = (step: Step): string => {
+  if (step.mode === 'select') return 'Templates'
+  if (step.mode === 'name') return 'New Note from Template'
+  return step.template ? 'Edit Template' : 'New Template'
+}
+
+export default function TemplatesModal({ onClose }: { onClose(): void }) {
+  const { templates, reload, error, setError } = useTemplates()
+  const [step, setStep] = useState(SELECT)
+  const [targetFolder, setTargetFolder] = useState('')
+  const [isLoadingDefaults, setLoadingDefaults] = useState(false)
+  const write = (template?: NoteTemplate) => setStep({ mode: 'editor', template })
+
+  async function loadDefaults() {
+    setLoadingDefaults(true)
+    setError(null)
+    const result = await templatesApi.initialize()
+    if (!result.success) setError(result.error || 'Failed to create templates folder')
+    setLoadingDefaults(false)
+    reload(null)
+  }
+
+  async function remove({ path }: NoteTemplate) {
+    const result = await templatesApi.destroy(path)
+    if (!result.success) setError(result.error || 'Failed to delete template')
+  }
+
+  function back() {
+    setTargetFolder('')
+    setStep(SELECT)
+  }
+
+  const isFirst = step.mode === 'select'
+  return (
+    <TemplateCard
+      title={titleOf(step)}
+      error={error}
+      isWide={step.mode === 'editor'}
+      onBack={isFirst ? undefined : () => setStep(SELECT)}
+      onEscape={isFirst ? onClose : back}
+      onClose={onClose}
+      actions={
+        isFirst &&
+        templates !== null &&
+        templates.length > 0 && (
+          <Button kind="plain" icon={Plus} onClick={() => write()}>
+            New
+          </Button>
+        )
+      }
+    >
+      {step.mode === 'select' && (
+        <TemplateList
+          templates={isLoadingDefaults ? null : templates}
+          onChoose={(template) => setStep({ mode: 'name', template })}
+          rowActions={(template) => (
+            <>
+              <IconButton icon={Pencil} label="Edit template" onClick={() => write(template)} />
+              <IconButton icon={Trash2} label="Delete template" onClick={() => void remove(template)} />
+            </>
+          )}
+          whenNone={
+            <>
+              Get started with default templates or create your own
+              <div>
+                <Button kind="main" onClick={() => void loadDefaults()}>
+                  Load Defaults
+                </Button>
+                <Button onClick={() => write()}>Create Custom</Button>
+              </div>
+            </>
+          }
+        />
+      )}
+      {step.mode === 'name' && (
+        <NewNoteForm
+          template={step.template}
+          targetFolder={targetFolder}
+          onTargetFolder={setTargetFolder}
+          onError={setError}
+          onCreated={(path) => {
+            onClose()
+            notesController.open(path, true, 'command_palette')
+            writeIn(path)
+          }}
+        />
+      )}
+      {step.mode === 'editor' && (
+        <TemplateEditor
+          template={step.template}
+          onError={setError}
+          onSaved={() => {
+            reload()
+            setStep(SELECT)
+          }}
+        />
+      )}
+    </TemplateCard>
+  )
+}
