@@ -79,10 +79,6 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
 }
 
 function registerFileChannels(context: Context & VaultServices) {
-  // Before any window queries the rows.
-  finishRenames(context.index).catch((error) =>
-    console.error('[files] an interrupted rename could not be finished:', error),
-  )
   const { channels, assertInsideVault, protection } = context
   const plain = createLockedFileApi()
   const files = withProtectedTexts(plain, protection)
