@@ -12,6 +12,11 @@ Rain
 
 ## Team
 Ann and Ben ^abc1
+
+\`\`\`mermaid
+flowchart LR
+  Ann --> Ben
+\`\`\`
 `
 
 test('a note shows the parts of others that it names, and two that embed each other are no trouble', async () => {
@@ -26,6 +31,7 @@ test('a note shows the parts of others that it names, and two that embed each ot
   expect(shown.slice(0, 4)).toEqual(['RisksRain', 'Ann and Ben', 'SummaryAll is well', 'Embedded note not found'])
   // The note itself is only named there.
   expect(await embedded.nth(4).getByRole('button', { name: 'Start' }).count()).toBe(1)
+  await embedded.nth(4).locator('.cm-mermaid-rendered').waitFor()
 
   // What is written into it elsewhere appears.
   await yorv.write('Work/Project plan.md', plan.replace('Rain', 'Storm'))

@@ -7,6 +7,8 @@ import { livePreviewExtensions } from '../../extensions/live-preview/live-previe
 import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from '../../extensions/setup/index.ts'
 import { dueBadgeExtension } from '../../extensions/tasks/due-badges.ts'
 import { attachmentEmbeds } from '../attachments/index.ts'
+import { diagrams } from '../diagrams/index.ts'
+import { drawingEmbeds } from '../drawings/index.ts'
 import { embeddedNames } from './embedded-names.ts'
 import { noteOpener } from './note-opener.ts'
 
@@ -16,6 +18,8 @@ const shown = [
   livePreviewExtensions,
   dueBadgeExtension,
   attachmentEmbeds,
+  diagrams,
+  drawingEmbeds(() => null),
   embeddedNames,
   previewModeFacet.of(true),
   EditorState.readOnly.of(true),
