@@ -26,7 +26,15 @@ function placeFor(view: EditorView, dom: HTMLElement, position: number): Rect {
   const start = Math.max(first + MARGIN, Math.min(wanted, last - width - MARGIN))
   // An editor that is all from right to left puts the toolbar's end there.
   const left = view.textDirection === Direction.RTL ? start + width : start
-  return { left, right: left, top: spot.top - GAP, bottom: spot.bottom + GAP }
+  // The "#" of a heading is lower than its words.
+  const end = view.coordsAtPos(view.state.selection.main.to, -1)
+  const line = end && end.top < spot.bottom ? end : spot
+  return {
+    left,
+    right: left,
+    top: Math.min(spot.top, line.top) - GAP,
+    bottom: Math.max(spot.bottom, line.bottom) + GAP,
+  }
 }
 
 const drawn =

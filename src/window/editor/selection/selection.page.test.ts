@@ -46,6 +46,19 @@ test('the toolbar formats what is selected, with the mouse and with keys', async
   await expect.poll(() => files.get('/vault/Plan.md')).toBe('We meets at noon.\n\n> _Bring the maps._')
 })
 
+test('the toolbar leaves the words of a heading in sight', async () => {
+  await select('Bring the maps.')
+  const { page } = bench
+  await page.keyboard.press('Home')
+  await page.keyboard.type('# ')
+  const heading = page.locator('.cm-line', { hasText: 'Bring the maps.' })
+  await heading.click({ clickCount: 3 })
+  await toolbar().waitFor()
+  const words = () => heading.evaluate((line) => [...line.children].at(-1)!.getBoundingClientRect().top)
+  const end = () => toolbar().evaluate((bar) => bar.getBoundingClientRect().bottom)
+  await expect.poll(async () => (await words()) - (await end())).toBeGreaterThan(-2)
+})
+
 test('a rewrite takes the place of the selected text when the user applies it', async () => {
   const asked: unknown[][] = []
   await select('We meets', {
