@@ -1,0 +1,127 @@
+import { afterEach, expect, test } from 'vitest'
+import { accessibilityFaults } from './accessibility.ts'
+import { Driver } from './driver.ts'
+
+const FOLDER = 'Templates - Yorv'
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** Chooses a template by its name, in the screen that the keys open. */
+async function choose(keys: string, name: string): Promise<void> {
+  await yorv.press(keys)
+  const search = yorv.page.getByRole('combobox', { name: 'Search templates' })
+  await search.fill(name)
+  await yorv.page.getByRole('row', { name }).waitFor()
+  await search.press('Enter')
+}
+
+const insert = (name: string) => choose('Control+Alt+T', name)
+
+async function createNote(template: string, title: string): Promise<void> {
+  await choose('Control+Shift+T', template)
+  await yorv.page.getByRole('textbox', { name: 'Note Title' }).fill(title)
+  // Twice, as fast fingers do.
+  await yorv.press('Enter', 'Enter')
+}
+
+test('a note is made of each built-in template', async () => {
+  yorv = await Driver.start({ notes: { 'Inbox/Old.md': 'old' } })
+  await yorv.press('Control+Shift+T')
+  await yorv.page.getByRole('button', { name: 'Load Defaults' }).click()
+  await yorv.page.getByText('8 templates available').waitFor()
+  expect(await accessibilityFaults(yorv.page)).toEqual([])
+
+  // One of the user's own takes the place of none.
+  await yorv.page.getByRole('button', { name: 'New', exact: true }).click()
+  const save = async (name: string) => {
+    await yorv.page.getByRole('textbox', { name: 'Template Name' }).fill(name)
+    await yorv.page.getByRole('button', { name: 'Save Template' }).click()
+  }
+  await save('Brainstorm')
+  await yorv.page.getByRole('alert').filter({ hasText: 'already exists' }).waitFor()
+  await save('Trip')
+  const trip = yorv.page.getByRole('row', { name: 'Trip' })
+  await trip.getByRole('button', { name: 'Edit template' }).click()
+  await save('Long trip')
+  await yorv.page.getByRole('row', { name: 'Long trip' }).getByRole('button', { name: 'Delete template' }).click()
+  await yorv.page.getByText('8 templates available').waitFor()
+  await yorv.press('Escape')
+
+  const date = new Date().toLocaleDateString('en-CA')
+  const headings: [template: string, heading: (title: string) => string][] = [
+    ['Meeting Notes', (title) => title],
+    ['Project Brief', (title) => title],
+    ['Weekly Review', () => `Weekly Review - ${date}`],
+    ['Journal Entry', (title) => `${date} - ${title}`],
+    ['Reading Notes', (title) => title],
+    ['Decision Log', (title) => `Decision: ${title}`],
+    ['1-on-1', (title) => `1-on-1: ${title}`],
+    ['Brainstorm', (title) => `Brainstorm: ${title}`],
+  ]
+  for (const [template, heading] of headings) {
+    const title = `My ${template}`
+    await createNote(template, title)
+    await yorv.untilWritingIn(heading(title))
+    const text = await yorv.read(`Inbox/${title}.md`)
+    expect([text.split('\n', 1)[0], text.includes('{{')]).toEqual([`# ${heading(title)}`, false])
+  }
+})
+
+test('scripts run once they are allowed, ask the user, and leave the note alone when they fail', async () => {
+  const templates = {
+    Sum: '<% 1+1 %>.',
+    Quote: '"{{selection}}"',
+    City: '<% await tp.system.prompt("Which city?", "Rome") %>',
+    Broken: 'lost <%* throw new Error("no such city") %>',
+    Endless: '<%* while (true); %>',
+    Trip: 'To <% tp.file.title %><%* tp.frontmatter.set("days", 3); tp.file.rename("Long trip") %>',
+  }
+  const files = Object.entries(templates).map(([name, text]) => [`${FOLDER}/${name}.md`, text])
+  yorv = await Driver.start({ notes: { ...Object.fromEntries(files), 'Plan.md': 'plan ' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'plan')
+  await yorv.press('Control+End')
+  await insert('Sum')
+  await yorv.untilWritingIn('plan <% 1+1 %>.')
+
+  await yorv.runCommand('Open Settings')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('textbox', { name: 'Search' }).fill('Dynamic')
+  await settings.getByRole('switch', { name: 'Enable Dynamic Templates' }).click()
+  await page.getByRole('button', { name: 'Enable', exact: true }).click()
+  await yorv.press('Escape')
+  await yorv.untilWritingIn('plan')
+  // What stands in the note is never run.
+  await yorv.press('Shift+Home')
+  await insert('Quote')
+  await yorv.untilWritingIn('"plan <% 1+1 %>."')
+  await insert('Sum')
+  await yorv.untilWritingIn('."2.')
+
+  await insert('City')
+  await page.getByRole('dialog', { name: 'Which city?' }).waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await yorv.press('End')
+  await yorv.type(' and Paris')
+  await yorv.press('Enter')
+  await yorv.untilWritingIn('2.Rome and Paris')
+  await yorv.type('!')
+  const written = '"plan <% 1+1 %>."2.Rome and Paris!'
+  await yorv.untilSaved('Plan.md', written)
+
+  await insert('Broken')
+  await page.getByRole('alert').filter({ hasText: 'no such city' }).waitFor()
+  await yorv.press('Escape')
+  await page.clock.install()
+  await insert('Endless')
+  await page.getByRole('button', { name: 'Endless', disabled: true }).waitFor()
+  await page.clock.fastForward(30_000)
+  await page.getByRole('alert').filter({ hasText: 'idle 30000ms' }).waitFor()
+  await yorv.press('Escape')
+  await yorv.untilWritingIn('and Paris!')
+  expect(await yorv.read('Plan.md')).toBe(written)
+
+  await createNote('Trip', 'Trip')
+  await yorv.untilWritingIn('To Trip')
+  expect(await yorv.read('Long trip.md')).toBe('---\ndays: 3\n---\nTo Trip')
+})
