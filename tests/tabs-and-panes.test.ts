@@ -30,23 +30,21 @@ async function drag(from: Locator, to: Locator, part: [x: number, y: number]) {
 
 test('a dragged tab goes where it is dropped, splits the page at its edge, and leaves with Delete', async () => {
   await drag(tab('Gamma'), tab('Alpha'), [0.8, 0.5])
-  expect(await namesIn('.tab-bar')).toEqual(['Alpha', 'Gamma', 'Beta'])
+  await expect.poll(() => namesIn('.tab-bar')).toEqual(['Alpha', 'Gamma', 'Beta'])
 
   await drag(tab('Beta'), yorv.page.locator('.shell-pane'), [0.97, 0.5])
   await divider().waitFor()
-  expect([await namesIn('[data-pane="primary"]'), await namesIn('[data-pane="secondary"]')]).toEqual([
-    ['Alpha', 'Gamma'],
-    ['Beta'],
-  ])
+  await expect.poll(() => namesIn('[data-pane="primary"]')).toEqual(['Alpha', 'Gamma'])
+  await expect.poll(() => namesIn('[data-pane="secondary"]')).toEqual(['Beta'])
   expect(await divider().getAttribute('aria-orientation')).toBe('vertical')
 
   await drag(tab('Gamma'), tab('Beta'), [0.2, 0.5])
-  expect(await namesIn('[data-pane="secondary"]')).toEqual(['Gamma', 'Beta'])
+  await expect.poll(() => namesIn('[data-pane="secondary"]')).toEqual(['Gamma', 'Beta'])
   await yorv.page.locator('[data-pane="secondary"] .cm-content', { hasText: 'third' }).waitFor()
 
   await tab('Beta').press('Delete')
   await tab('Gamma').and(yorv.page.locator(':focus')).waitFor()
-  expect(await namesIn('[data-pane="secondary"]')).toEqual(['Gamma'])
+  await expect.poll(() => namesIn('[data-pane="secondary"]')).toEqual(['Gamma'])
 })
 
 test('tabs, pin and split are there after a restart, and writing goes on in the first pane', async () => {
