@@ -13,6 +13,7 @@ import { noteCompletion, smartUrlPaste } from './completion/index.ts'
 import { foldingExtension } from './folding/folding.ts'
 import { frontmatterCollapse } from './folding/frontmatter-collapse.ts'
 import { fencedCodeAutoClose, formatKeymap, moveLineKeymap } from './formatting/index.ts'
+import { shownNote } from './inline/picture-places.ts'
 import {
   editorContextMenu,
   linkClickHandler,
@@ -91,6 +92,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
       spellcheck: String(get('editor.spellcheck')),
     }),
     linkResolver.of(resolveLink),
+    shownNote.of(getNotePath),
     unlessRaw(livePreviewExtensions),
     get('editor.wikilinkHoverPreview') && !isNarrow ? unlessRaw(wikilinkHoverPreview) : [],
     unlessRaw(linkClickHandler(scrollToLine)),

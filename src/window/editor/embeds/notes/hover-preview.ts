@@ -55,7 +55,7 @@ async function noteCard(path: string, anchor: string) {
   return cardOf(path, (body, card, view) => {
     if (!text.trim()) return body.append(message('This note is empty'))
     if (isCut) card.append(element('div', 'cm-wikilink-preview-more', 'Click the link to read the rest'))
-    return showText(body, text, 'Preview', view).destroy
+    return showText(body, { path, text, label: 'Preview' }, view).destroy
   })
 }
 

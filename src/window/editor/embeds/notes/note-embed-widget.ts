@@ -71,7 +71,7 @@ export class NoteEmbedWidget extends PlainWidget {
       else if (text) text.replace(section)
       else {
         body.textContent = ''
-        text = showText(body, section, this.title, view)
+        text = showText(body, { path, text: section, label: this.title }, view)
       }
       measureDrawn(view, container, this.#key)
     }

@@ -1,6 +1,7 @@
 import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { vaultTree } from '#core/workspace/index.ts'
+import { shownNote } from '../../extensions/inline/picture-places.ts'
 import { linkResolver } from '../../extensions/links-and-menus/link-resolver.ts'
 import { forceLivePreviewRefresh, previewModeFacet } from '../../extensions/live-preview/index.ts'
 import { livePreviewExtensions } from '../../extensions/live-preview/live-preview-extensions.ts'
@@ -38,12 +39,17 @@ export interface ShownText {
 }
 
 /** A part of another note inside an editor: formatted as there, and nobody can write in it. */
-export function showText(parent: HTMLElement, text: string, label: string, outer: EditorView): ShownText {
+export function showText(
+  parent: HTMLElement,
+  { path, text, label }: { path: string; text: string; label: string },
+  outer: EditorView,
+): ShownText {
   const view = new EditorView({
     parent,
     doc: text,
     extensions: [
       shown,
+      shownNote.of(() => path),
       linkResolver.of(outer.state.facet(linkResolver)),
       noteOpener.of(outer.state.facet(noteOpener)),
       EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),

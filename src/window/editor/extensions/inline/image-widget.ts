@@ -1,13 +1,11 @@
 import { EditorView } from '@codemirror/view'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
-import { vaultAssetUrl } from '#shared/asset-address.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
+import { picturePlaces, shownNote } from './picture-places.ts'
 
-const wholeAddress = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/
-
-/** An image of the note: from the web, or a file of the vault by its path from there. */
+/** An image of the note: from the web, or a file of the vault. */
 export class ImageWidget extends PlainWidget {
   readonly alt: string
   readonly url: string
@@ -37,7 +35,13 @@ export class ImageWidget extends PlainWidget {
     }
     if (this.title) image.title = decodeEntities(this.title)
     image.onload = () => view.requestMeasure()
-    image.onerror = () => {
+    const places = picturePlaces(view.state.facet(shownNote)(), decodeEntities(this.url))
+    const showNext = () => {
+      const place = places.shift()
+      if (place !== undefined) showPicture(image, place)
+      else showFailure()
+    }
+    const showFailure = () => {
       container.classList.add('cm-image-error')
       image.hidden = true
       const fallback = document.createElement('div')
@@ -46,8 +50,8 @@ export class ImageWidget extends PlainWidget {
       container.append(fallback)
       view.requestMeasure()
     }
-    const url = decodeEntities(this.url)
-    showPicture(image, wholeAddress.test(url) ? url : vaultAssetUrl(url))
+    image.onerror = showNext
+    showNext()
     container.append(image)
     return container
   }
