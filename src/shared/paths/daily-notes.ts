@@ -8,6 +8,12 @@ export const DEFAULT_DAILY_NOTES_FOLDER = 'Daily Notes - Yorv'
 // English in every language: names must not change with the interface.
 const SHORT_WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
+/** The folder as the setting means it. */
+export const dailyNotesFolderName = (setting: string): string =>
+  forwardSlashPath(setting)
+    .trim()
+    .replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER
+
 /** The name of a day's note, without suffix. */
 export function formatDailyNoteName(date: Date, format: string): string {
   const key = localDateKey(date)
@@ -53,7 +59,7 @@ export function dailyNoteDateResolver(
   format: string,
 ): (path: string) => string | null {
   const vault = forwardSlashPath(vaultPath ?? '').replace(/\/+$/, '')
-  const prefix = `${vault}/${(folder || DEFAULT_DAILY_NOTES_FOLDER).replace(/^\/+|\/+$/g, '')}/`
+  const prefix = `${vault}/${dailyNotesFolderName(folder)}/`
   return (path) => {
     const text = forwardSlashPath(path)
     if (!text.startsWith(prefix)) return null

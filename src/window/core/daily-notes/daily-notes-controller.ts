@@ -1,20 +1,16 @@
 import type { CalendarDays } from '#shared/channels/index.ts'
-import {
-  DEFAULT_DAILY_NOTE_FORMAT,
-  DEFAULT_DAILY_NOTES_FOLDER,
-  localDateKey,
-  parseLocalDate,
-} from '#shared/paths/index.ts'
+import type { NoteEdit } from '#shared/notes/index.ts'
+import { localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { openDailyNoteInWorkspace, type OpenDailyNoteRequest } from '../notes/open-daily-note-in-workspace.ts'
+import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import type { DailyNoteResult, DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
-import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import {
@@ -34,16 +30,6 @@ export interface DailyNotesControllerOptions extends Partial<DailyNotesPort> {
   fs?: FsDriver
   platform?: DailyNotesPort
   getPlatform?(): DailyNotesPort
-}
-
-/** An empty setting stands for its default. */
-export function dailyNoteSettings(): DailyNoteSettings {
-  const { getSetting } = settingsStore.getState()
-  return {
-    folder: getSetting('dailyNotes.folder') || DEFAULT_DAILY_NOTES_FOLDER,
-    dateFormat: getSetting('dailyNotes.dateFormat') || DEFAULT_DAILY_NOTE_FORMAT,
-    templateFile: getSetting('dailyNotes.templateFile') || '',
-  }
 }
 
 function readDate(text: string): Date | null {
@@ -137,6 +123,11 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     },
 
     readNote,
+    /**
+     * Changes a note as `rewriteNote` does: what is typed and what others write stay. Throws when it could not be saved,
+     * and then nothing has changed.
+     */
+    writeNote: (path: string, edit: NoteEdit): Promise<string | null> => notesController.rewrite(path, edit),
     async show(path: string): Promise<IpcResult<{ content: string }>> {
       const content = await readNote(path)
       return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }

@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import { noteRecords } from '../note-files/note-records.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { dailyNotesController as daily, dailyNoteSettings } from './daily-notes-controller.ts'
+import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+import { dailyNotePathOf, dailyNotesByDate } from './daily-note-map.ts'
+import { dailyNotesController as daily } from './daily-notes-controller.ts'
 import { diaryPreviewText } from './list-daily-notes.ts'
 import { readMoodFrontMatter } from './moods.ts'
 import { readReflectionSection, writeReflectionSection } from './reflections.ts'
@@ -159,4 +162,18 @@ test('days of the calendar are asked for one by one where no range is known', as
     { connected: true, events: [] },
     { connected: true, events: [], error: 'Restart Yorv to load calendar events for other days.' },
   ])
+})
+
+test("the map of days follows the note list, and prefers the day's own note", () => {
+  openVault()
+  const note = (path: string) => noteRecords.fromPath(path)
+  const state = appStore.getState()
+  state.setNotes([note(`${folder}/2026-01-27.md`), note(`${folder}/2026-01-27 standup.md`), note('/v/2026-01-26.md')])
+  const map = dailyNotesByDate()
+  expect([...map]).toEqual([['2026-01-27', `${folder}/2026-01-27.md`]])
+  state.addNote(note('/v/elsewhere.md'))
+  state.updateNoteContent(`${folder}/2026-01-27.md`, 'typed')
+  expect(dailyNotesByDate()).toBe(map)
+  state.addNote(note(today))
+  expect(dailyNotePathOf('2026-01-28')).toBe(today)
 })

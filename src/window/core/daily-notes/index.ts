@@ -1,8 +1,15 @@
 export { NOT_A_DAILY_NOTE, type DailyNoteNeighbor, type DailyNoteNeighbors } from './daily-note-days.ts'
 export {
+  dailyNoteDateMap,
+  dailyNotePathOf,
+  dailyNotesByDate,
+  type DailyNoteDateMap,
+  type DailyNotePlace,
+} from './daily-note-map.ts'
+export { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+export {
   createDailyNotesController,
   dailyNotesController,
-  dailyNoteSettings,
   type DailyNotesController,
 } from './daily-notes-controller.ts'
 export { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'

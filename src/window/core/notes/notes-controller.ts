@@ -24,6 +24,7 @@ import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } f
 import type { PaneId } from '../workspace/tab-list.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
+import { dailyNoteSettings } from './daily-note-settings.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
@@ -313,15 +314,10 @@ export function createNotesController(options: NotesControllerOptions) {
     createFolder: (parent: string, name = 'New Folder') => FolderService.create(fs, parent, name),
 
     openDaily(dateOffset = 0, { open = false }: { open?: boolean } = {}) {
-      const { getSetting } = settingsStore.getState()
       return openDailyNoteInWorkspace(db, fs, appStore, {
         dateOffset,
         open,
-        settings: {
-          folder: getSetting('dailyNotes.folder'),
-          dateFormat: getSetting('dailyNotes.dateFormat'),
-          templateFile: getSetting('dailyNotes.templateFile'),
-        },
+        settings: dailyNoteSettings(),
         openNote: (path) => controller.open(path, true, 'daily_note'),
       })
     },

@@ -1,7 +1,7 @@
 import { NoteModel } from '#shared/database/index.ts'
 import {
+  dailyNotesFolderName,
   DEFAULT_DAILY_NOTE_FORMAT,
-  DEFAULT_DAILY_NOTES_FOLDER,
   formatDailyNoteName,
   forwardSlashPath,
 } from '#shared/paths/index.ts'
@@ -35,7 +35,7 @@ async function readTemplate(fs: FsDriver, path: string | null): Promise<string> 
 }
 
 export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
-  `${forwardSlashPath(vaultPath)}/${forwardSlashPath(folder).replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER}`
+  `${forwardSlashPath(vaultPath)}/${dailyNotesFolderName(folder)}`
 
 export const OpenDailyNoteService = {
   /** Finds the note of a day, or makes it. */
