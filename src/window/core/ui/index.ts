@@ -11,7 +11,7 @@ export { confirmAction, askQuestion, Dialog, type Question } from './parts/dialo
 export { TextArea, TextField } from './parts/field.tsx'
 export { Icon, type IconShape } from './parts/icon.tsx'
 export { Keys } from './parts/keys.tsx'
-export { showMenu, type MenuAction, type MenuEntry } from './parts/menu.tsx'
+export { Menu, showMenu, type MenuAction, type MenuEntry } from './parts/menu.tsx'
 export { Modal, MODAL_LAYERS, type ModalProps } from './parts/modal.tsx'
 export { Popover } from './parts/popover.tsx'
 export { moveAlong } from './parts/roving.ts'

@@ -4,6 +4,7 @@ import type { WorkspaceState } from './workspace-state.ts'
 
 export const TAB_DRAG_TYPE = 'application/x-yorv-tab'
 export const FILE_DRAG_TYPE = 'application/x-yorv-file'
+export const TASK_DRAG_TYPE = 'application/x-yorv-task'
 
 export interface TabDrag {
   tabId: string

@@ -2,7 +2,7 @@ import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
 import { mainViews } from '#core/registry/views.ts'
-import { appStore, type ViewId } from '#core/workspace/index.ts'
+import { appStore, TASK_DRAG_TYPE, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { Mark } from '../frame/mark.tsx'
@@ -33,8 +33,6 @@ const MissingFolder = () => (
     </Button>
   </EmptyState>
 )
-
-const TASK_DRAG_TYPE = 'application/x-yorv-task'
 
 /** A note of the tree opens wherever it is dropped, as long as no note is open. */
 function useDropZone() {

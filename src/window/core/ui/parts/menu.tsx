@@ -1,5 +1,6 @@
 import { Check, ChevronRight } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { create } from 'zustand'
 import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
@@ -13,10 +14,16 @@ export interface MenuAction {
   /** The colour of the icon, as a token. */
   tint?: string
   keys?: string
+  /** Rendered at the end, such as a sign that stands for the entry. */
+  hint?: string
   checked?: boolean
+  /** Only one of several such entries can be checked. */
+  radio?: boolean
   danger?: boolean
   disabled?: boolean
   run?(): void
+  /** Instead of `run`: the menu stays open for what opens beside the entry, such as a popover. */
+  open?(entry: HTMLElement): void
   /** A submenu. */
   entries?: MenuEntry[]
 }
@@ -65,31 +72,52 @@ export function showMenu(
 /** Rendered once, at the root. Shows the open menu. */
 export function MenuLayer() {
   const menu = useOpenMenu((state) => state.menu)
+  return menu && <AnchoredMenu key={`${menu.spot.left} ${menu.spot.top}`} {...menu} />
+}
+
+interface MenuProps {
+  entries: MenuEntry[]
+  at: { clientX: number; clientY: number } | HTMLElement
+  onClose(): void
+}
+
+/** Like `showMenu`, but in the state of a component: its entries follow the state while it is open. */
+export function Menu({ entries, at, onClose }: MenuProps) {
+  const button = at instanceof HTMLElement ? at : null
+  const [opener] = useState(() => button ?? (document.activeElement as HTMLElement | null))
+  const spot = at instanceof HTMLElement ? at.getBoundingClientRect() : pointSpot(at.clientX, at.clientY)
+  const done = (chosen: MenuAction | null) => {
+    onClose()
+    opener?.focus({ preventScroll: true })
+    chosen?.run?.()
+  }
+  return createPortal(
+    // What happens in the menu is no event of the component that renders it.
+    <div data-floating onClick={stop} onContextMenu={stop}>
+      <AnchoredMenu entries={entries} spot={spot} button={button} done={done} />
+    </div>,
+    document.body,
+  )
+}
+
+const stop = (event: React.SyntheticEvent) => event.stopPropagation()
+
+function AnchoredMenu({ entries, spot, button, done }: OpenMenu) {
+  const close = useEffectEvent(() => done(null))
   useEffect(() => {
-    if (!menu) return
-    const stop = new AbortController()
+    const stopping = new AbortController()
     const leave = (event: Event) => {
       const { target } = event
-      if (target instanceof Element && target.closest('.menu.floating')) return
-      if (event.type === 'pointerdown' && menu.button?.contains(target as Node)) return
-      menu.done(null)
+      if (target instanceof Element && target.closest('.menu.floating, .popover.of-menu')) return
+      if (event.type === 'pointerdown' && button?.contains(target as Node)) return
+      close()
     }
     for (const kind of ['pointerdown', 'wheel', 'contextmenu'])
-      addEventListener(kind, leave, { capture: true, signal: stop.signal })
-    addEventListener('blur', () => menu.done(null), { signal: stop.signal })
-    addEventListener('resize', () => menu.done(null), { signal: stop.signal })
-    return () => stop.abort()
-  }, [menu])
-  if (!menu) return null
-  return (
-    <FloatingMenu
-      key={`${menu.spot.left} ${menu.spot.top}`}
-      entries={menu.entries}
-      spot={menu.spot}
-      side="below"
-      onDone={menu.done}
-    />
-  )
+      addEventListener(kind, leave, { capture: true, signal: stopping.signal })
+    for (const kind of ['blur', 'resize']) addEventListener(kind, () => close(), { signal: stopping.signal })
+    return () => stopping.abort()
+  }, [button])
+  return <FloatingMenu entries={entries} spot={spot} side="below" onDone={done} />
 }
 
 interface FloatingMenuProps {
@@ -129,8 +157,11 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   useEffect(() => () => clearTimeout(timer.current), [])
   const typed = useRef({ text: '', at: 0 })
 
-  const choose = (action: MenuAction, button: HTMLElement) =>
-    action.entries ? setOpen({ action, button }) : onDone(action)
+  const choose = (action: MenuAction, button: HTMLElement) => {
+    if (action.entries) setOpen({ action, button })
+    else if (action.open) action.open(button)
+    else onDone(action)
+  }
   const onKeyDown = (event: React.KeyboardEvent<HTMLDivElement>) => {
     const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
     const back = document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft'
@@ -169,9 +200,9 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
             <button
               key={index}
               type="button"
-              role={entry.checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+              role={entry.checked === undefined ? 'menuitem' : entry.radio ? 'menuitemradio' : 'menuitemcheckbox'}
               aria-checked={entry.checked}
-              aria-haspopup={entry.entries && 'menu'}
+              aria-haspopup={entry.entries ? 'menu' : entry.open && 'dialog'}
               aria-expanded={entry.entries && open?.action === entry}
               className={`menu-item ${entry.danger ? 'danger' : ''}`}
               disabled={entry.disabled}
@@ -185,6 +216,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
               {entry.icon && <Icon of={entry.icon} style={entry.tint ? { color: entry.tint } : undefined} />}
               <span className="cut">{entry.label}</span>
               {entry.keys && <Keys>{entry.keys}</Keys>}
+              {entry.hint && <span className="hint">{entry.hint}</span>}
               {entry.checked && <Icon of={Check} className="end" />}
               {entry.entries && <Icon of={ChevronRight} turns className="end" />}
             </button>

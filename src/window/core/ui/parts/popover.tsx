@@ -10,12 +10,13 @@ export interface PopoverProps {
   label: string
   /** Aligns the ends of popover and anchor instead of their starts. */
   atEnd?: boolean
+  className?: string
   onClose(): void
   children: ReactNode
 }
 
 /** A small panel with controls. Escape and a click outside close it. */
-export function Popover({ opener, label, atEnd, onClose, children }: PopoverProps) {
+export function Popover({ opener, label, atEnd, className = '', onClose, children }: PopoverProps) {
   const panel = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
   useLayoutEffect(() => {
@@ -35,12 +36,16 @@ export function Popover({ opener, label, atEnd, onClose, children }: PopoverProp
   }, [opener, atEnd])
   return createPortal(
     <div
-      className="popover"
+      // A menu stays open as long as a popover of one of its entries is used.
+      className={`popover ${opener.closest('.menu.floating') ? 'of-menu' : ''} ${className}`}
       role="dialog"
       aria-label={label}
       tabIndex={-1}
       ref={panel}
       data-floating
+      // What happens in it is no event of the component that renders it.
+      onClick={(event) => event.stopPropagation()}
+      onContextMenu={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (event.key === 'Tab') cycleFocus(event)
         if (event.key !== 'Escape') return

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import { Popover } from '#core/ui/index.ts'
+import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { MONDAY_WEEKDAY_LETTERS, monthCells, quickDays } from './quick-days.ts'
+import styles from './task-date-picker.module.css'
+
+export interface TaskDatePickerProps {
+  /** A date key. */
+  value: string | null
+  /** Days with tasks. */
+  highlightDates?: ReadonlySet<string>
+  onChange(date: string | null): void
+  /** The element that opened it. */
+  anchor: HTMLElement
+  /** Aligns its end with that of the anchor. */
+  atEnd?: boolean
+  onClose(): void
+}
+
+export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd, onClose }: TaskDatePickerProps) {
+  const [today] = useState(todayDateString)
+  const [quick] = useState(() => quickDays())
+  const monthName = parseLocalDate(today).toLocaleDateString(undefined, { month: 'long', year: 'numeric' })
+  const choose = (date: string | null) => {
+    onChange(date)
+    onClose()
+  }
+  return (
+    <Popover opener={anchor} label="Pick a date" atEnd={atEnd} className={styles.picker} onClose={onClose}>
+      {quick.map(({ label, date, note }) => (
+        <button
+          key={label}
+          type="button"
+          className="menu-item"
+          aria-pressed={date === value}
+          onClick={() => choose(date)}
+        >
+          {label}
+          <span className="hint">{note}</span>
+        </button>
+      ))}
+      <div className={styles.month}>
+        <b>{monthName.toLocaleLowerCase()}</b>
+        {MONDAY_WEEKDAY_LETTERS.map((letter, column) => (
+          <span key={column} aria-hidden>
+            {letter}
+          </span>
+        ))}
+        {monthCells(today).map((date, cell) =>
+          date ? (
+            <button
+              key={date}
+              type="button"
+              aria-pressed={date === value}
+              aria-current={date === today ? 'date' : undefined}
+              aria-label={parseLocalDate(date).toLocaleDateString(undefined, { dateStyle: 'full' })}
+              data-busy={highlightDates?.has(date) || undefined}
+              onClick={() => choose(date)}
+            >
+              {Number(date.slice(8))}
+            </button>
+          ) : (
+            <i key={cell} />
+          ),
+        )}
+      </div>
+      <button type="button" className="menu-item" onClick={() => choose(null)}>
+        Someday · Inbox
+        <span className="hint">no date</span>
+      </button>
+      {value && (
+        <button type="button" className="menu-item" onClick={() => choose(null)}>
+          Clear
+        </button>
+      )}
+    </Popover>
+  )
+}

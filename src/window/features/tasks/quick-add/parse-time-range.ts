@@ -1,0 +1,70 @@
+import type { TaskTime } from '#shared/markdown/index.ts'
+
+type Meridiem = 'am' | 'pm'
+
+/** Null for a time that no clock shows. */
+export function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null): number | null {
+  if (minute > 59) return null
+  if (!meridiem) return hour <= 23 ? hour * 60 + minute : null
+  if (hour < 1 || hour > 12) return null
+  return ((hour % 12) + (meridiem === 'pm' ? 12 : 0)) * 60 + minute
+}
+
+/** What people mean by "at 3": the hour that lies in the working day. */
+export function guessMeridiem(hour: number): Meridiem | null {
+  if (hour === 0 || hour > 12) return null
+  return hour < 8 || hour === 12 ? 'pm' : 'am'
+}
+
+const TIME = String.raw`(\d{1,2})(?::(\d{2}))?(?:\s*(am|pm))?`
+const END = String.raw`(?=\s|[,.;!?]|$)`
+const RANGE = new RegExp(String.raw`(?<!\S)((?:at|from)\s+)?${TIME}\s*(?:-|–|—|to|until)\s*${TIME}${END}`, 'i')
+const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}${END}`, 'gi')
+
+const meridiemOf = (token: string | undefined) => (token ? (token.toLowerCase() as Meridiem) : null)
+
+interface ClockTime {
+  hour: number
+  minute: number
+  meridiem: Meridiem | null
+}
+
+const minutesOf = ({ hour, minute, meridiem }: ClockTime) => toMinutesOfDay(hour, minute, meridiem)
+
+function rangeOf([, word, hour, minute, mark, endHour, endMinute, endMark]: RegExpExecArray): TaskTime | null {
+  const start: ClockTime = { hour: Number(hour), minute: Number(minute ?? 0), meridiem: meridiemOf(mark) }
+  const end: ClockTime = { hour: Number(endHour), minute: Number(endMinute ?? 0), meridiem: meridiemOf(endMark) }
+  const isExplicit = Boolean(mark || endMark || minute || endMinute)
+  if (!word && !isExplicit) return null
+  if (end.meridiem && !start.meridiem) {
+    start.meridiem = end.meridiem
+    // "11-1pm" begins before noon.
+    if (Number(minutesOf(start)) >= Number(minutesOf(end))) start.meridiem = end.meridiem === 'am' ? 'pm' : 'am'
+  }
+  if (!isExplicit) for (const time of [start, end]) time.meridiem ??= guessMeridiem(time.hour)
+  const [from, to] = [minutesOf(start), minutesOf(end)]
+  return from !== null && to !== null && to > from ? { start: from, end: to } : null
+}
+
+function pointOf([, word, hour, minute, mark]: RegExpExecArray): TaskTime | null {
+  if (!word && !minute && !mark) return null
+  const meridiem = meridiemOf(mark) ?? (minute ? null : guessMeridiem(Number(hour)))
+  const start = toMinutesOfDay(Number(hour), Number(minute ?? 0), meridiem)
+  return start === null ? null : { start, end: null }
+}
+
+/** Finds a time that was typed in words, such as "from 6 to 7" or "at 3", and takes it out of the text. */
+export function parseTimeRange(text: string): { rest: string; time: TaskTime | null } {
+  const without = (found: RegExpExecArray, time: TaskTime) => ({
+    rest: `${text.slice(0, found.index)} ${text.slice(found.index + found[0].length)}`,
+    time,
+  })
+  const range = RANGE.exec(text)
+  const rangeTime = range && rangeOf(range)
+  if (rangeTime) return without(range, rangeTime)
+  for (const point of text.matchAll(POINT)) {
+    const time = pointOf(point)
+    if (time) return without(point, time)
+  }
+  return { rest: text, time: null }
+}

@@ -1,0 +1,69 @@
+import { Calendar, CalendarClock, Check, X } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { dueBucketOf, relativeDayLabel } from '#core/tasks/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import type { TaskPriority } from '#shared/markdown/index.ts'
+import { isFinishedStatus, priorityOption, type TaskStatusKey } from '../pickers/task-choices.ts'
+import './task-chips.css'
+
+type ChipProps = Pick<ComponentProps<'button'>, 'onClick' | 'onContextMenu' | 'title' | 'tabIndex'>
+
+export function PriorityChip({ priority, ...rest }: ChipProps & { priority: TaskPriority | null }) {
+  if (!priority) return null
+  const { tone, chip } = priorityOption(priority)
+  return (
+    <button
+      type="button"
+      className={`priority-chip priority-chip-${tone} caption`}
+      aria-label={`Priority ${priority}`}
+      {...rest}
+    >
+      <i className="dot" />
+      {chip}
+    </button>
+  )
+}
+
+/** The round mark of a task's state. */
+export function StatusPip({
+  status,
+  className = '',
+  ...rest
+}: ChipProps & { status: TaskStatusKey; className?: string }) {
+  const isFinished = isFinishedStatus(status)
+  return (
+    <button
+      type="button"
+      role="checkbox"
+      className={`status-pip status-pip-${status} ${className}`}
+      aria-checked={isFinished}
+      aria-label={isFinished ? 'Reopen task' : 'Mark done'}
+      {...rest}
+    >
+      {isFinished && <Icon of={status === 'done' ? Check : X} />}
+    </button>
+  )
+}
+
+export function DueChip({
+  date,
+  scheduled = false,
+  ...rest
+}: ChipProps & { date: string | null; scheduled?: boolean }) {
+  if (!date) return null
+  const bucket = dueBucketOf(date)
+  const text = relativeDayLabel(date, scheduled)
+  const word = scheduled ? 'Scheduled' : 'Due'
+  return (
+    <button
+      type="button"
+      className={`due-chip due-chip-${scheduled && bucket === 'overdue' ? 'none' : bucket}`}
+      aria-label={`${word} ${text}`}
+      title={word}
+      {...rest}
+    >
+      <Icon of={scheduled ? CalendarClock : Calendar} />
+      {text}
+    </button>
+  )
+}
