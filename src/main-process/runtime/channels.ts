@@ -22,10 +22,9 @@ export function registerRuntimeBridge(context: Context & VaultServices) {
   registerFileChannels(context)
 
   const { channels, pages } = context
-  channels.handle('runtime:broadcast-task-changed', (page, task) =>
-    pages.broadcastExcept(page, 'task-changed', { task }),
+  channels.handle('runtime:broadcast-task-changes', (page, changes) =>
+    pages.broadcastExcept(page, 'task-changes', changes),
   )
-  channels.handle('runtime:broadcast-task-removed', (page, id) => pages.broadcastExcept(page, 'task-removed', { id }))
   channels.handle('runtime:broadcast-scratchpad-changed', (page) => pages.broadcastExcept(page, 'scratchpad-changed'))
   channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
     pages.broadcastExcept(page, 'inbox-captures-changed'),

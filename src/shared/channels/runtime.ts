@@ -2,6 +2,11 @@ import { event, request } from './define.ts'
 import type { NoteText, NoteWriteAnswer } from '../notes/index.ts'
 import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 
+interface TaskChanges {
+  tasks: unknown[]
+  removedIds: string[]
+}
+
 /** The window's data layer: SQL, files, and events for the other windows. */
 export const runtimeChannels = {
   /** Null if there is no such note or its version is still `known`. With `settled`, open editors save it first. */
@@ -27,8 +32,7 @@ export const runtimeChannels = {
   runtimeFsCopyFile: request<(source: string, target: string) => void>()('runtime:fs:copy-file'),
   runtimeFsScanDir: request<(root: string, skippedNames?: string[]) => FileInfo[]>()('runtime:fs:scan-dir'),
   refreshNoteRecords: request<(records: { path: string }[]) => void>()('runtime:notes:refresh'),
-  broadcastTaskChanged: request<(task: unknown) => void>()('runtime:broadcast-task-changed'),
-  broadcastTaskRemoved: request<(id: string) => void>()('runtime:broadcast-task-removed'),
+  broadcastTaskChanges: request<(changes: TaskChanges) => void>()('runtime:broadcast-task-changes'),
   broadcastScratchpadChanged: request<() => void>()('runtime:broadcast-scratchpad-changed'),
   broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
@@ -50,6 +54,8 @@ export const runtimeChannels = {
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),
   onTaskRemoved: event<{ id: string }>()('task-removed'),
+  /** What another window has changed in a note. */
+  onTaskChanges: event<TaskChanges>()('task-changes'),
   onActionItemsChanged: event<{ notePath: string }>()('action-items-changed'),
   onScratchpadChanged: event()('scratchpad-changed'),
   onInboxCapturesChanged: event()('inbox-captures-changed'),

@@ -44,6 +44,7 @@ export {
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { fenceWalker } from './fences.ts'
+export { toOneLine } from './one-line.ts'
 export { FRONT_MATTER_ENTRY, frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export { mergeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'

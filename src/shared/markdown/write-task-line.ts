@@ -1,3 +1,4 @@
+import { toOneLine } from './one-line.ts'
 import { emptyTaskFields, parseTaskLine, PRIORITY_EMOJI, type ParsedTaskLine, type TaskFields } from './task-line.ts'
 
 export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
@@ -22,7 +23,7 @@ export function formatTaskLine({ prefix, marker, symbol, description, fields, bl
     ['✅ ', fields.done],
   ]
   const fieldText = written.map(([emoji, value]) => (value ? ` ${emoji}${value}` : '')).join('')
-  return `${prefix}${marker} [${symbol}] ${description}${fieldText}`.trimEnd() + blockLink
+  return `${prefix}${marker} [${symbol}] ${toOneLine(description + fieldText)}`.trimEnd() + blockLink
 }
 
 export function formatNewTaskLine(description: string, fields: Partial<TaskFields> = {}): string {
@@ -51,7 +52,7 @@ const HAS_CHECKBOX = /^(?:[-*+]|\d+[.)])\s+\[.\]/u
 
 /** Makes an open task of whatever was typed; null when it says nothing. */
 export function normalizeNewTaskLine(text: string): string | null {
-  const typed = text.trim()
+  const typed = toOneLine(text.trim())
   const parsed = parseTaskLine(HAS_CHECKBOX.test(typed) ? typed : `- [ ] ${typed}`)
   if (!parsed?.description) return null
   const fields = { ...parsed.fields, created: null, done: null, cancelled: null }

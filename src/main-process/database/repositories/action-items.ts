@@ -62,8 +62,8 @@ const LISTED = "SELECT *, CAST(julianday('now') - julianday(created_at) AS INTEG
 export const LIST_OPEN_TASKS = `${LISTED} WHERE ${OPEN} ORDER BY
   CASE priority WHEN 'urgent' THEN 0 WHEN 'high' THEN 1 WHEN 'medium' THEN 2 WHEN 'low' THEN 3 ELSE 4 END,
   created_at DESC LIMIT ?`
-/** Tasks due on the current UTC date count too. */
-export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${OPEN} AND due_date <= CURRENT_TIMESTAMP ORDER BY due_date`
+/** Tasks due today count too. */
+export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${OPEN} AND due_date <= datetime('now', 'localtime') ORDER BY due_date`
 
 const DASHBOARD = `
   SELECT *, CASE
@@ -73,9 +73,9 @@ const DASHBOARD = `
     SELECT task.*, notes.bucket AS note_bucket,
       CAST(julianday('now') - julianday(task.created_at) AS INTEGER) AS days_open,
       CASE
-        WHEN date(task.due_date) < date('now') THEN 0
+        WHEN date(task.due_date) < date('now', 'localtime') THEN 0
         WHEN task.priority = 'urgent' THEN 1
-        WHEN date(task.due_date) = date('now') THEN 2
+        WHEN date(task.due_date) = date('now', 'localtime') THEN 2
         WHEN task.priority = 'high' THEN 3
         WHEN task.status = 'in_progress' THEN 4
         ELSE 5
@@ -83,7 +83,7 @@ const DASHBOARD = `
     FROM action_items AS task JOIN notes ON notes.path = task.note_path
     WHERE task.checked = 0 AND task.status IN ('open', 'in_progress') AND (
       notes.bucket IN ('inbox', 'active') OR task.priority IN ('urgent', 'high')
-      OR date(task.due_date) <= date('now') OR task.status = 'in_progress')
+      OR date(task.due_date) <= date('now', 'localtime') OR task.status = 'in_progress')
   )
   ORDER BY sort_priority, due_date, created_at DESC`
 
@@ -259,7 +259,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
       sql(`SELECT COUNT(*) AS total,
         COUNT(*) FILTER (WHERE ${OPEN}) AS open,
         COUNT(*) FILTER (WHERE status = 'done') AS done,
-        COUNT(*) FILTER (WHERE checked = 0 AND due_date < date('now')) AS overdue,
+        COUNT(*) FILTER (WHERE checked = 0 AND due_date < date('now', 'localtime')) AS overdue,
         COUNT(*) FILTER (WHERE ${OPEN} AND julianday('now') - julianday(created_at) > 5) AS stale
         FROM action_items WHERE status <> 'orphaned'`).get() as ActionItemsSummary,
 

@@ -3,11 +3,12 @@ import {
   normalizeTaskText,
   parseTaskLine,
   TASK_STATUS_SYMBOLS,
+  toOneLine,
   type DbTaskStatus,
 } from '#shared/markdown/index.ts'
 import { localDateKey } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
-import { insertTaskUnderHeading, linesOf } from './note-lines.ts'
+import { insertTaskUnderHeading } from './note-lines.ts'
 
 export const TASK_INBOX = 'Task Inbox'
 
@@ -23,7 +24,7 @@ const dayOf = (moment: string) =>
 /** Null for a row that says nothing. */
 export function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string | null {
   const known: DbTaskStatus = status === 'migrated' ? 'open' : status
-  const parsed = parseTaskLine(`- [${TASK_STATUS_SYMBOLS[known]}] ${text}`)
+  const parsed = parseTaskLine(`- [${TASK_STATUS_SYMBOLS[known]}] ${toOneLine(text)}`)
   if (!parsed?.description) return null
   const dateFor = (finished: DbTaskStatus, written: string | null) =>
     status === finished ? (written ?? (completed_at && dayOf(completed_at))) : null
@@ -42,7 +43,7 @@ export function planInboxMigration(
   rows: readonly ActionItem[],
   text: string | null,
 ): { content: string | null; added: number } {
-  const known = new Set(linesOf(text ?? '').flatMap(identityOf))
+  const known = new Set((text ?? '').split('\n').flatMap(identityOf))
   let content = text ?? NEW_INBOX
   let added = 0
   for (const row of rows) {

@@ -9,7 +9,7 @@ export {
   type ActionItem,
   type TaskInfo,
 } from '#shared/tasks/index.ts'
-export { identityOfTaskText, insertTaskUnderHeading, locateTaskLine } from './note-lines.ts'
+export { identityOfTaskText, insertTaskUnderHeading } from './note-lines.ts'
 export { describeRepeatText, parseRepeatText } from './repeat-text.ts'
 export { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
 export {

@@ -16,48 +16,66 @@ export function nearest(numbers: readonly number[], wanted: number): number | un
   return best
 }
 
-/** Finds a task in a note that may have changed since the task was indexed; -1 when it has gone. */
-export function locateTaskLine(
+type Locatable = Pick<ActionItem, 'text' | 'line_number' | 'task_id'>
+
+function identityOfLine(line: string): string | null {
+  const parsed = parseTaskLine(line)
+  return parsed && normalizeTaskText(parsed.description)
+}
+
+/**
+ * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out, and no two get
+ * the same line.
+ */
+export function locateTaskLines<Task extends Locatable>(
   lines: readonly string[],
-  task: Pick<ActionItem, 'text' | 'line_number' | 'task_id'>,
-): number {
-  const wanted = identityOfTaskText(task.text)
-  const isTask = (line: string | undefined) => {
-    const parsed = line === undefined ? null : parseTaskLine(line)
-    return parsed !== null && normalizeTaskText(parsed.description) === wanted
+  tasks: Iterable<Task>,
+): Map<Task, number> {
+  const found = new Map<Task, number>()
+  const taken = new Set<number>()
+  const take = (task: Task, index: number) => {
+    found.set(task, index)
+    taken.add(index)
   }
-  const recorded = (task.line_number ?? 0) - 1
-  if (wanted !== null) {
-    if (isTask(lines[recorded])) return recorded
-    const found = nearest(
-      lines.flatMap((line, index) => (isTask(line) ? [index] : [])),
-      recorded,
-    )
-    if (found !== undefined) return found
+  const moved: { task: Task; wanted: string | null; recorded: number }[] = []
+  for (const task of tasks) {
+    const wanted = identityOfTaskText(task.text)
+    const recorded = (task.line_number ?? 0) - 1
+    const line = taken.has(recorded) ? undefined : lines[recorded]
+    if (wanted !== null && line !== undefined && identityOfLine(line) === wanted) take(task, recorded)
+    else moved.push({ task, wanted, recorded })
   }
-  return task.task_id ? lines.findIndex((line) => line.includes(`@task:${task.task_id}`)) : -1
+  if (!moved.length) return found
+
+  const places = new Map<string | null, number[]>(moved.map(({ wanted }) => [wanted, []]))
+  places.delete(null)
+  for (const [index, line] of lines.entries()) if (!taken.has(index)) places.get(identityOfLine(line))?.push(index)
+  for (const { task, wanted, recorded } of moved) {
+    const free = places.get(wanted)?.filter((index) => !taken.has(index)) ?? []
+    const index = nearest(free, recorded) ?? lines.findIndex((line) => line.includes(`@task:${task.task_id}`))
+    if (index >= 0 && !taken.has(index)) take(task, index)
+  }
+  return found
 }
 
 /** What stands in a line's place: several lines, or none at all. Null gives the edit up. */
 export type LineEdit = (line: string) => string[] | null
 
-const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
-export const linesOf = (text: string): string[] => text.split(/\r?\n/)
-
 export function replaceLine(text: string, index: number, edit: LineEdit): string | null {
-  const lines = linesOf(text)
+  const lines = text.split('\n')
   const edited = index in lines ? edit(lines[index]!) : null
-  return edited && lines.toSpliced(index, 1, ...edited).join(lineEndOf(text))
+  return edited && lines.toSpliced(index, 1, ...edited).join('\n')
 }
 
-export function replaceTaskLine(
-  text: string,
-  task: ActionItem,
-  edit: LineEdit,
-): { content: string; index: number } | null {
-  const index = locateTaskLine(linesOf(text), task)
-  const content = replaceLine(text, index, edit)
-  return content === null ? null : { content, index }
+/** All edits at once; null when none of the tasks is there any more. */
+export function replaceTaskLines(text: string, edits: ReadonlyMap<ActionItem, LineEdit>): string | null {
+  const lines = text.split('\n')
+  const replaced = new Map<number, string[]>()
+  for (const [task, index] of locateTaskLines(lines, edits.keys())) {
+    const edited = edits.get(task)!(lines[index]!)
+    if (edited) replaced.set(index, edited)
+  }
+  return replaced.size ? lines.flatMap((line, index) => replaced.get(index) ?? [line]).join('\n') : null
 }
 
 const HEADING = /^(#{1,6})\s+(.*?)\s*$/
@@ -69,15 +87,16 @@ export function insertTaskUnderHeading(
   task: string,
   heading = 'Tasks',
 ): { content: string; index: number } {
-  const lines = linesOf(text)
+  const lines = text.split('\n')
   const isCode = fenceWalker()
   const prose = lines.map((line) => (isCode(line) ? '' : line))
   const headings = prose.map((line) => HEADING.exec(line))
   const at = headings.findIndex((found) => found?.[2]?.toLowerCase() === heading.toLowerCase())
   let index: number
   if (at < 0) {
-    while (lines.length && !lines.at(-1)!.trim()) lines.pop()
-    if (lines.length) lines.push('')
+    // What follows the last line end is no line yet.
+    if (lines.at(-1) === '') lines.pop()
+    if (lines.at(-1)?.trim()) lines.push('')
     index = lines.push(`## ${heading}`)
     lines.push(task, '')
   } else {
@@ -88,5 +107,5 @@ export function insertTaskUnderHeading(
     index = Math.max(at, lastItem) + 1
     lines.splice(index, 0, task)
   }
-  return { content: lines.join(lineEndOf(text)), index }
+  return { content: lines.join('\n'), index }
 }

@@ -13,21 +13,23 @@ export interface TaskRefreshOptions {
   getSettings(): Record<string, unknown>
 }
 
-/** Has rows, lists and other windows follow a note whose tasks have changed. */
+/** Has rows, lists and other windows follow a note whose tasks have changed. Answers its rows. */
 export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefreshOptions) {
-  return async (notePath: string, content: string): Promise<void> => {
+  return async (notePath: string, content: string): Promise<ActionItem[]> => {
     const tasks = parseTasksOfNote(content, notePath, taskExclusionOf(getSettings()))
-    const { insertedIds, updatedIds } = await reconcileNoteTasks(db, notePath, tasks)
+    const { insertedIds, updatedIds, removedIds } = await reconcileNoteTasks(db, notePath, tasks)
     const rows = await taskRepository.forNote(db, notePath)
 
-    const changes = new Map<string, ActionItem | null>(rows.map((row) => [row.id, row]))
-    for (const { id, note_path } of store.getState().tasks.values()) {
-      if (note_path !== notePath || changes.has(id)) continue
-      changes.set(id, null)
-      getPort().broadcastRemoved(id)
-    }
-    const changed = new Set([...insertedIds, ...updatedIds])
-    for (const row of rows) if (changed.has(row.id)) getPort().broadcastChanged(row)
-    store.getState().changeTasks(changes)
+    const written = new Set([...insertedIds, ...updatedIds])
+    const changed = rows.filter(({ id }) => written.has(id))
+    if (changed.length || removedIds.length) getPort().broadcastChanges(changed, removedIds)
+    // What a list expected is replaced also where the indexer was quicker.
+    const { tasks: shown, changeTasks } = store.getState()
+    const news = rows.filter((row) => written.has(row.id) || shown.get(row.id)?.updated_at !== row.updated_at)
+    changeTasks([
+      ...removedIds.map((id): [string, null] => [id, null]),
+      ...news.map((row): [string, ActionItem] => [row.id, row]),
+    ])
+    return rows
   }
 }

@@ -1,5 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { LONG_READ } from '#shared/database/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem, ListedActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
@@ -65,10 +66,11 @@ export const taskRepository = {
     db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [
       notePath,
     ]),
-  overdue: (db: Db) =>
-    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date < date('now') AND ${OPEN} ORDER BY due_date`),
-  dueToday: (db: Db) =>
-    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date = date('now') AND ${OPEN} ORDER BY priority`),
+  // Due dates are local ones, and SQLite's own date is not.
+  overdue: (db: Db, today = todayDateString()) =>
+    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date < ? AND ${OPEN} ORDER BY due_date`, [today]),
+  dueToday: (db: Db, today = todayDateString()) =>
+    db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date = ? AND ${OPEN} ORDER BY priority`, [today]),
 
   async updateTags(db: Db, id: string, tags: readonly string[]): Promise<void> {
     await db.run('UPDATE action_items SET tags = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?', [

@@ -26,6 +26,7 @@ test.each([
   ['- [ ] Water 🔁 every day', 'x', ['- [ ] Water 🔁 every day', '- [x] Water 🔁 every day ✅ 2025-03-05']],
   ['- [ ] Water 🔁 sometimes', 'x', ['- [x] Water 🔁 sometimes ✅ 2025-03-05']],
   ['- [ ] Once 🏁 delete', 'x', []],
+  ['- [ ] Odd 🔁 every blue moon 🏁 delete', 'x', ['- [x] Odd 🔁 every blue moon 🏁 delete ✅ 2025-03-05']],
   ['- Call', 'x', null],
 ])('%j set to "%s"', (line, symbol, lines) => expect(setTaskLineStatus(line, symbol, today)).toEqual(lines))
 

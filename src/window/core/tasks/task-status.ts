@@ -20,8 +20,9 @@ export function setTaskLineStatus(line: string, symbol: string, today = todayDat
   const lines = [formatTaskLine({ ...parsed, symbol, fields: changed })]
   if (after !== 'DONE' || before === 'DONE') return lines
 
-  if (fields.onCompletion === 'delete') lines.pop()
   const next = fields.recurrence && nextTaskRecurrence(fields.recurrence, fields, today)
+  // With a rule that can't be read, the line is all that is left of the task.
+  if (fields.onCompletion === 'delete' && (next || !fields.recurrence)) lines.pop()
   if (next) {
     const ahead = { ...fields, ...next, id: null, dependsOn: [], created: null, done: null, cancelled: null }
     lines.unshift(formatTaskLine({ ...parsed, symbol: ' ', blockLink: '', fields: ahead }))

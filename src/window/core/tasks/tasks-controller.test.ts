@@ -24,8 +24,8 @@ async function openVault(notes: Record<string, string>) {
   const bridge = new Proxy(fake.bridge, {
     get: (target, name) =>
       String(name).startsWith('broadcast')
-        ? async (given: ActionItem | string) =>
-            void told.push([name, typeof given === 'string' ? given : given.clean_text])
+        ? async ({ tasks: rows, removedIds }: { tasks: ActionItem[]; removedIds: string[] }) =>
+            void told.push([...rows.map((row) => row.clean_text), removedIds.length])
         : target[name as keyof typeof target],
   })
   vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: bridge }))
@@ -75,11 +75,7 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
     ['Water', 1, 'open'],
     ['Water', 2, 'done'],
   ])
-  expect(told).toEqual([
-    ['broadcastTaskChanged', 'Water'],
-    ['broadcastTaskChanged', 'Water'],
-    ['broadcastTaskChanged', 'Rest'],
-  ])
+  expect(told).toEqual([['Water', 'Water', 'Rest', 0]])
 })
 
 test('a change finds its line in a note that has changed, also while it is written', async () => {
@@ -108,7 +104,7 @@ test('a task that has gone comes back to the list', async () => {
   expect([statuses(), events]).toEqual([{ One: 'open', Two: 'open' }, []])
   expect(await tasks.destroy(idOf('Two'))).toBe(true)
   // The other row had lost its line and went with the refresh.
-  expect([note('a.md'), statuses(), told]).toEqual(['', {}, [['broadcastTaskRemoved', expect.any(String)]]])
+  expect([note('a.md'), statuses(), told]).toEqual(['', {}, [[2]]])
 })
 
 test('what an open editor holds is saved first', async () => {
@@ -119,7 +115,10 @@ test('what an open editor holds is saved first', async () => {
 })
 
 test('new tasks go to the day, under its tasks', async () => {
-  await openVault({ 'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More' })
+  await openVault({
+    'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More',
+    'b.md': 'Text\n\n\n\n',
+  })
   await fake.bridge.runtimeFsMkdir('/v')
   const made = [
     await tasks.create(
@@ -130,13 +129,16 @@ test('new tasks go to the day, under its tasks', async () => {
     await tasks.create('Plan', null, { date: '2025-03-07' }),
     await tasks.create('First', null, { notePath: '/v/new.md' }),
     await tasks.create(' - [ ] ', null),
+    await tasks.create('Two\nlines', null, { notePath: 'b.md' }),
   ]
   expect(made).toMatchObject([
     { success: true, task: { clean_text: 'Call', line_number: 4 } },
     { success: true, task: { clean_text: 'Plan', due_date: null } },
     { success: true, task: { clean_text: 'First', line_number: 2 } },
     { success: false, error: 'empty task text' },
+    { success: true, task: { clean_text: 'Two lines' } },
   ])
+  expect(note('b.md')).toBe('Text\n\n\n\n## Tasks\n- [ ] Two lines\n')
   expect(note('a.md')).toBe(
     '# Tasks\n- [ ] One\n  - detail\n- [ ] Call #Bob 📅 2025-03-09\n\nText\n```\n# Tasks\n```\n## More',
   )
@@ -157,6 +159,25 @@ test('late tasks get today as their due date, others are planned for it', async 
   ])
 })
 
+test('several tasks change in one write of each note, and nothing else does', async () => {
+  const notes = {
+    'a.md': '- [ ] Same 🔁 every day\n- [ ] Same\n\n\tText \r\nend\r\n- [ ] Gone',
+    'b.md': '* [ ] Other\n',
+  }
+  await openVault(notes)
+  fake.files.set('/v/a.md', note('a.md')!.replace('\r\n- [ ] Gone', ''))
+  const write = vi.spyOn(fake.bridge, 'writeNoteText')
+  const ids = stored().map(({ id }) => id)
+  await expect(tasks.bulkMutate(ids, { status: 'done' })).rejects.toThrow('The task is no longer in its note')
+  const done = '✅ 2025-03-05'
+  expect(note('a.md')).toBe(
+    `- [ ] Same 🔁 every day\n- [x] Same 🔁 every day ${done}\n- [x] Same ${done}\n\n\tText \r\nend`,
+  )
+  expect([write.mock.calls.length, note('b.md')]).toEqual([1, notes['b.md']])
+  await tasks.bulkMutate([idOf('Other')], { status: 'cancelled' })
+  expect(note('b.md')).toBe('* [-] Other ❌ 2025-03-05\n')
+})
+
 test('of equal lines the nearest one changes', async () => {
   await openVault({ 'a.md': '- [ ] a\n\n- [ ] a' })
   expect(await tasks.updateStatusDirect('/v/a.md', '- [ ] a', 'done', 2)).toBe(true)
@@ -175,6 +196,7 @@ test('tasks of the old inbox move into a note of their own, once', async () => {
     insert.run('1', 'Old', 'done')
     insert.run('2', 'Next @task:Ab3dE5f7', 'open')
     insert.run('3', 'next', 'open')
+    insert.run('4', 'Torn\nline', 'open')
   }
   addLegacy()
   await tasks.migrateInboxTasks()
@@ -185,13 +207,14 @@ Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
 ## Tasks
 - [x] Old ✅ 2024-11-02
 - [ ] Next
+- [ ] Torn line
 `
   expect(note('Task Inbox.md')).toBe(text)
   addLegacy()
   await tasks.migrateInboxTasks()
-  expect([note('Task Inbox.md'), (await tasks.query()).length]).toEqual([text, 2])
+  expect([note('Task Inbox.md'), (await tasks.query()).length]).toEqual([text, 3])
   expect(events).toEqual([
-    ['tasks_inbox_migrated', { count: 2 }],
+    ['tasks_inbox_migrated', { count: 3 }],
     ['tasks_inbox_migrated', { count: 0 }],
   ])
 })

@@ -1,10 +1,4 @@
-import {
-  normalizeNewTaskLine,
-  rewriteTaskLine,
-  TASK_STATUS_SYMBOLS,
-  withTaskTime,
-  type TaskTime,
-} from '#shared/markdown/index.ts'
+import { normalizeNewTaskLine, TASK_STATUS_SYMBOLS, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
@@ -18,18 +12,13 @@ import type { FileOperationResult } from '../note-files/file-operation-result.ts
 
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
+import { uiController } from '../workspace/ui-controller.ts'
+import { createEditTasks, TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
+import { followTaskEvents } from './follow-task-events.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
-import {
-  identityOfTaskText,
-  insertTaskUnderHeading,
-  linesOf,
-  nearest,
-  replaceLine,
-  replaceTaskLine,
-  type LineEdit,
-} from './note-lines.ts'
+import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
 import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
-import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+import type { TaskChange } from './task-changes.ts'
 import { readTasks } from './task-reader.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
@@ -44,6 +33,7 @@ export interface TasksControllerOptions extends TaskRefreshOptions {
   ensureDailyNote(date: string): Promise<{ success: boolean; path?: string; error?: string }>
   createNote(request: { title: string; content: string; targetFolder: string }): Promise<FileOperationResult>
   taskCreated(): void
+  showFailure(message: string): void
   trackEvent: TrackEvent
 }
 
@@ -93,39 +83,19 @@ export function createTasksController(options: TasksControllerOptions) {
     return `${vault}/${path}`
   }
 
-  /** Rows and lists follow the note at once. */
-  async function rewriteTasks(path: string, edit: NoteEdit): Promise<string | null> {
+  /** Rows and lists follow the note at once. Answers its rows, null when the edit left it alone. */
+  async function rewriteTasks(path: string, edit: NoteEdit): Promise<ActionItem[] | null> {
     const text = await options.rewriteNote(path, edit)
-    if (text !== null) await refreshNoteTasks(path, text)
-    return text
+    return text === null ? null : refreshNoteTasks(path, text)
   }
 
-  async function createTaskNote(path: string, content: string): Promise<void> {
+  async function createTaskNote(path: string, content: string): Promise<ActionItem[]> {
     const made = await options.createNote({ title: noteBaseName(path), content, targetFolder: pathDirName(path) })
     if (!made.success || !made.path) throw new Error(made.error || 'Could not create the note of the task')
-    await refreshNoteTasks(made.path, content)
+    return refreshNoteTasks(made.path, content)
   }
 
-  async function rewriteTaskInNote(task: ActionItem, edit: LineEdit): Promise<ActionItem | null> {
-    const path = resolveNotePath(task.note_path)
-    const written = await rewriteTasks(path, (text) => replaceTaskLine(text, task, edit)?.content ?? null)
-    if (written === null) throw new Error('The task is no longer in its note')
-    return taskOf(task.id) ?? null
-  }
-
-  /** Shows a change before it is in the note, and takes it back when it can't be written. */
-  async function expecting(task: ActionItem, expected: ActionItem | null, name: string, work: () => Promise<unknown>) {
-    const vault = vaultDir()
-    if (expected) store.getState().upsertTask(expected)
-    else store.getState().removeTaskFromStore(task.id)
-    try {
-      await work()
-    } catch (error) {
-      console.error(`[tasksController] ${name} failed, rolling back:`, error)
-      if (vaultDir() === vault) store.getState().upsertTask(task)
-      throw error
-    }
-  }
+  const editTasks = createEditTasks({ store, vaultDir, rewriteTasks })
 
   function reportDeletion(telemetry: TaskTelemetry | undefined): void {
     if (!telemetry) return
@@ -137,25 +107,44 @@ export function createTasksController(options: TasksControllerOptions) {
   async function mutate(id: string, change: TaskChange, telemetry?: TaskTelemetry, source = 'unknown'): Promise<void> {
     const task = taskOf(id)
     if (!task) return console.warn('[tasksController] mutate: unknown id', id)
-    if (change.delete) {
-      await expecting(task, null, 'delete', () => rewriteTaskInNote(task, () => []))
-      return reportDeletion(telemetry)
-    }
-    const { status } = change
-    const today = todayDateString()
-    let repeating = false
-    await expecting(task, applyTaskPatch(task, change), 'mutate', () =>
-      rewriteTaskInNote(task, (line) => {
-        const changed = rewriteTaskLine(line, taskLinePatch(change)) ?? line
-        if (!status) return [changed]
-        const lines = setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[status], today)
-        repeating = (lines?.length ?? 0) > 1
-        return lines
-      }),
-    )
-    if (status === 'done' && task.status !== 'done') report('task_marked_done', { source, repeating })
+    const [failure] = (await changeTasks([{ task, change }], source)).failures
+    if (failure) throw failure
     reportDeletion(telemetry)
   }
+
+  /** Each note is written once. Goes on after a failure, unless told to stop there. */
+  async function changeTasks(edits: readonly TaskEdit[], source: string, stopsAtFailure = false) {
+    const notes = new Map<string, TaskEdit[]>()
+    for (const edit of edits) {
+      const path = resolveNotePath(edit.task.note_path)
+      const others = notes.get(path)
+      if (others) others.push(edit)
+      else notes.set(path, [edit])
+    }
+    const changed: EditedTask[] = []
+    const failures: unknown[] = []
+    for (const [path, tasks] of notes) {
+      if (stopsAtFailure && failures.length) break
+      try {
+        const edited = await editTasks(path, tasks)
+        changed.push(...edited)
+        if (edited.length < tasks.length) throw new Error(TASK_GONE)
+      } catch (error) {
+        console.error('[tasksController] change failed, rolling back:', error)
+        failures.push(error)
+      }
+    }
+    for (const { task, change, repeating } of changed) {
+      if (change.status === 'done' && task.status !== 'done') report('task_marked_done', { source, repeating })
+    }
+    return { changed, failures }
+  }
+
+  const editsOf = (ids: readonly string[], change: TaskChange): TaskEdit[] =>
+    ids.flatMap((id) => {
+      const task = taskOf(id)
+      return task ? [{ task, change }] : []
+    })
 
   /** True when it worked; the failure stands in the log. */
   async function succeeds(work: Promise<unknown>, name: string): Promise<boolean> {
@@ -184,10 +173,9 @@ export function createTasksController(options: TasksControllerOptions) {
       lineNumber = index + 1
       return content
     }
-    if ((await options.readNote(path)) === null) await createTaskNote(path, insert(''))
-    else await rewriteTasks(path, insert)
-    const added = (task: ActionItem) => task.note_path === path && task.line_number === lineNumber
-    return { success: true, task: [...store.getState().tasks.values()].find(added) ?? null }
+    const isMissing = (await options.readNote(path)) === null
+    const rows = await (isMissing ? createTaskNote(path, insert('')) : rewriteTasks(path, insert))
+    return { success: true, task: rows?.find((task) => task.line_number === lineNumber) ?? null }
   }
 
   async function migrateInboxTasks(): Promise<void> {
@@ -296,12 +284,12 @@ export function createTasksController(options: TasksControllerOptions) {
 
     async moveToToday(infos: readonly TaskInfo[], source: string): Promise<void> {
       const today = todayDateString()
-      let count = 0
-      for (const { task, fields } of infos) {
-        const change = fields.due && fields.due < today ? { due_date: today } : { scheduled: today }
-        if (await succeeds(mutate(task.id, change, undefined, source), 'moveToToday')) count++
-      }
-      if (count) report('task_moved_to_today', { source, count })
+      const edits = infos.flatMap(({ task, fields }) =>
+        editsOf([task.id], fields.due && fields.due < today ? { due_date: today } : { scheduled: today }),
+      )
+      const { changed, failures } = await changeTasks(edits, source)
+      if (changed.length) report('task_moved_to_today', { source, count: changed.length })
+      if (failures.length) options.showFailure(`Could not move every task to today: ${errorText(failures[0])}`)
     },
 
     async bulkMutate(
@@ -310,7 +298,8 @@ export function createTasksController(options: TasksControllerOptions) {
       telemetry?: BulkTelemetry | null,
       source = 'bulk',
     ): Promise<void> {
-      for (const id of ids) await mutate(id, change, undefined, source)
+      const { failures } = await changeTasks(editsOf(ids, change), source, true)
+      if (failures.length) throw failures[0]
       if (!telemetry || !BULK_EVENTS.has(telemetry.event)) return
       report(telemetry.event, { count: telemetry.count, action: telemetry.action })
     },
@@ -326,7 +315,7 @@ export function createTasksController(options: TasksControllerOptions) {
       const symbol = TASK_STATUS_SYMBOLS[status]
       try {
         const written = await rewriteTasks(resolveNotePath(notePath), (text) => {
-          const equal = linesOf(text).flatMap((line, index) => (line === lineText ? [index] : []))
+          const equal = text.split('\n').flatMap((line, index) => (line === lineText ? [index] : []))
           const index = nearest(equal, (lineNumber ?? 0) - 1)
           return index === undefined ? null : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol))
         })
@@ -343,15 +332,15 @@ export function createTasksController(options: TasksControllerOptions) {
       if (!task) return { success: false, taskText: '', status: '', error: 'Task not found' }
       const { text: taskText, status } = task
       try {
-        await rewriteTaskInNote(task, (line) => [line.replace(CHECKBOX, '$1[>]')])
-        return { success: true, taskText, status }
+        const carried = new Map([[task, (line: string) => [line.replace(CHECKBOX, '$1[>]')]]])
+        const rows = await rewriteTasks(resolveNotePath(task.note_path), (text) => replaceTaskLines(text, carried))
+        return rows ? { success: true, taskText, status } : { success: false, taskText, status, error: TASK_GONE }
       } catch (error) {
         return { success: false, taskText, status, error: errorText(error) }
       }
     },
 
-    onTaskChanged: (listener: (task: ActionItem) => void) => getPort().onTaskChanged(listener),
-    onTaskRemoved: (listener: (id: string) => void) => getPort().onTaskRemoved(listener),
+    followTaskEvents: () => followTaskEvents(getPort(), store),
     onActionItemsChanged: (listener: (change: { notePath: string }) => void) =>
       getPort().onActionItemsChanged(listener),
     onTaskQuickCaptureShown: (listener: () => void) => getPort().onTaskQuickCaptureShown(listener),
@@ -387,6 +376,7 @@ export const tasksController = createTasksController({
   ensureDailyNote: (date) => dailyNotesController.ensureDate(date),
   createNote: ({ title, content, targetFolder }) =>
     notesController.create({ title, content, targetDirectory: targetFolder, isQuickCapture: false }),
+  showFailure: (message) => uiController.showToast(message, 'error'),
   taskCreated: () => onboardingExperiment.taskAction('task_created'),
   trackEvent,
 })

@@ -6,10 +6,11 @@ type Remove = () => void
 
 /** How windows tell each other about tasks. */
 export interface TasksPort {
-  broadcastChanged(task: ActionItem): void
-  broadcastRemoved(id: string): void
+  /** What has changed in a note, all at once. */
+  broadcastChanges(tasks: readonly ActionItem[], removedIds: readonly string[]): void
   onTaskChanged(listener: (task: ActionItem) => void): Remove
   onTaskRemoved(listener: (id: string) => void): Remove
+  onTaskChanges(listener: (tasks: readonly ActionItem[], removedIds: readonly string[]) => void): Remove
   onActionItemsChanged(listener: (change: { notePath: string }) => void): Remove
   onTaskQuickCaptureShown(listener: () => void): Remove
   onNotificationNavigateToTask(listener: (taskId: string) => void): Remove
@@ -24,10 +25,12 @@ function inBackground(work: Promise<unknown> | undefined): void {
 }
 
 const bridgePort: TasksPort = {
-  broadcastChanged: (task) => inBackground(findAppBridge()?.broadcastTaskChanged?.(task)),
-  broadcastRemoved: (id) => inBackground(findAppBridge()?.broadcastTaskRemoved?.(id)),
+  broadcastChanges: (tasks, removedIds) =>
+    inBackground(findAppBridge()?.broadcastTaskChanges?.({ tasks: [...tasks], removedIds: [...removedIds] })),
   onTaskChanged: (listener) => findAppBridge()?.onTaskChanged?.(({ task }) => listener(task as ActionItem)) ?? nothing,
   onTaskRemoved: (listener) => findAppBridge()?.onTaskRemoved?.(({ id }) => listener(id)) ?? nothing,
+  onTaskChanges: (listener) =>
+    findAppBridge()?.onTaskChanges?.(({ tasks, removedIds }) => listener(tasks as ActionItem[], removedIds)) ?? nothing,
   onActionItemsChanged: (listener) => findAppBridge()?.onActionItemsChanged?.(listener) ?? nothing,
   onTaskQuickCaptureShown: (listener) => findAppBridge()?.onTaskQuickCaptureShown?.(listener) ?? nothing,
   onNotificationNavigateToTask: (listener) =>

@@ -4,7 +4,7 @@ import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { uiController, activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
-import { openTaskSource, tasksController, tasksStore } from '#core/tasks/index.ts'
+import { openTaskSource, tasksController } from '#core/tasks/index.ts'
 import { newNote, openDailyNote } from '../commands/actions.ts'
 import { openNote } from '../note-actions.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
@@ -58,8 +58,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),
   () => dailyNotesController.onOpenDailyNoteFromTray(() => void openDailyNote()),
   () => notesController.onOpenNoteRequest((path) => openNote(path)),
-  () => tasksController.onTaskChanged((task) => tasksStore.getState().upsertTask(task)),
-  () => tasksController.onTaskRemoved((id) => tasksStore.getState().removeTaskFromStore(id)),
+  tasksController.followTaskEvents,
   () => tasksController.onNotificationNavigateToTask((id) => void showTask(id)),
   followTasks,
 ]

@@ -1,0 +1,63 @@
+import { rewriteTaskLine, TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
+import type { NoteEdit } from '#shared/notes/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { replaceTaskLines, type LineEdit } from './note-lines.ts'
+import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+import { setTaskLineStatus } from './task-status.ts'
+import type { TasksStore } from './tasks-store.ts'
+
+export interface TaskEdit {
+  task: ActionItem
+  change: TaskChange
+}
+
+export interface EditedTask extends TaskEdit {
+  /** Its next occurrence was written, too. */
+  repeating: boolean
+}
+
+interface EditTasksOptions {
+  store: TasksStore
+  vaultDir(): string | null
+  /** Answers null when the edit left the note alone. */
+  rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
+}
+
+export const TASK_GONE = 'The task is no longer in its note'
+
+function editLine(line: string, change: TaskChange, today: string): string[] | null {
+  if (change.delete) return []
+  const changed = rewriteTaskLine(line, taskLinePatch(change)) ?? line
+  return change.status ? setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[change.status], today) : [changed]
+}
+
+/** Changes tasks of one note, which is written once. The lists show the expected result meanwhile. */
+export function createEditTasks({ store, vaultDir, rewriteTasks }: EditTasksOptions) {
+  /** Answers the tasks that were still there; fails, and takes the expected result back, when nothing could be written. */
+  return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
+    const vault = vaultDir()
+    const today = todayDateString()
+    const { changeTasks } = store.getState()
+    changeTasks(edits.map(({ task, change }) => [task.id, change.delete ? null : applyTaskPatch(task, change)]))
+    let edited: EditedTask[] = []
+    const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
+      return (line) => {
+        const lines = editLine(line, change, today)
+        if (lines) edited.push({ task, change, repeating: lines.length > 1 })
+        return lines
+      }
+    }
+    try {
+      const written = await rewriteTasks(path, (text) => {
+        edited = []
+        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])))
+      })
+      if (written === null) throw new Error(TASK_GONE)
+      return edited
+    } catch (error) {
+      if (vaultDir() === vault) changeTasks(edits.map(({ task }) => [task.id, task]))
+      throw error
+    }
+  }
+}
