@@ -33,8 +33,15 @@ export {
   type TaskExclusionSettings,
 } from './note-tasks.ts'
 export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata, type TaskMetadata } from './task-metadata.ts'
-export { parseTimeBlockLine, scheduleBlockLines, type TimeBlock } from './schedule.ts'
-export { parseMinutesOfDay, parseTimeRangePrefix, withTaskTime, type TaskTime } from './time-range.ts'
+export { parseTimeBlockLine, scheduleBlockLines, type TimeBlockLine } from './schedule.ts'
+export {
+  END_OF_DAY,
+  formatBlockTime,
+  parseMinutesOfDay,
+  parseTimeRangePrefix,
+  withTaskTime,
+  type TaskTime,
+} from './time-range.ts'
 export {
   formatNewTaskLine,
   formatTaskLine,

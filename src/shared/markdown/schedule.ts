@@ -1,8 +1,8 @@
 import { fenceWalker } from './fences.ts'
 import { END_OF_DAY, parseMinutesOfDay } from './time-range.ts'
 
-/** One line such as "- 09:00 - 10:30 Write the report @place:home #deep" of a note's schedule. */
-export interface TimeBlock {
+/** One line such as "- 09:00 - 10:30 Write the report #deep-work @series:k3x9ab" of a note's schedule. */
+export interface TimeBlockLine {
   raw: string
   indent: string
   /** Minutes of the day. */
@@ -12,6 +12,8 @@ export interface TimeBlock {
   tag: string | null
   /** Values by lower-cased key, in the order written. */
   fields: Record<string, string>
+  /** What stands in its checkbox; null when it has none. */
+  symbol: string | null
   isTask: boolean
   done: boolean
 }
@@ -20,7 +22,7 @@ const BLOCK = /^(\s*)[-*+]\s+(?:\[([ xX/-])\]\s+)?(\d{1,2})[:.](\d{2})\s*[-â€“â€
 const FIELD = /\s@([A-Za-z][A-Za-z0-9_-]*):(\S+)$/
 const TAG = /\s#([A-Za-z0-9][A-Za-z0-9_-]*)$/
 
-export function parseTimeBlockLine(line: string): TimeBlock | null {
+export function parseTimeBlockLine(line: string): TimeBlockLine | null {
   const match = BLOCK.exec(line.trimEnd())
   if (!match) return null
   const start = parseMinutesOfDay(match[3]!, match[4]!)
@@ -44,6 +46,7 @@ export function parseTimeBlockLine(line: string): TimeBlock | null {
     title,
     tag: tag?.[1] ?? null,
     fields: Object.fromEntries(taken),
+    symbol: symbol ?? null,
     isTask: symbol !== undefined,
     done: symbol === 'x' || symbol === 'X',
   }

@@ -33,7 +33,8 @@ export function parseTimeRangePrefix(description: string): { time: TaskTime | nu
   return { time: null, rest: description }
 }
 
-function formatMinutes(minutes: number): string {
+/** Such as 09:05; the end of the day is 24:00. */
+export function formatBlockTime(minutes: number): string {
   const total = Math.min(END_OF_DAY, Math.max(0, Math.round(minutes)))
   const two = (value: number) => String(value).padStart(2, '0')
   return `${two(Math.floor(total / 60))}:${two(total % 60)}`
@@ -43,6 +44,6 @@ function formatMinutes(minutes: number): string {
 export function withTaskTime(description: string, time: TaskTime | null): string {
   const { rest } = parseTimeRangePrefix(description)
   if (!time) return rest
-  const label = formatMinutes(time.start) + (time.end === null ? '' : ` - ${formatMinutes(time.end)}`)
+  const label = formatBlockTime(time.start) + (time.end === null ? '' : ` - ${formatBlockTime(time.end)}`)
   return rest ? `${label} ${rest}` : label
 }

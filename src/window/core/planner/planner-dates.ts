@@ -1,0 +1,41 @@
+import { addDaysToDate, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+import { once } from '../lib/once.ts'
+
+export type WeekStart = 'monday' | 'sunday'
+
+const format = (options: Intl.DateTimeFormatOptions) => once(() => new Intl.DateTimeFormat(undefined, options))
+const shortWeekday = format({ weekday: 'short' })
+const shortMonth = format({ month: 'short' })
+const longDay = format({ weekday: 'long', month: 'long', day: 'numeric' })
+
+/** The first day of the date's week. */
+export function weekStartDate(date: string, weekStart: WeekStart): string {
+  const day = parseLocalDate(date).getDay()
+  return addDaysToDate(date, weekStart === 'sunday' ? -day : -((day + 6) % 7))
+}
+
+export const isWeekendDay = (date: string): boolean => parseLocalDate(date).getDay() % 6 === 0
+
+export function weekDates(first: string, showWeekends = true): string[] {
+  const dates = Array.from({ length: 7 }, (_, day) => addDaysToDate(first, day))
+  return showWeekends ? dates : dates.filter((date) => !isWeekendDay(date))
+}
+
+export const weekdayShort = (date: string): string => shortWeekday().format(parseLocalDate(date))
+
+/** Such as "Wednesday, March 5". */
+export const longDayLabel = (date: string): string => longDay().format(parseLocalDate(date))
+
+/** Such as "Mar 3 - 9, 2025" and "Mar 31 - Apr 6, 2025". */
+export function weekRangeLabel(dates: readonly string[]): string {
+  const first = parseLocalDate(dates[0]!)
+  const last = parseLocalDate(dates.at(-1)!)
+  const month = (date: Date) => shortMonth().format(date)
+  const isOneMonth = localDateKey(first).slice(0, 7) === localDateKey(last).slice(0, 7)
+  const end = `${isOneMonth ? '' : `${month(last)} `}${last.getDate()}`
+  return `${month(first)} ${first.getDate()} - ${end}, ${last.getFullYear()}`
+}
+
+/** From the local midnight of the date. */
+export const minutesIntoDay = (time: string | number, date: string): number =>
+  Math.round((+new Date(time) - +parseLocalDate(date)) / 60_000)

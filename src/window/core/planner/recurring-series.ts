@@ -1,0 +1,67 @@
+import { matchesRecurrenceRule, parseRecurrenceRule, type RecurrenceRule } from './recurrence-rules.ts'
+import { timeBlockGrammar, type TimeBlock } from './time-blocks.ts'
+
+/** A line of the note of recurring blocks. Dates are date keys. */
+export interface RecurringSeries {
+  id: string
+  block: TimeBlock
+  rule: RecurrenceRule
+  from: string
+  /** The last day; null when there is none. */
+  until: string | null
+  /** Days without it. */
+  skips: string[]
+}
+
+/** One day of a series. */
+export interface SeriesOccurrence {
+  seriesId: string
+  date: string
+  start: number
+  end: number
+  title: string
+  tag: string | null
+}
+
+const parseSkipList = (text = '') => text.split(',').filter((date) => /^\d{4}-\d{2}-\d{2}$/.test(date))
+const formatSkipList = (dates: readonly string[]) => [...new Set(dates)].sort().join(',')
+
+function falls({ from, until, skips, rule }: RecurringSeries, date: string): boolean {
+  if (date < from || (until && date > until) || skips.includes(date)) return false
+  return matchesRecurrenceRule(rule, date)
+}
+
+/** The series on any date, whether it falls on it or not. */
+export function occurrenceOf({ id, block }: RecurringSeries, date: string): SeriesOccurrence {
+  const { start, end, title, tag } = block
+  return { seriesId: id, date, start, end, title, tag }
+}
+
+/** Six letters and digits. */
+export const newSeriesId = (): string => Math.random().toString(36).slice(2, 8).padEnd(6, '0')
+
+export const recurringSeriesModel = {
+  parse: (text: string): RecurringSeries[] =>
+    timeBlockGrammar.parse(text).flatMap((block) => {
+      const { repeat, id, from, until = null, skip } = block.fields
+      const rule = parseRecurrenceRule(repeat)
+      return rule && id && from ? [{ id, block, rule, from, until, skips: parseSkipList(skip) }] : []
+    }),
+
+  occurrences: (series: readonly RecurringSeries[], dates: readonly string[]): SeriesOccurrence[] =>
+    series.flatMap((one) => dates.filter((date) => falls(one, date)).map((date) => occurrenceOf(one, date))),
+
+  fieldsFor: (rule: string, id: string, from: string, skips: readonly string[] = []): Record<string, string> => ({
+    repeat: rule,
+    id,
+    from,
+    ...(skips.length > 0 && { skip: formatSkipList(skips) }),
+  }),
+
+  withSkip: ({ block, skips }: RecurringSeries, date: string): Record<string, string> => ({
+    ...block.fields,
+    skip: formatSkipList([...skips, date]),
+  }),
+
+  withRepeat: ({ block }: RecurringSeries, rule: string): Record<string, string> => ({ ...block.fields, repeat: rule }),
+}

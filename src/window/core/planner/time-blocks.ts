@@ -1,0 +1,202 @@
+import { fenceWalker, formatBlockTime, parseTimeBlockLine, type TimeBlockLine } from '#shared/markdown/index.ts'
+import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+
+export interface TimeBlockAttachment {
+  /** As the link names it, without a heading. */
+  target: string
+  label: string
+  embed: boolean
+  kind: 'note' | 'sketch' | 'board' | 'file'
+}
+
+/** A time block of a note, with what hangs below it. */
+export interface TimeBlock extends TimeBlockLine {
+  /** From 0. */
+  line: number
+  /** With their own indentation. */
+  childLines: string[]
+  attachments: TimeBlockAttachment[]
+}
+
+export interface NewTimeBlock {
+  start: number
+  end: number
+  title: string
+  tag?: string | null
+  fields?: Record<string, string>
+  /** False for a plain list item. */
+  isTask?: boolean
+  done?: boolean
+  /** The state of a checkbox that is not done: open, "/" or "-". */
+  symbol?: string | null
+}
+
+/** What is left out stays as it is; a tag of null goes. */
+export type TimeBlockPatch = Partial<Pick<TimeBlock, 'start' | 'end' | 'title' | 'tag' | 'fields' | 'isTask' | 'done'>>
+
+export class StaleTimeBlockError extends Error {
+  override name = 'StaleTimeBlockError'
+  constructor() {
+    super('This block changed in the note since it was loaded')
+  }
+}
+
+const linesOf = (text: string) => text.split(/\r\n?|\n/)
+
+/** For every text that becomes part of a line. */
+const onOneLine = (text: string) => text.trim().replace(/\s*[\n\r\u2028\u2029]\s*/g, ' ')
+
+export function formatTimeBlockLine(block: NewTimeBlock, indent = ''): string {
+  const { start, end, title, tag, fields = {}, isTask = true, done, symbol } = block
+  const state = done ? 'x' : symbol === '/' || symbol === '-' ? symbol : ' '
+  const type = tag ? ` #${tag}` : ''
+  const written = Object.entries(fields).map(([key, value]) => ` @${key}:${value}`)
+  const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
+  return `${indent}- ${isTask ? `[${state}] ` : ''}${times} ${onOneLine(title)}${type}${written.join('')}`
+}
+
+function mergeTimeBlock(block: TimeBlock, { title, tag, done, ...patch }: TimeBlockPatch): NewTimeBlock {
+  return {
+    start: patch.start ?? block.start,
+    end: patch.end ?? block.end,
+    // Without a title the line would no longer be a block.
+    title: title?.trim() ? title : block.title,
+    tag: tag === undefined ? block.tag : tag,
+    fields: patch.fields ?? block.fields,
+    // What is done needs a box to say so.
+    isTask: patch.isTask ?? (block.isTask || done === true),
+    done: done ?? block.done,
+    symbol: done === undefined ? block.symbol : null,
+  }
+}
+
+const indentOf = (line: string) => /^\s*/.exec(line)![0]
+const widthOf = (indent: string) => indent.length + 3 * indent.split('\t').length - 3
+
+/** The lines under a list item, up to the first blank one. */
+function blockChildLines(lines: readonly string[], index: number, indent: string): string[] {
+  const isChild = (line: string) => line.trim() !== '' && widthOf(indentOf(line)) > widthOf(indent)
+  const end = lines.findIndex((line, at) => at > index && !isChild(line))
+  return lines.slice(index + 1, end < 0 ? lines.length : end)
+}
+
+const LINK = /(!?)\[\[([^[\]|#]+)(?:#[^[\]|]*)?(?:\|([^[\]]*))?\]\]/g
+
+function attachmentKindOf(target: string): TimeBlockAttachment['kind'] {
+  if (isDrawingPath(target)) return 'sketch'
+  if (isBoardPath(target)) return 'board'
+  const name = pathBaseName(target)
+  return !name.includes('.') || /\.md$/i.test(name) ? 'note' : 'file'
+}
+
+const attachmentsOf = (childLines: readonly string[]): TimeBlockAttachment[] =>
+  childLines.flatMap((line) =>
+    Array.from(line.matchAll(LINK), ([, mark, text, alias]) => {
+      const target = text!.trim()
+      const label = alias?.trim() || noteBaseName(target)
+      return { target, label, embed: mark === '!', kind: attachmentKindOf(target) }
+    }),
+  )
+
+/** Empties the lines of code, which stay in their places. */
+function proseOf(lines: readonly string[]): string[] {
+  const isCode = fenceWalker()
+  return lines.map((line) => (isCode(line) ? '' : line))
+}
+
+const SCHEDULE_HEADING = /^#{1,6}\s+schedule\s*$/i
+const headingLevel = (line: string) => /^(#{1,6})\s+\S/.exec(line)?.[1]!.length ?? 0
+
+/** Where a block that starts at this minute belongs in a note. */
+export function findScheduleInsertIndex(
+  lines: readonly string[],
+  start: number,
+): { index: number; needsHeading: boolean } {
+  const prose = proseOf(lines)
+  const heading = prose.findIndex((line) => SCHEDULE_HEADING.test(line))
+  if (heading < 0) return { index: lines.length, needsHeading: true }
+  const level = headingLevel(prose[heading]!)
+  let index = heading + 1
+  for (let at = index; at < lines.length; at++) {
+    const other = headingLevel(prose[at]!)
+    if (other && other <= level) break
+    const block = parseTimeBlockLine(prose[at]!)
+    if (!block || block.indent) continue
+    if (block.start > start) return { index: at, needsHeading: false }
+    index = at + 1 + blockChildLines(lines, at, '').length
+  }
+  return { index, needsHeading: false }
+}
+
+function locateTimeBlock(lines: readonly string[], { line, raw }: TimeBlock): number {
+  const index = lines[line] === raw ? line : lines.indexOf(raw)
+  if (index < 0) throw new StaleTimeBlockError()
+  return index
+}
+
+/**
+ * Reads and changes the time blocks of a note. The changes are made for `rewriteNote`: they work on lines that end in
+ * "\n", and throw when the block is no longer as it was read.
+ */
+export const timeBlockGrammar = {
+  parse(text: string): TimeBlock[] {
+    const lines = linesOf(text)
+    return proseOf(lines)
+      .flatMap((prose, line) => {
+        const block = parseTimeBlockLine(prose)
+        if (!block) return []
+        const childLines = blockChildLines(lines, line, block.indent)
+        return [{ ...block, line, childLines, attachments: attachmentsOf(childLines) }]
+      })
+      .sort((one, other) => one.start - other.start)
+  },
+
+  /** Under "Schedule", in the order of the day. */
+  insert(text: string, block: NewTimeBlock, childLines: readonly string[] = []): string {
+    const lines = linesOf(text)
+    const { index, needsHeading } = findScheduleInsertIndex(lines, block.start)
+    const added = [formatTimeBlockLine(block), ...childLines]
+    if (needsHeading) {
+      while (lines.length && !lines.at(-1)!.trim()) lines.pop()
+      if (lines.length) lines.push('')
+      lines.push('## Schedule', ...added, '')
+    } else {
+      lines.splice(index, 0, ...added)
+    }
+    return lines.join('\n')
+  },
+
+  /** In its place. */
+  update(text: string, block: TimeBlock, patch: TimeBlockPatch): string {
+    const lines = linesOf(text)
+    lines[locateTimeBlock(lines, block)] = formatTimeBlockLine(mergeTimeBlock(block, patch), block.indent)
+    return lines.join('\n')
+  },
+
+  /** With the lines under it, which come back as they would stand under a block without indentation. */
+  remove(text: string, block: TimeBlock): { content: string; childLines: string[] } {
+    const lines = linesOf(text)
+    const index = locateTimeBlock(lines, block)
+    const removed = blockChildLines(lines, index, block.indent)
+    lines.splice(index, 1 + removed.length)
+    const childLines = removed.map((line) =>
+      line.startsWith(block.indent) ? line.slice(block.indent.length) : line.trimStart(),
+    )
+    return { content: lines.join('\n'), childLines }
+  },
+
+  /** To where its new start belongs. */
+  move(text: string, block: TimeBlock, patch: TimeBlockPatch): string {
+    const { content, childLines } = timeBlockGrammar.remove(text, block)
+    return timeBlockGrammar.insert(content, mergeTimeBlock(block, patch), childLines)
+  },
+
+  /** Adds a link as the last line under the block. */
+  attach(text: string, block: TimeBlock, link: string): string {
+    const lines = linesOf(text)
+    const index = locateTimeBlock(lines, block)
+    const end = index + 1 + blockChildLines(lines, index, block.indent).length
+    lines.splice(end, 0, `${block.indent}    - ${link}`)
+    return lines.join('\n')
+  },
+}
