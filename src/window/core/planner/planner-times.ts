@@ -1,4 +1,4 @@
-import { END_OF_DAY, formatBlockTime } from '#shared/markdown/index.ts'
+import { formatBlockTime } from '#shared/markdown/index.ts'
 import { once } from '../lib/once.ts'
 import { useSetting } from '../settings/use-setting.ts'
 
@@ -37,5 +37,3 @@ const twelveHours = once(() => new Intl.DateTimeFormat(undefined, { hour: 'numer
 /** For the lines of the grid. */
 export const hourLabel = (hour: number, format: PlannerTimeFormat): string =>
   format === '24h' ? formatBlockTime(hour * 60) : twelveHours().format(new Date(2000, 0, 1, hour))
-
-export const clampToDay = (minutes: number): number => Math.min(END_OF_DAY, Math.max(0, minutes))

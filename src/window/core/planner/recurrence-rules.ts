@@ -47,7 +47,8 @@ export function formatRecurrenceRule(rule: RecurrenceRule): string {
       return `monthly:${rule.nth}${WEEKDAY_ABBREVIATIONS[rule.day]}`
     case 'yearly':
       return `yearly:${two(rule.month)}-${two(rule.day)}`
-    default:
+    case 'daily':
+    case 'weekdays':
       return rule.kind
   }
 }

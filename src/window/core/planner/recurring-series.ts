@@ -37,9 +37,6 @@ export function occurrenceOf({ id, block }: RecurringSeries, date: string): Seri
   return { seriesId: id, date, start, end, title, tag }
 }
 
-/** Six letters and digits. */
-export const newSeriesId = (): string => Math.random().toString(36).slice(2, 8).padEnd(6, '0')
-
 export const recurringSeriesModel = {
   parse: (text: string): RecurringSeries[] =>
     timeBlockGrammar.parse(text).flatMap((block) => {

@@ -55,7 +55,7 @@ export function formatTimeBlockLine(block: NewTimeBlock, indent = ''): string {
   return `${indent}- ${isTask ? `[${state}] ` : ''}${times} ${onOneLine(title)}${type}${written.join('')}`
 }
 
-function mergeTimeBlock(block: TimeBlock, { title, tag, done, ...patch }: TimeBlockPatch): NewTimeBlock {
+export function mergeTimeBlock(block: TimeBlock, { title, tag, done, ...patch }: TimeBlockPatch): NewTimeBlock {
   return {
     start: patch.start ?? block.start,
     end: patch.end ?? block.end,

@@ -1,0 +1,282 @@
+import { formatBlockTime, newTaskId } from '#shared/markdown/index.ts'
+import { errorText } from '#shared/result.ts'
+import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
+import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
+import { canvasController } from '../drawings/canvas-controller.ts'
+import { exportController } from '../export/export-controller.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import { sendWindowEvent } from '../registry/window-events.ts'
+import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { findNote } from '../workspace/note-list.ts'
+import {
+  CALENDAR_LINK_FIELD,
+  calendarLinkOf,
+  encodeCalendarLink,
+  loadEvents,
+  type CalendarItem,
+  type LinkedBlockChange,
+  type PlannerDay,
+} from './planner-calendar.ts'
+import {
+  attachmentPath,
+  checkBlock,
+  ensureDailyNotePath,
+  ensureRecurringBlocksNote,
+  findRecurringBlocksNote,
+  linkableText,
+  linkTo,
+  moveBlockToDate,
+} from './planner-notes.ts'
+import { recurringSeriesModel, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
+import {
+  StaleTimeBlockError,
+  timeBlockGrammar,
+  type TimeBlock,
+  type TimeBlockAttachment,
+  type TimeBlockPatch,
+} from './time-blocks.ts'
+
+const { readNote, writeNote, readContentMap, createMeetingNote } = dailyNotesController
+
+const report = (name: string, properties?: EventProperties) =>
+  void trackEvent(`dashboard_v2_planner_${name}`, properties)
+const openFile = (path: string) => notesController.open(path, true, 'planner')
+const ruleKind = (rule: string) => rule.split(':', 1)[0]
+
+async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {
+  const days = dates.map((date) => ({ date, path: dailyNotePathOf(date) }))
+  const texts = await readContentMap(days.flatMap(({ path }) => path ?? []))
+  return days.map((day) => ({ ...day, blocks: timeBlockGrammar.parse(texts[day.path ?? ''] ?? '') }))
+}
+
+async function writeBlock(path: string, block: TimeBlock, patch: TimeBlockPatch): Promise<void> {
+  const isMoved = patch.start !== undefined && patch.start !== block.start
+  await writeNote(path, (text) => timeBlockGrammar[isMoved ? 'move' : 'update'](text, block, patch))
+}
+
+const updateSeriesLine = (path: string, { block }: RecurringSeries, patch: TimeBlockPatch) =>
+  writeNote(path, (text) => timeBlockGrammar.update(text, block, patch))
+const removeLine = (path: string, block: TimeBlock) =>
+  writeNote(path, (text) => timeBlockGrammar.remove(text, block).content)
+
+async function createBlockNote(date: string, { title, start, end }: TimeBlock) {
+  const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
+  const lines = [`# ${title}`, '', `${date}, ${times}`, '', '## Notes', '', '', '## Follow-ups', '- [ ] ', '']
+  const created = await notesController.create({
+    title: `${linkableText(title)} - ${date}`,
+    content: lines.join('\n'),
+  })
+  if (!created.success || !created.path) throw new Error(created.error || 'Could not create the note')
+  return { file: created.path, link: linkTo(created.path) }
+}
+
+async function createBlockSketch(notePath: string, { title }: TimeBlock) {
+  const name = `${linkableText(title)} - Sketch`
+  const created = await canvasController.create(notePath, name)
+  if (!created.success) throw new Error(created.error || 'Could not create the sketch')
+  return { file: created.filePath, link: `[[${created.relativePath.split('/').at(-1)}|${name}]]` }
+}
+
+/**
+ * The one door through which planner screens read and change time blocks, which are lines of daily notes. It keeps
+ * nothing itself. What writes throws a `StaleTimeBlockError` when the block has changed in its note since it was loaded.
+ */
+export const plannerController = {
+  /** In the order of the dates. */
+  loadDays,
+  loadEvents,
+
+  async createBlock(
+    date: string,
+    block: { start: number; end: number; title: string; tag: string | null },
+    method: 'click' | 'drag',
+  ): Promise<void> {
+    const path = await ensureDailyNotePath(date)
+    await writeNote(path, (text) => timeBlockGrammar.insert(text, block))
+    report('block_created', { method, duration_min: block.end - block.start })
+  },
+  async updateBlock(
+    path: string,
+    block: TimeBlock,
+    patch: TimeBlockPatch,
+    reason: 'edit' | 'resize' | 'complete',
+  ): Promise<void> {
+    await writeBlock(path, block, patch)
+    if (reason === 'resize') report('block_resized')
+    if (reason === 'complete') report('block_completed', { done: patch.done === true })
+  },
+  async moveBlock(
+    path: string,
+    block: TimeBlock,
+    toDate: string,
+    fromDate: string,
+    times: { start: number; end: number },
+  ): Promise<void> {
+    await moveBlockToDate(path, block, toDate, fromDate, times)
+    report('block_moved', { across_days: toDate !== fromDate })
+  },
+  /** With the lines under it. */
+  async deleteBlock(path: string, block: TimeBlock): Promise<void> {
+    await removeLine(path, block)
+    report('block_deleted')
+  },
+
+  /** Makes a note or a drawing for the block, links it under the block, and opens it. */
+  async addArtifact(date: string, path: string, block: TimeBlock, kind: 'note' | 'sketch'): Promise<void> {
+    await checkBlock(path, block)
+    const { file, link } = await (kind === 'note' ? createBlockNote(date, block) : createBlockSketch(path, block))
+    await writeNote(path, (text) => timeBlockGrammar.attach(text, block, link))
+    report('artifact_added', { kind })
+    openFile(file)
+  },
+  attachmentFile(notePath: string, { target }: TimeBlockAttachment): { path: string; modified: Date | null } {
+    const path = attachmentPath(target, notePath)
+    return { path, modified: findNote(appStore.getState().notes, path)?.modified ?? null }
+  },
+  openAttachment(notePath: string, { target, kind }: TimeBlockAttachment): void {
+    report('artifact_opened', { kind })
+    openFile(attachmentPath(target, notePath))
+  },
+  openDailyNote: openFile,
+
+  async loadSeries(): Promise<{ path: string | null; series: RecurringSeries[] }> {
+    const path = findRecurringBlocksNote()
+    return { path, series: path ? recurringSeriesModel.parse((await readNote(path)) ?? '') : [] }
+  },
+  occurrences: recurringSeriesModel.occurrences,
+  /** On every day that has no copy of its own. */
+  async updateSeries(path: string, series: RecurringSeries, patch: TimeBlockPatch): Promise<void> {
+    await updateSeriesLine(path, series, patch)
+    report('series_edited', { action: 'edit' })
+  },
+  /** Without a rule the series ends; what was copied from it stays. */
+  async setSeriesRepeat(path: string, series: RecurringSeries, rule: string | null): Promise<void> {
+    if (rule) {
+      await updateSeriesLine(path, series, { fields: recurringSeriesModel.withRepeat(series, rule) })
+      report('repeat_set', { rule: ruleKind(rule) })
+    } else {
+      await removeLine(path, series.block)
+      report('series_edited', { action: 'stop' })
+    }
+  },
+  async skipOccurrence(path: string, series: RecurringSeries, date: string): Promise<void> {
+    await updateSeriesLine(path, series, { fields: recurringSeriesModel.withSkip(series, date) })
+    report('series_edited', { action: 'skip' })
+  },
+  async deleteSeries(path: string, series: RecurringSeries): Promise<void> {
+    await removeLine(path, series.block)
+    report('series_edited', { action: 'delete' })
+  },
+  /** The block stands for the first day of the new series. */
+  async makeRecurring(date: string, path: string, block: TimeBlock, rule: string): Promise<void> {
+    await checkBlock(path, block)
+    const seriesPath = await ensureRecurringBlocksNote()
+    const id = newTaskId()
+    const { start, end, title, tag } = block
+    const fields = recurringSeriesModel.fieldsFor(rule, id, date, [date])
+    await writeNote(seriesPath, (text) =>
+      timeBlockGrammar.insert(text, { start, end, title, tag, fields, isTask: false }),
+    )
+    await writeNote(path, (text) => timeBlockGrammar.update(text, block, { fields: { ...block.fields, series: id } }))
+    report('repeat_set', { rule: ruleKind(rule) })
+  },
+  /** Gives one day of a series a block of its own, so that it can differ from the others. */
+  async materialize(
+    seriesPath: string,
+    series: RecurringSeries,
+    occurrence: SeriesOccurrence,
+    overrides: { date?: string; start?: number; end?: number; done?: boolean } = {},
+  ): Promise<{ date: string; path: string; block: TimeBlock }> {
+    const { date = occurrence.date, start = occurrence.start, end = occurrence.end, done = false } = overrides
+    const { title, tag, seriesId } = occurrence
+    await checkBlock(seriesPath, series.block)
+    const path = await ensureDailyNotePath(date)
+    const text = await writeNote(path, (old) =>
+      timeBlockGrammar.insert(old, { start, end, title, tag, done, fields: { series: seriesId } }),
+    )
+    await updateSeriesLine(seriesPath, series, { fields: recurringSeriesModel.withSkip(series, occurrence.date) })
+    report('series_edited', { action: 'materialize' })
+    const block = timeBlockGrammar
+      .parse(text ?? '')
+      .find(({ fields, start: found }) => fields.series === seriesId && found === start)
+    if (!block) throw new Error('Could not find the copied block')
+    return { date, path, block }
+  },
+
+  /** Opens the event's meeting note, and lets a block of the day stand for the event. */
+  async takeEventNotes({ date, start, end, event, notePath }: CalendarItem, tag: string | null): Promise<void> {
+    const created = notePath === null ? await createMeetingNote(event) : null
+    const meetingNote = notePath ?? created?.path
+    if (!meetingNote) throw new Error(created?.error || 'Could not create the meeting note')
+    const isLinked = (block: TimeBlock) => calendarLinkOf(block) === event.eventKey
+    const fields = { [CALENDAR_LINK_FIELD]: encodeCalendarLink(event.eventKey) }
+    const written = await writeNote(await ensureDailyNotePath(date), (text) => {
+      if (timeBlockGrammar.parse(text).some(isLinked)) return null
+      const added = timeBlockGrammar.insert(text, { start, end, title: event.title, tag, fields })
+      const block = timeBlockGrammar.parse(added).find(isLinked)
+      return block ? timeBlockGrammar.attach(added, block, linkTo(meetingNote)) : added
+    })
+    const linked = written === null ? 'existing' : 'created'
+    report('event_action', { action: 'take_notes', had_note: notePath !== null, linked })
+    openFile(meetingNote)
+  },
+  /** Lets blocks follow their events; the number of those that did. */
+  async syncLinkedBlocks(changes: readonly LinkedBlockChange[]): Promise<number> {
+    const applied = { updated: 0, moved: 0 }
+    for (const change of changes) {
+      const { path, block } = change
+      try {
+        if (change.kind === 'move') {
+          await moveBlockToDate(path, block, change.toDate, change.fromDate, { start: change.start, end: change.end })
+          applied.moved++
+        } else {
+          await writeBlock(path, block, change.changes)
+          applied.updated++
+        }
+      } catch (error) {
+        if (!(error instanceof StaleTimeBlockError))
+          console.error('[Planner] Could not follow a calendar change:', errorText(error))
+      }
+    }
+    const count = applied.updated + applied.moved
+    if (count) report('linked_blocks_synced', applied)
+    return count
+  },
+  async unlinkEvent(path: string, block: TimeBlock): Promise<void> {
+    const { [CALENDAR_LINK_FIELD]: _, ...fields } = block.fields
+    await writeBlock(path, block, { fields })
+    report('event_action', { action: 'unlink' })
+  },
+
+  async print(html: string, blocks: number): Promise<void> {
+    report('printed', { blocks })
+    await exportController.printHtml(html)
+  },
+  startFocus(label: string): void {
+    sendWindowEvent('yorv:start-pomodoro', { label })
+    report('focus_started')
+  },
+
+  createKindChanged: (kind: 'event' | 'task') => void trackEvent('planner_create_kind_changed', { kind }),
+  typeChanged: (type: string | null) => report('block_typed', { type: type ?? 'none' }),
+  viewChanged: (view: 'week' | 'day') => report('view_changed', { view }),
+  upNextViewed: (items: number) => void trackEvent('dashboard_v2_up_next_viewed', { items }),
+  upNextDayOpened: (from: 'header' | 'add' | 'empty' | 'item') =>
+    void trackEvent('dashboard_v2_up_next_day_opened', { from }),
+  statsToggled: (shown: boolean) => report('stats_toggled', { shown }),
+  settingsOpened: () => report('settings_opened'),
+  calendarRefreshed: () => report('calendar_refreshed'),
+  viewed: (properties: {
+    surface: string
+    view: 'week' | 'day'
+    blocks: number
+    events: number
+    calendar_connected: boolean
+  }) => report('viewed', properties),
+  blockOpened: () => report('block_opened'),
+  dayOpened: () => report('day_opened'),
+  weekNavigated: (direction: 'prev' | 'today' | 'next') => report('week_navigated', { direction }),
+  eventJoined: () => report('event_action', { action: 'join' }),
+  carriedOpened: (counts: { overdue: number; earlier: number; more: number }) => report('carried_opened', counts),
+}
