@@ -25,11 +25,7 @@ export function PriorityChip({ priority, ...rest }: ChipProps & { priority: Task
 }
 
 /** The round mark of a task's state. */
-export function StatusPip({
-  status,
-  className = '',
-  ...rest
-}: ChipProps & { status: TaskStatusKey; className?: string }) {
+export function StatusPip({ status, className = '', ...rest }: ComponentProps<'button'> & { status: TaskStatusKey }) {
   const isFinished = isFinishedStatus(status)
   return (
     <button

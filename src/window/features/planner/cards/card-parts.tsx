@@ -1,0 +1,115 @@
+import { Tag, X } from 'lucide-react'
+import type { CSSProperties, ReactNode } from 'react'
+import type { PlannerBlockType } from '#core/planner/index.ts'
+import { Dot, Icon, IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import styles from './cards.module.css'
+import { readTime, TimeField } from './time-field.tsx'
+
+/** The colour of a block's type, as the style sheets expect it. */
+export const kindStyle = (type: PlannerBlockType | null | undefined): CSSProperties | undefined =>
+  type ? ({ '--kind': type.color } as CSSProperties) : undefined
+
+/** The buttons at the top of a card. */
+export const CardTools = ({ onClose, children }: { onClose(): void; children?: ReactNode }) => (
+  <div className={styles.tools}>
+    {children}
+    <IconButton icon={X} label="Close" onClick={onClose} />
+  </div>
+)
+
+interface CardLineProps {
+  icon?: IconShape
+  apart?: boolean
+  children: ReactNode
+}
+
+export const CardLine = ({ icon, apart, children }: CardLineProps) => (
+  <div className={`${styles.line} ${apart ? styles.apart : ''}`}>
+    {icon ? <Icon of={icon} /> : <span />}
+    <div>{children}</div>
+  </div>
+)
+
+export interface Times {
+  start: string
+  end: string
+}
+
+/** Null, and a message, when they are no range of a day. */
+export function readTimes(times: Times): { start: number; end: number } | null {
+  const [start, end] = [readTime(times.start), readTime(times.end)]
+  if (start !== null && end !== null && end > start) return { start, end }
+  const isRead = start !== null && end !== null
+  uiController.showToast(isRead ? 'End time needs to be after the start' : 'Write times like 09:30', 'warning')
+  return null
+}
+
+interface TimeRangeProps {
+  times: Times
+  labels?: readonly [start: string, end: string]
+  disabled?: boolean
+  onChange(times: Times): void
+  /** Called when both fields are left: halfway, a later start would be after the old end. */
+  onLeave?(): void
+}
+
+const LABELS = ['Start time', 'End time'] as const
+
+export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave }: TimeRangeProps) => {
+  const field = (name: keyof Times, label: string) => (
+    <TimeField
+      label={label}
+      value={times[name]}
+      disabled={disabled}
+      onChange={(value) => value !== times[name] && onChange({ ...times, [name]: value })}
+    />
+  )
+  return (
+    <span
+      className={styles.range}
+      onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && onLeave?.()}
+    >
+      {field('start', labels[0])}
+      <span className="hint">to</span>
+      {field('end', labels[1])}
+    </span>
+  )
+}
+
+interface TypeChoiceProps {
+  types: readonly PlannerBlockType[]
+  chosen: string | null
+  busy?: boolean
+  /** Null when the chosen type is pressed again. */
+  onChoose(id: string | null): void
+  onEditTypes(): void
+}
+
+export const TypeChoice = ({ types, chosen, busy, onChoose, onEditTypes }: TypeChoiceProps) => (
+  <CardLine icon={Tag} apart>
+    <div className={styles.flow}>
+      <div className={styles.flow} role="radiogroup" aria-label="Type" onKeyDown={(event) => moveAlong(event)}>
+        {types.map((type, at) => (
+          <button
+            key={type.id}
+            type="button"
+            role="radio"
+            className="chip"
+            aria-checked={type.id === chosen}
+            aria-disabled={busy}
+            tabIndex={type.id === chosen || (at === 0 && !types.some(({ id }) => id === chosen)) ? 0 : -1}
+            style={kindStyle(type)}
+            onClick={() => onChoose(type.id === chosen ? null : type.id)}
+          >
+            <Dot tint="var(--tone)" />
+            {type.name}
+          </button>
+        ))}
+      </div>
+      <button type="button" className={styles.quiet} onClick={onEditTypes}>
+        Edit types and colours
+      </button>
+    </div>
+  </CardLine>
+)

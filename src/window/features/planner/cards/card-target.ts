@@ -1,0 +1,61 @@
+import type { AnchorRect, CalendarItem, RecurringSeries, SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
+
+/** A range that was chosen on the grid, or a day of which only a task is wanted. */
+export interface CreateTarget {
+  kind: 'create'
+  date: string
+  start: number
+  end: number
+  method: 'click' | 'drag'
+  anchor: AnchorRect
+  as?: 'task'
+  noTime?: true
+}
+
+export interface BlockTarget {
+  kind: 'block'
+  date: string
+  /** The daily note. */
+  path: string
+  block: TimeBlock
+  anchor: AnchorRect
+}
+
+export interface OccurrenceTarget {
+  kind: 'occurrence'
+  occurrence: SeriesOccurrence
+  series: RecurringSeries
+  /** The note of the recurring blocks. */
+  seriesPath: string
+  anchor: AnchorRect
+  /** The series as a whole, not one of its days. */
+  seriesOnly?: true
+}
+
+export interface EventTarget {
+  kind: 'event'
+  event: CalendarItem
+  anchor: AnchorRect
+}
+
+/** What a card shows. */
+export type PlannerCardTarget = CreateTarget | BlockTarget | OccurrenceTarget | EventTarget
+
+/** Where the item of a card is after a change; null closes the card. */
+export type PlannerCardRetarget =
+  | { kind: 'block'; date: string; start: number; title: string }
+  | { kind: 'occurrence'; seriesId: string; date: string; seriesOnly: boolean }
+  | null
+
+/** The calendar event that a block follows. */
+export interface BlockCalendarLink {
+  event: CalendarItem | null
+  /** The connected calendar has it no longer. */
+  missing: boolean
+}
+
+/**
+ * Loads the planner again, points the card at the item and returns its new target, or null when it is gone. The target
+ * is also needed when the card has been closed meanwhile: more changes may be waiting.
+ */
+export type OnCardChanged = (retarget: PlannerCardRetarget) => Promise<PlannerCardTarget | null>

@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from 'react'
+import { showPlannerError } from '#core/planner/index.ts'
+import type { OnCardChanged, PlannerCardRetarget, PlannerCardTarget } from './card-target.ts'
+
+type Change<Target> = (item: Target) => Promise<PlannerCardRetarget>
+
+/**
+ * Runs the changes of a card one after another, each on the item as the one before has left it in its note. They are
+ * finished even if the card is closed.
+ */
+export function useChanges<Target extends PlannerCardTarget>(target: Target, onChanged: OnCardChanged) {
+  const latest = useRef<Target | null>(target)
+  const queue = useRef(Promise.resolve())
+  const busy = useRef(false)
+  const [isBusy, setBusy] = useState(false)
+  useEffect(() => {
+    latest.current = target
+  }, [target])
+
+  /** For fields: what was typed is never dropped. */
+  function change(work: Change<Target>): Promise<void> {
+    queue.current = queue.current.then(async () => {
+      if (!latest.current) return
+      try {
+        latest.current = (await onChanged(await work(latest.current))) as Target | null
+      } catch (error) {
+        latest.current = null
+        showPlannerError(error)
+        await onChanged(null)
+      }
+    })
+    return queue.current
+  }
+
+  /** For buttons: a second press while one is at work counts for nothing. */
+  async function act(work: Change<Target>): Promise<void> {
+    if (busy.current) return
+    busy.current = true
+    setBusy(true)
+    await change(work)
+    busy.current = false
+    setBusy(false)
+  }
+
+  return { change, act, isBusy }
+}

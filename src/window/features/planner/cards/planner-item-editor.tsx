@@ -1,0 +1,20 @@
+import { ExistingItem, type ExistingItemProps } from './existing-item.tsx'
+import type { CreateTarget } from './card-target.ts'
+import { NewItem } from './new-item.tsx'
+
+export interface PlannerItemEditorProps extends Omit<ExistingItemProps, 'target'> {
+  target: CreateTarget | ExistingItemProps['target']
+}
+
+/** Shows a block, a day of a series or a new range, and writes it. */
+export const PlannerItemEditor = ({ target, ...rest }: PlannerItemEditorProps) =>
+  target.kind === 'create' ? (
+    <NewItem key={`${target.date}:${target.start}`} target={target} {...rest} />
+  ) : (
+    // The item keeps its fields through its own changes, so that the next one can be typed meanwhile.
+    <ExistingItem
+      key={target.kind === 'occurrence' && target.seriesOnly ? 'series' : 'item'}
+      target={target}
+      {...rest}
+    />
+  )

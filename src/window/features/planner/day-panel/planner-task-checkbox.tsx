@@ -1,0 +1,26 @@
+import type { MouseEvent } from 'react'
+import { isDoneTask } from '#core/planner/index.ts'
+import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { StatusPip } from '#features/tasks/index.ts'
+import styles from './item-row.module.css'
+
+/** Ticks a task off on the grid, without a drag or a card of the item that it stands in. */
+export function PlannerTaskCheckbox({ info }: { info: TaskInfo }) {
+  const done = isDoneTask(info)
+  async function toggle(event: MouseEvent) {
+    event.stopPropagation()
+    if (await tasksController.toggle(info.task.id, !done, 'planner')) return
+    uiController.showToast('Could not change the task in its note', 'error')
+  }
+  return (
+    <StatusPip
+      className={styles.pip}
+      status={done ? 'done' : 'open'}
+      aria-label={done ? `Reopen ${info.title}` : `Mark ${info.title} done`}
+      onPointerDown={(event) => event.stopPropagation()}
+      onKeyDown={(event) => event.stopPropagation()}
+      onClick={(event) => void toggle(event)}
+    />
+  )
+}
