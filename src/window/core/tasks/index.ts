@@ -12,6 +12,7 @@ export {
 export { identityOfTaskText, insertTaskUnderHeading } from './note-lines.ts'
 export { describeRepeatText, parseRepeatText } from './repeat-text.ts'
 export { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+export { bucketTasksByDay, type DayTaskBucket, type TimedTask } from './task-buckets.ts'
 export {
   daysFromToday,
   dueBucketOf,
