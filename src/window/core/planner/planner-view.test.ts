@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import {
+  DEFAULT_BLOCK_TYPES,
+  formatMinutesShort,
+  formatPlannerTime,
+  newBlockType,
+  notePreviewLines,
+  parseBlockTypes,
+  resolveBlockType,
+  toLocalDateOrNull,
+  weekDates,
+  weekStartDate,
+} from './index.ts'
+
+test('times and lengths as the planner shows them', () => {
+  const times = { 0: '12am', 540: '9am', 570: '9:30am', 720: '12pm', 810: '1:30pm', 1439: '11:59pm', 1440: '12am' }
+  expect(Object.fromEntries(Object.keys(times).map((time) => [time, formatPlannerTime(Number(time), '12h')]))).toEqual(
+    times,
+  )
+  expect([545, 1440].map((time) => formatPlannerTime(time, '24h'))).toEqual(['09:05', '24:00'])
+  expect([45, 59.6, 90, 120].map(formatMinutesShort)).toEqual(['45m', '60m', '1.5h', '2h'])
+})
+
+test('weeks begin on the day that the user wants', () => {
+  // A Sunday.
+  expect([weekStartDate('2025-03-09', 'monday'), weekStartDate('2025-03-09', 'sunday')]).toEqual([
+    '2025-03-03',
+    '2025-03-09',
+  ])
+  expect(weekDates('2025-03-30', false)).toEqual(['2025-03-31', '2025-04-01', '2025-04-02', '2025-04-03', '2025-04-04'])
+})
+
+test('block types come from the setting, as far as it holds any', () => {
+  expect(['', 'no list', '{}'].map(parseBlockTypes)).toEqual(Array(3).fill(DEFAULT_BLOCK_TYPES))
+  const stored = [
+    { id: 'gym', name: ' Gym ', color: 'blue' },
+    { id: 'gym', name: 'Twice', color: '#000000' },
+    { id: 'Deep Work', name: 'Bad id', color: '#000000' },
+    { id: 'nameless', name: ' ', color: '#000000' },
+    null,
+  ]
+  expect(parseBlockTypes(JSON.stringify(stored))).toEqual([{ id: 'gym', name: 'Gym', color: '#3b82f6' }])
+  expect(parseBlockTypes('[]')).toEqual([])
+
+  const focus = newBlockType('Focus time', DEFAULT_BLOCK_TYPES)
+  expect(focus).toEqual({ id: 'focus-time', name: 'Focus time', color: '#ef4444' })
+  expect(newBlockType(' focus TIME!', [...DEFAULT_BLOCK_TYPES, focus])).toMatchObject({
+    id: 'focus-time-2',
+    color: '#f97316',
+  })
+  expect(newBlockType('会议', [])).toMatchObject({ id: 'type', name: '会议' })
+  expect(resolveBlockType('Call', 'Meeting', DEFAULT_BLOCK_TYPES)).toEqual({
+    type: DEFAULT_BLOCK_TYPES[0],
+    title: 'Call',
+  })
+  expect(resolveBlockType('Call', 'q1', DEFAULT_BLOCK_TYPES)).toEqual({ type: null, title: 'Call #q1' })
+})
+
+test('the preview of a day is what was written about it', () => {
+  const text =
+    '---\nmood: 4\n---\n# Day\n\n- 9.05 – 9.30 Call\n  - [[Plan]]\n- [x] 10:00-11:00 Run\n- [ ] Buy milk\nQuiet day.\n'
+  expect(notePreviewLines(text)).toEqual(['- [ ] Buy milk', 'Quiet day.'])
+})
+
+test('a time of the database is in UTC', () => {
+  const stored = '2025-03-05 12:30:00'
+  expect(toLocalDateOrNull(stored)).toBe(toLocalDateOrNull(Date.UTC(2025, 2, 5, 12, 30)))
+  expect(toLocalDateOrNull('never')).toBeNull()
+})
