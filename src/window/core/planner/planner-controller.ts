@@ -1,5 +1,4 @@
 import { formatBlockTime, newTaskId } from '#shared/markdown/index.ts'
-import { errorText } from '#shared/result.ts'
 import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
@@ -236,7 +235,7 @@ export const plannerController = {
         }
       } catch (error) {
         if (!(error instanceof StaleTimeBlockError))
-          console.error('[Planner] Could not follow a calendar change:', errorText(error))
+          console.error('[Planner] Could not follow a calendar change:', error)
       }
     }
     const count = applied.updated + applied.moved

@@ -1,4 +1,10 @@
-import { fenceWalker, formatBlockTime, parseTimeBlockLine, type TimeBlockLine } from '#shared/markdown/index.ts'
+import {
+  fenceWalker,
+  formatBlockTime,
+  parseTimeBlockLine,
+  toOneLine,
+  type TimeBlockLine,
+} from '#shared/markdown/index.ts'
 import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 
 export interface TimeBlockAttachment {
@@ -43,16 +49,13 @@ export class StaleTimeBlockError extends Error {
 
 const linesOf = (text: string) => text.split(/\r\n?|\n/)
 
-/** For every text that becomes part of a line. */
-const onOneLine = (text: string) => text.trim().replace(/\s*[\n\r\u2028\u2029]\s*/g, ' ')
-
 export function formatTimeBlockLine(block: NewTimeBlock, indent = ''): string {
   const { start, end, title, tag, fields = {}, isTask = true, done, symbol } = block
   const state = done ? 'x' : symbol === '/' || symbol === '-' ? symbol : ' '
   const type = tag ? ` #${tag}` : ''
   const written = Object.entries(fields).map(([key, value]) => ` @${key}:${value}`)
   const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
-  return `${indent}- ${isTask ? `[${state}] ` : ''}${times} ${onOneLine(title)}${type}${written.join('')}`
+  return `${indent}- ${isTask ? `[${state}] ` : ''}${times} ${toOneLine(title.trim())}${type}${written.join('')}`
 }
 
 export function mergeTimeBlock(block: TimeBlock, { title, tag, done, ...patch }: TimeBlockPatch): NewTimeBlock {
