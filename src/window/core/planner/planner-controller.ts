@@ -29,8 +29,10 @@ import {
 } from './planner-notes.ts'
 import { recurringSeriesModel, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
 import {
+  formatTimeBlockLine,
   StaleTimeBlockError,
   timeBlockGrammar,
+  type NewTimeBlock,
   type TimeBlock,
   type TimeBlockAttachment,
   type TimeBlockPatch,
@@ -58,6 +60,14 @@ const updateSeriesLine = (path: string, { block }: RecurringSeries, patch: TimeB
   writeNote(path, (text) => timeBlockGrammar.update(text, block, patch))
 const removeLine = (path: string, block: TimeBlock) =>
   writeNote(path, (text) => timeBlockGrammar.remove(text, block).content)
+
+/** The block comes back as it can be read from the note. */
+async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: string; block: TimeBlock | undefined }> {
+  const path = await ensureDailyNotePath(date)
+  const text = await writeNote(path, (old) => timeBlockGrammar.insert(old, block))
+  const line = formatTimeBlockLine(block)
+  return { path, block: timeBlockGrammar.parse(text ?? '').find(({ raw }) => raw === line) }
+}
 
 async function createBlockNote(date: string, { title, start, end }: TimeBlock) {
   const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
@@ -90,10 +100,10 @@ export const plannerController = {
     date: string,
     block: { start: number; end: number; title: string; tag: string | null },
     method: 'click' | 'drag',
-  ): Promise<void> {
-    const path = await ensureDailyNotePath(date)
-    await writeNote(path, (text) => timeBlockGrammar.insert(text, block))
+  ): Promise<{ path: string; block: TimeBlock | undefined }> {
+    const added = await addBlock(date, block)
     report('block_created', { method, duration_min: block.end - block.start })
+    return added
   },
   async updateBlock(
     path: string,
@@ -190,15 +200,10 @@ export const plannerController = {
     const { date = occurrence.date, start = occurrence.start, end = occurrence.end, done = false } = overrides
     const { title, tag, seriesId } = occurrence
     await checkBlock(seriesPath, series.block)
-    const path = await ensureDailyNotePath(date)
-    const text = await writeNote(path, (old) =>
-      timeBlockGrammar.insert(old, { start, end, title, tag, done, fields: { series: seriesId } }),
-    )
+    const added = { start, end, title, tag, done, fields: { series: seriesId } }
+    const { path, block } = await addBlock(date, added)
     await updateSeriesLine(seriesPath, series, { fields: recurringSeriesModel.withSkip(series, occurrence.date) })
     report('series_edited', { action: 'materialize' })
-    const block = timeBlockGrammar
-      .parse(text ?? '')
-      .find(({ fields, start: found }) => fields.series === seriesId && found === start)
     if (!block) throw new Error('Could not find the copied block')
     return { date, path, block }
   },

@@ -34,12 +34,6 @@ async function createTask(target: CreateTarget, title: string, time: Range | nul
   if (!result.success) throw new Error(result.error || 'Could not add the task')
 }
 
-async function repeatBlock(date: string, { start }: Range, title: string, rule: string) {
-  const [day] = await plannerController.loadDays([date])
-  const block = day?.blocks.find((other) => other.start === start && other.title === title)
-  if (day?.path && block) await plannerController.makeRecurring(date, day.path, block, rule)
-}
-
 /** What is to be done in a range that was chosen on the grid: a block, or a task. */
 export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewItemProps) {
   const { date, method } = target
@@ -60,16 +54,18 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
     const range = isTask && hasNoTime ? null : readTimes(times)
     if (!range && !(isTask && hasNoTime)) return
     setSaving(true)
+    let added: Awaited<ReturnType<typeof plannerController.createBlock>> | undefined
     try {
       if (isTask) await createTask(target, text, range)
-      else if (range) await plannerController.createBlock(date, { ...range, title: text, tag }, method)
+      else if (range) added = await plannerController.createBlock(date, { ...range, title: text, tag }, method)
     } catch (error) {
       // The card stays, with what was typed.
       showPlannerError(error)
       return setSaving(false)
     }
     if (!isTask && tag) plannerController.typeChanged(tag)
-    if (!isTask && rule && range) await repeatBlock(date, range, text, rule).catch(showPlannerError)
+    if (rule && added?.block)
+      await plannerController.makeRecurring(date, added.path, added.block, rule).catch(showPlannerError)
     await onChanged(null)
   }
   function onKeyDown(event: KeyboardEvent) {
