@@ -30,29 +30,37 @@ export const Select = <Value extends string>({ label, choices, onChange, ...rest
   </span>
 )
 
+interface SegmentsProps<Value extends string> extends ChoiceProps<Value> {
+  /** The arrow keys choose nothing by themselves, for choices that do more than show something else. */
+  waits?: boolean
+}
+
 /** A segmented control; the arrow keys move between its choices. */
-export const Segments = <Value extends string>({ label, value, choices, onChange, disabled }: ChoiceProps<Value>) => (
-  <div
-    className="segments"
-    role="radiogroup"
-    aria-label={label}
-    onKeyDown={(event) => moveAlong(event, { choose: true })}
-  >
-    {choices.map((choice) => (
-      <button
-        key={choice.value}
-        type="button"
-        role="radio"
-        aria-checked={choice.value === value}
-        tabIndex={choice.value === value ? 0 : -1}
-        disabled={disabled}
-        onClick={() => onChange(choice.value)}
-      >
-        {choice.label}
-      </button>
-    ))}
-  </div>
-)
+export const Segments = <Value extends string>(props: SegmentsProps<Value>) => {
+  const { label, value, choices, onChange, disabled, waits } = props
+  return (
+    <div
+      className="segments"
+      role="radiogroup"
+      aria-label={label}
+      onKeyDown={(event) => moveAlong(event, { choose: !waits })}
+    >
+      {choices.map((choice) => (
+        <button
+          key={choice.value}
+          type="button"
+          role="radio"
+          aria-checked={choice.value === value}
+          tabIndex={choice.value === value ? 0 : -1}
+          disabled={disabled}
+          onClick={() => onChange(choice.value)}
+        >
+          {choice.label}
+        </button>
+      ))}
+    </div>
+  )
+}
 
 interface StateProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   label: string

@@ -75,6 +75,10 @@ export function MenuLayer() {
   return menu && <AnchoredMenu key={`${menu.spot.left} ${menu.spot.top}`} {...menu} />
 }
 
+/** Null when nothing has the focus. */
+const focusedElement = () =>
+  document.activeElement === document.body ? null : (document.activeElement as HTMLElement | null)
+
 interface MenuProps {
   entries: MenuEntry[]
   at: { clientX: number; clientY: number } | HTMLElement
@@ -84,11 +88,11 @@ interface MenuProps {
 /** Like `showMenu`, but in the state of a component: its entries follow the state while it is open. */
 export function Menu({ entries, at, onClose }: MenuProps) {
   const button = at instanceof HTMLElement ? at : null
-  const [opener] = useState(() => button ?? (document.activeElement as HTMLElement | null))
+  const [before] = useState(focusedElement)
   const spot = at instanceof HTMLElement ? at.getBoundingClientRect() : pointSpot(at.clientX, at.clientY)
   const done = (chosen: MenuAction | null) => {
     onClose()
-    opener?.focus({ preventScroll: true })
+    ;(before ?? button)?.focus({ preventScroll: true })
     chosen?.run?.()
   }
   return createPortal(

@@ -5,7 +5,7 @@ import { place } from './place.ts'
 import './popover.css'
 
 export interface PopoverProps {
-  /** The element that opened it. The popover is placed below it, and returns the focus to it. */
+  /** The element that opened it. The popover is placed below it. */
   opener: HTMLElement
   label: string
   /** Aligns the ends of popover and anchor instead of their starts. */
@@ -22,6 +22,7 @@ export function Popover({ opener, label, atEnd, className = '', onClose, childre
   useLayoutEffect(() => {
     const part = panel.current
     if (!part) return
+    const before = document.activeElement === document.body ? opener : (document.activeElement as HTMLElement)
     place(part, opener.getBoundingClientRect(), atEnd ? 'below-end' : 'below')
     ;(part.querySelector<HTMLElement>('input, select, textarea, button') ?? part).focus()
     const leave = (event: PointerEvent) => {
@@ -31,7 +32,7 @@ export function Popover({ opener, label, atEnd, className = '', onClose, childre
     addEventListener('pointerdown', leave, true)
     return () => {
       removeEventListener('pointerdown', leave, true)
-      if (part.contains(document.activeElement) || document.activeElement === document.body) opener.focus()
+      if (part.contains(document.activeElement) || document.activeElement === document.body) before.focus()
     }
   }, [opener, atEnd])
   return createPortal(

@@ -1,4 +1,23 @@
-import type { TaskInfo } from '#core/tasks/index.ts'
+import { X } from 'lucide-react'
+import { useState } from 'react'
+import { useSetting } from '#core/settings/index.ts'
+import {
+  describeRepeatText,
+  noteTitleFromPath,
+  tasksController,
+  type TaskChange,
+  type TaskInfo,
+} from '#core/tasks/index.ts'
+import { Button, IconButton, Modal, Segments, Select, useBackHandler } from '#core/ui/index.ts'
+import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
+import { showTaskError } from '../pickers/change-task.ts'
+import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
+import { BlockerEditor } from './blocker-editor.tsx'
+import { renamedDescription } from './renamed-description.ts'
+import { TaskDateField } from './task-date-field.tsx'
+import { TaskTimeEditor } from './task-time-editor.tsx'
+import { useDraft } from './use-draft.ts'
+import styles from './task-detail.module.css'
 
 export interface TaskDetailProps {
   info: TaskInfo
@@ -7,6 +26,188 @@ export interface TaskDetailProps {
   onGoToSource?(): void
 }
 
-export function TaskDetail({ info }: TaskDetailProps) {
-  return <div>{info.title}</div>
+const SOURCE = 'task_detail'
+const NO_PRIORITY = 'none'
+
+const PRIORITIES = PRIORITY_OPTIONS.map(({ value, label, hint }) => ({
+  value: value ?? NO_PRIORITY,
+  label: `${hint} ${label}`.trim(),
+}))
+
+const COMPLETIONS = [
+  { value: 'keep', label: 'Keep the finished copy' },
+  { value: 'delete', label: 'Delete the finished copy' },
+] as const
+
+async function change({ task }: TaskInfo, changes: TaskChange): Promise<boolean> {
+  const telemetry = changes.delete && { event: 'task_deleted', source: SOURCE }
+  try {
+    await tasksController.mutate(task.id, changes, telemetry, SOURCE)
+    return true
+  } catch (error) {
+    console.error('[TaskDetail] change failed:', error)
+    showTaskError(error)
+    return false
+  }
+}
+
+/** A typed rule counts only as long as a task's line can hold it. */
+const ruleOf = (text: string) => (/[^A-Za-z0-9, !]/.test(text) ? null : describeRepeatText(text))
+
+function repeatHint(text: string): string {
+  if (!text) return 'Finishing the task adds the next one'
+  const rule = ruleOf(text)
+  return rule ? `Repeats ${rule}` : 'Not a rule Yorv can repeat yet'
+}
+
+function RepeatFields({ info }: { info: TaskInfo }) {
+  const { recurrence, onCompletion } = info.fields
+  const draft = useDraft(recurrence ?? '', (text) => {
+    const rule = text.trim()
+    if (rule !== (recurrence ?? '') && (!rule || ruleOf(rule))) void change(info, { recurrence: rule || null })
+  })
+  const text = draft.value.trim()
+  return (
+    <>
+      <dt>Repeats</dt>
+      <dd>
+        <label className="field">
+          <input
+            aria-label="Repeats"
+            placeholder="every week, every month on the 1st when done"
+            spellCheck={false}
+            {...draft}
+          />
+        </label>
+        <p className={`hint ${text && !ruleOf(text) ? 'wrong' : ''}`}>{repeatHint(text)}</p>
+      </dd>
+      {recurrence && (
+        <>
+          <dt>When finished</dt>
+          <dd>
+            <Select
+              label="When finished"
+              value={onCompletion ?? 'keep'}
+              choices={COMPLETIONS}
+              onChange={(value) => void change(info, { onCompletion: value === 'delete' ? 'delete' : null })}
+            />
+          </dd>
+        </>
+      )}
+    </>
+  )
+}
+
+function Dates({ created, done, cancelled }: TaskFields) {
+  const dates = Object.entries({ Created: created, Done: done, Cancelled: cancelled })
+  return dates.map(
+    ([label, date]) =>
+      date && (
+        <div key={label} className={styles.fact}>
+          <dt>{label}</dt>
+          <dd>{date}</dd>
+        </div>
+      ),
+  )
+}
+
+/** One task, field by field. Every change is written to its line. */
+export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
+  const { task, fields } = info
+  const [globalFilter] = useSetting('tasks.globalFilter')
+  const [isAsking, setAsking] = useState(false)
+  const title = useDraft(info.title, (typed) => {
+    const text = renamedDescription(info, typed, globalFilter.trim())
+    if (text !== null) void change(info, { text })
+  })
+  const close = () => {
+    // What was typed counts, also when the field is never left.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    onClose()
+  }
+  useBackHandler(true, close)
+  const scheduledHint =
+    info.scheduledFromNote && info.scheduled
+      ? `From its daily note: ${info.scheduled}`
+      : 'The day you plan to work on it'
+
+  return (
+    <Modal label="Task" className={styles.detail} backdropClassName={styles.ground} onClose={close}>
+      <header>
+        <h2 className="caption">Task</h2>
+        <IconButton icon={X} label="Close" onClick={close} />
+      </header>
+      <div className={styles.body}>
+        <textarea aria-label="Title" rows={2} dir="auto" spellCheck={false} className={styles.name} {...title} />
+        <div className={styles.label}>Status</div>
+        <Segments
+          waits
+          label="Status"
+          value={taskStatusKey(info)}
+          choices={TASK_DETAIL_STATUS_LABELS}
+          onChange={(status) => void change(info, { status })}
+        />
+        <dl>
+          <dt>Priority</dt>
+          <dd>
+            <Select
+              label="Priority"
+              value={fields.priority ?? NO_PRIORITY}
+              choices={PRIORITIES}
+              onChange={(value) =>
+                void change(info, { priority: value === NO_PRIORITY ? null : (value as TaskPriority) })
+              }
+            />
+          </dd>
+          <TaskDateField label="Due" value={fields.due} onChange={(date) => void change(info, { due_date: date })} />
+          <TaskDateField
+            label="Scheduled"
+            value={fields.scheduled}
+            hint={scheduledHint}
+            onChange={(date) => void change(info, { scheduled: date })}
+          />
+          <TaskTimeEditor info={info} />
+          <TaskDateField
+            label="Starts"
+            value={fields.start}
+            hint="Hidden from Today until this day"
+            onChange={(date) => void change(info, { start: date })}
+          />
+          <RepeatFields info={info} />
+          <BlockerEditor info={info} change={change} />
+          <Dates {...fields} />
+          {onGoToSource && (
+            <div className={styles.fact}>
+              <dt>In</dt>
+              <dd>
+                <button type="button" className={`${styles.source} cut`} onClick={onGoToSource}>
+                  {noteTitleFromPath(task.note_path)}
+                </button>
+              </dd>
+            </div>
+          )}
+        </dl>
+      </div>
+      <footer>
+        {isAsking ? (
+          <>
+            <span role="alert">Delete its line from the note?</span>
+            <Button kind="plain" autoFocus onClick={() => setAsking(false)}>
+              Cancel
+            </Button>
+            <Button
+              kind="danger"
+              onClick={() => void change(info, { delete: true }).then((isGone) => isGone && onClose())}
+            >
+              Delete
+            </Button>
+          </>
+        ) : (
+          <Button kind="danger" onClick={() => setAsking(true)}>
+            Delete
+          </Button>
+        )}
+      </footer>
+    </Modal>
+  )
 }

@@ -2,6 +2,9 @@ import { tasksController, type TaskChange, type TaskInfo } from '#core/tasks/ind
 import { uiController } from '#core/workspace/index.ts'
 import { errorText } from '#shared/result.ts'
 
+export const showTaskError = (error: unknown): void =>
+  uiController.showToast(`Could not change the task: ${errorText(error)}`, 'error')
+
 /** For changes that the user makes: a failure is shown, and the task is as it was. True when the note is written. */
 export async function changeTask(
   { task }: Pick<TaskInfo, 'task'>,
@@ -12,7 +15,7 @@ export async function changeTask(
     await tasksController.mutate(task.id, change, undefined, source)
     return true
   } catch (error) {
-    uiController.showToast(`Could not change the task: ${errorText(error)}`, 'error')
+    showTaskError(error)
     return false
   }
 }

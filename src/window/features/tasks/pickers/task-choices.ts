@@ -44,6 +44,10 @@ export const STATUS_OPTIONS: readonly { value: TaskStatusKey; label: string }[] 
   { value: 'cancelled', label: 'Cancelled' },
 ]
 
+export const TASK_DETAIL_STATUS_LABELS: readonly { value: TaskStatusKey; label: string }[] = STATUS_OPTIONS.map(
+  ({ value, label }) => ({ value, label: value === 'open' ? 'To do' : label }),
+)
+
 export const STATUS_TINTS: Record<TaskStatusKey, string> = {
   open: 'var(--text-3)',
   in_progress: 'var(--warning)',

@@ -1,4 +1,4 @@
-import { describeRepeatText } from '#core/tasks/index.ts'
+import { describeRepeatText, parseRepeatText } from '#core/tasks/index.ts'
 import {
   formatNewTaskLine,
   getNextDayOfWeekStr,
@@ -25,18 +25,25 @@ export interface QuickAddResult extends QuickAddFields {
   noDate: boolean
 }
 
-/** Finds "every second week" in a text: the longest run of words that is a rule. */
+const LONGEST_RULE = 16
+
+/**
+ * Finds "every second week" in a text. The reader of rules passes over words that it doesn't know, so the run of words
+ * that says most is the rule, and what follows stays in the text. An hour is the task's own, not the rule's.
+ */
 export function extractRepeatPhrase(text: string): { rest: string; rule: string | null } {
   const start = /(?<!\S)every(?!\S)/i.exec(text)?.index
   if (start === undefined) return { rest: text, rule: null }
   const words = text.slice(start).trimEnd().split(/\s+/)
-  for (let length = words.length; length > 1; length--) {
-    const rule = words.slice(0, length).join(' ')
-    if (describeRepeatText(rule)) {
-      return { rest: [text.slice(0, start), ...words.slice(length)].join(' '), rule }
-    }
+  let [length, meaning] = [0, '']
+  for (let tried = 2; tried <= Math.min(words.length, LONGEST_RULE); tried++) {
+    const rule = words.slice(0, tried).join(' ')
+    const said = parseRepeatText(rule)?.options.byhour ? null : describeRepeatText(rule)
+    if (said && said.length > meaning.length) [length, meaning] = [tried, said]
   }
-  return { rest: text, rule: null }
+  if (!length) return { rest: text, rule: null }
+  const rest = [text.slice(0, start), ...words.slice(length)].join(' ')
+  return { rest, rule: words.slice(0, length).join(' ') }
 }
 
 /** Words first: "!low" counts more than "p1". Of each kind only the first one found counts, but "!urgent" always. */

@@ -1,0 +1,59 @@
+import { X } from 'lucide-react'
+import { parseHHMM } from '#core/planner/index.ts'
+import { plannedDateOf, tasksController, type TaskInfo } from '#core/tasks/index.ts'
+import { IconButton } from '#core/ui/index.ts'
+import { formatBlockTime, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import { showTaskError } from '../pickers/change-task.ts'
+import { useDraft } from './use-draft.ts'
+import styles from './task-detail.module.css'
+
+const END_OF_DAY = 1440
+
+/** The time after its start was changed: it keeps its length. */
+export function withStart(time: TaskTime | null, start: number | null): TaskTime | null {
+  if (start === null) return null
+  const length = time && time.end !== null ? time.end - time.start : null
+  return { start, end: length === null ? null : Math.min(END_OF_DAY, start + length) }
+}
+
+export function TaskTimeEditor({ info }: { info: TaskInfo }) {
+  const { time, description } = info
+  async function save(next: TaskTime | null) {
+    const planned = plannedDateOf(info)
+    const wanted = next && next.end !== null && next.end <= next.start ? { ...next, end: null } : next
+    try {
+      // Without a time, a task needs no day either.
+      if (!wanted && !planned) {
+        await tasksController.mutate(info.task.id, { text: withTaskTime(description, null) }, undefined, 'task_detail')
+      } else await tasksController.schedule(info, { date: planned ?? todayDateString(), time: wanted }, 'detail')
+    } catch (error) {
+      console.error('[TaskDetail] time change failed:', error)
+      showTaskError(error)
+    }
+  }
+  const textOf = (minutes: number | null | undefined) => (minutes == null ? '' : formatBlockTime(minutes % END_OF_DAY))
+  const start = useDraft(textOf(time?.start), (text) => void save(withStart(time, parseHHMM(text))))
+  const end = useDraft(textOf(time?.end), (text) => {
+    // Midnight ends the day.
+    if (time) void save({ ...time, end: parseHHMM(text) || (text ? END_OF_DAY : null) })
+  })
+  return (
+    <>
+      <dt>Time</dt>
+      <dd>
+        <div>
+          <label className={`field ${styles.time}`}>
+            <input type="time" aria-label="Starts at" {...start} />
+          </label>
+          <span className="hint">to</span>
+          <label className={`field ${styles.time}`}>
+            <input type="time" aria-label="Ends at" disabled={!time} {...end} />
+          </label>
+          {time && <IconButton icon={X} label="Clear time" className="end" onClick={() => void save(null)} />}
+        </div>
+        <p className="hint">{time ? 'On the planner at this time' : 'Give it a time to put it on the planner'}</p>
+      </dd>
+    </>
+  )
+}
