@@ -27,7 +27,7 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
 
   for (const [keys, field] of [
     ['Control+.', 'Scratchpad'],
-    ['Control+Shift+F', 'Search notes'],
+    ['Control+Shift+F', 'Search vault'],
   ] as const) {
     await yorv.press(keys)
     await yorv.page.locator(`[aria-label="${field}"]:focus`).waitFor()

@@ -30,7 +30,7 @@ const { vaultFileEvents } = await load('/src/window/core/vault/vault-file-events
 globalThis.window = { appBridge: {} }
 const { createBacklinksService } = await load('/src/window/editor/panels/backlinks-service.ts')
 const { editorPanelsStore } = await load('/src/window/core/workspace/index.ts')
-const { searchNotes } = await load('/src/window/core/search/search-notes.ts')
+const { SearchModel } = await load('/src/window/core/search/search-model.ts')
 const { tagModel } = await load('/src/window/core/tags/tag-model.ts')
 const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
 let failed = false
@@ -221,8 +221,8 @@ async function bench(count) {
   for (let round = 0; round < 200; round++) {
     const words = `${WORDS[(round * 97) % 2000]} ${WORDS[(round * 31) % 5000].slice(0, 4)}`
     // Both take turns, so that neither has the quieter moments.
-    searches.own.push(await timed(() => searchNotes(page, words)))
-    searches.plain.push(await timed(() => searchNotes(bare, words)))
+    searches.own.push(await timed(() => SearchModel.searchContent(page, words)))
+    searches.plain.push(await timed(() => SearchModel.searchContent(bare, words)))
   }
   report('search, median', at(searches.own, 0.5), at(searches.plain, 0.5), 2)
   report('search, 99 in 100', at(searches.own, 0.99), at(searches.plain, 0.99), 2)

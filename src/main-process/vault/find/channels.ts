@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { parseIpcInput } from '../../channels/index.ts'
+import { parseIpcInput, type Page } from '../../channels/index.ts'
 import type { Context } from '../../start/context.ts'
 import { findInFiles } from './find-in-files.ts'
 
@@ -15,12 +15,12 @@ export function registerFindInFilesHandlers({
   channels,
   getVaultPath,
 }: Pick<Context, 'channels' | 'getVaultPath'>): void {
-  const running = new Set<AbortController>()
+  const running = new Map<AbortController, Page>()
 
   channels.handle('find-in-files', async (page, input) => {
     const request = parseIpcInput(findInFilesSchema, input, 'find-in-files')
     const search = new AbortController()
-    running.add(search)
+    running.set(search, page)
     // Nobody could cancel it once the page has gone.
     const stopWatching = page.onGone(() => search.abort())
     try {
@@ -31,7 +31,7 @@ export function registerFindInFilesHandlers({
     }
   })
 
-  channels.handle('cancel-find-in-files', () => {
-    for (const search of running) search.abort()
+  channels.handle('cancel-find-in-files', (page) => {
+    for (const [search, asker] of running) if (asker === page) search.abort()
   })
 }

@@ -5,6 +5,7 @@ import type { RuntimeDatabase } from '../runtime/database.ts'
 export interface ContentSearchHit {
   path: string
   title: string
+  /** Every match stands between "**" and "**". */
   snippet: string
   /** Smaller is better. */
   rank: number
@@ -15,8 +16,11 @@ export interface TitleSearchHit {
   title: string
 }
 
+/** Encloses a match until the asterisks that the note itself holds are gone. */
+const MARK = '\u0001'
+
 const CONTENT_SEARCH = `
-  SELECT path, title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, rank
+  SELECT path, title, snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet, rank
   FROM notes_fts WHERE notes_fts MATCH ? ORDER BY rank LIMIT ?`
 
 const CONTENT_OF_PATH =
@@ -49,6 +53,7 @@ export const SearchModel = {
     return hits
       .filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix)))
       .slice(0, limit)
+      .map((hit) => ({ ...hit, snippet: hit.snippet.replaceAll('**', '').replaceAll(MARK, '**') }))
   },
 
   async contentForPaths(db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> {

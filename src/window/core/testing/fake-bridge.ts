@@ -1,6 +1,7 @@
 import type { AppBridge, FileInfo, RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
 import { isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
 /** A real connection to the index database, for tests that ask it more than the gallery does. */
 export interface SqlEngine {
@@ -57,16 +58,16 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
   const send = (member: string, ...payload: unknown[]) =>
     listeners.get(member)?.forEach((listener) => listener(...payload))
 
-  function search(expression: string, start: string, end: string, limit: number): SqlRow[] {
+  function search(expression: string, limit: number): SqlRow[] {
     const words = [...expression.matchAll(/"([^"]+)"/g)].map((match) => match[1]!.toLowerCase())
     const rows: SqlRow[] = []
     for (const [path, text] of files) {
       const title = noteBaseName(path)
       const whole = `${title}\n${text}`.toLowerCase()
-      if (!words.every((word) => whole.includes(word))) continue
+      if (!words.some((word) => whole.includes(word))) continue
       const at = Math.max(0, text.toLowerCase().indexOf(words[0]!) - 30)
       const pattern = new RegExp(words.map((word) => word.replace(/[^\p{L}\p{N}]/gu, '.')).join('|'), 'giu')
-      const snippet = (at ? '…' : '') + text.slice(at, at + 130).replace(pattern, (hit) => start + hit + end) + '…'
+      const snippet = (at ? '…' : '') + text.slice(at, at + 130).replace(pattern, '\u0001$&\u0001') + '…'
       rows.push({ path, title, snippet, rank: -1 })
     }
     return rows.slice(0, limit)
@@ -149,8 +150,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return { success: true }
     },
     runtimeDbQuery: async (sql: string, params: SqlValue[] = []): Promise<SqlRow[]> => {
-      if (sql.includes('notes_fts'))
-        return search(String(params[2]), String(params[0]), String(params[1]), Number(params[3]))
+      if (sql.includes('notes_fts')) return search(String(params[0]), Number(params[1]))
       if (!sql.includes('FROM preferences')) return []
       return params.flatMap((key) =>
         preferences.has(String(key)) ? [{ key, value: preferences.get(String(key))! }] : [],
@@ -161,6 +161,19 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return { changes: 1, lastInsertRowid: 1 }
     },
     indexNoteContent: async () => true,
+    semanticSearch: async () => [],
+    findInFiles: async (request) => {
+      const room = createFindRoom()
+      const results = request.filePaths.flatMap((filePath) => {
+        const matches = findInText(files.get(filePath) ?? '', buildFindPattern(request), room)
+        return matches.length
+          ? [{ filePath, fileName: pathBaseName(filePath), matchCount: matches.length, matches }]
+          : []
+      })
+      const totalMatches = results.reduce((total, { matchCount }) => total + matchCount, 0)
+      return { results, totalMatches, totalFiles: results.length, searchTime: 0, wasCancelled: false }
+    },
+    cancelFindInFiles: async () => {},
     refreshNoteRecords: async () => {},
     selectFolder: async () => vaultPath,
     startWatching: async () => true,

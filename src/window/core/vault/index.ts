@@ -1,7 +1,6 @@
 export { getFileWatcherPort, type FileWatcherPort } from './file-watcher-port.ts'
 export { fileWatcher } from './file-watcher.ts'
 export { createRefreshBus, refreshBus, type RefreshHandler } from './refresh-bus.ts'
-export { getIndexQueueLength, useIndexingState } from './use-indexing-state.ts'
 export {
   createVaultController,
   setVaultSwitchGuard,

@@ -1,5 +1,5 @@
 import { Spinner } from '#core/ui/index.ts'
-import { useIndexingState } from '#core/vault/index.ts'
+import { useIndexingState } from '#core/search/use-indexing-state.ts'
 
 /** An ordinary save queues fewer. */
 const MANY = 50

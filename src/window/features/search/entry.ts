@@ -1,3 +1,4 @@
+import { overlays } from '#core/registry/overlays.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 
 declare module '#core/registry/overlays.ts' {
@@ -7,3 +8,4 @@ declare module '#core/registry/overlays.ts' {
 }
 
 sidebarPanels.add({ id: 'search', load: () => import('./search-panel.tsx') })
+overlays.add({ id: 'search', load: () => import('./search-modal.tsx') })

@@ -1,122 +1,275 @@
-import { Search, SearchX, X } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { getRuntime } from '#core/context/index.ts'
-import { notesController, openToWrite, useTextAfter } from '#core/notes/index.ts'
+import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
+import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { notesController, useTextAfter } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
-import { matchInSight } from '#core/search/match-in-sight.ts'
-import { searchNotes, type SearchHit } from '#core/search/search-notes.ts'
-import { appStore, findNote } from '#core/workspace/index.ts'
-import { EmptyState, IconButton, TextField } from '#core/ui/index.ts'
-import { pathDirName } from '#shared/paths/index.ts'
-import './search-panel.css'
+import {
+  activeSearchFilterCount,
+  DEFAULT_SEARCH_FILTER,
+  describeSearchFilter,
+  isSearchFilterActive,
+  SEARCH_SORT_OPTIONS,
+  searchController,
+  toggled,
+  type SearchFilter,
+  type SearchSort,
+} from '#core/search/index.ts'
+import { tagsController } from '#core/tags/index.ts'
+import { Button, EmptyState, Icon, IconButton, Select, Spinner, TextField } from '#core/ui/index.ts'
+import { editorPanelsStore } from '#core/workspace/index.ts'
+import { SearchFilterBar } from './search-filter-bar.tsx'
+import {
+  ContentMatchGroup,
+  ResultRow,
+  SearchResultSection,
+  SearchSectionChip,
+  UnifiedSearchEmptyState,
+} from './search-results.tsx'
+import styles from './search-panel.module.css'
+import { useContentResults, useFileResults, usePassingNotes, useTagResults } from './use-search.ts'
 
-/** One or two letters begin half the words of a large vault: that search takes a second, and is mostly typed over. */
-const typingPause = (words: string) => (/(?:^|\s)\S{1,2}\s*$/.test(words) ? 300 : 90)
+const SECTIONS = ['files', 'content', 'tags'] as const
 
-/** Finds notes by their words, while they are typed. */
-export default function SearchPanel({ asked, onClose }: SidebarPanelProps) {
-  const [words, setWords] = useState('')
-  const [hits, setHits] = useState<SearchHit[] | null>(null)
-  const [place, setPlace] = useState(0)
-  const root = appStore((state) => state.vaultPath) ?? ''
+type Section = (typeof SECTIONS)[number]
+const NONE_FOLDED: ReadonlySet<string> = new Set()
+
+const countOf = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`
+const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
+
+function openMatch(path: string, line: number): void {
+  notesController.open(path, false, 'search')
+  editorPanelsStore.getState().setPendingScrollLine(line)
+  searchController.unifiedNavigate()
+}
+
+/** The arrow keys lead from the field through the results and back. */
+function walkResults(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const field = event.currentTarget.querySelector('input')
+  const stops = [field, ...event.currentTarget.querySelectorAll<HTMLElement>('[data-result]')]
+  const at = stops.indexOf(event.target as HTMLElement)
+  if (!step || at < 0 || event.nativeEvent.isComposing) return
+  event.preventDefault()
+  stops[at + step]?.focus()
+}
+
+/** Searches names, texts and tags of the whole vault at once. */
+export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
+  const [query, setQuery] = useState('')
+  const [sections, setSections] = useState<ReadonlySet<Section>>(new Set(SECTIONS))
+  const [sort, setSort] = useState<SearchSort>('recent')
+  const [filter, setFilter] = useState<SearchFilter>(DEFAULT_SEARCH_FILTER)
+  const [isBarAsked, setBarAsked] = useState(false)
   const field = useRef<HTMLInputElement>(null)
-  const list = useRef<HTMLDivElement>(null)
-  const running = useRef<Promise<SearchHit[]>>(null)
+
+  const isTagScoped = query.startsWith('#')
+  const words = (isTagScoped ? query.slice(1) : query).trim()
+  const takesPart = (section: Section) => (isTagScoped ? section === 'tags' : sections.has(section))
+  const search = { ...usePassingNotes(filter), sort }
+  const wordsFor = (section: Section) => (takesPart(section) ? words : '')
+  const files = useFileResults({ ...search, query: wordsFor('files') })
+  const { tags, tagNotes } = useTagResults({ ...search, query: wordsFor('tags') })
+  const content = useContentResults({ ...search, query: wordsFor('content') })
+  // Hundreds of lines are drawn without holding up the next key.
+  const matches = useDeferredValue(content.files)
+  const matchCount = matches.reduce((total, file) => total + file.matchCount, 0)
+
+  const [folded, setFolded] = useState({ of: content.result, files: NONE_FOLDED })
+  const foldedFiles = folded.of === content.result ? folded.files : NONE_FOLDED
+  const { result } = content
+  const toggleFile = useCallback(
+    (path: string) =>
+      setFolded((old) => ({ of: result, files: toggled(old.of === result ? old.files : NONE_FOLDED, path) })),
+    [result],
+  )
 
   useTextAfter(true)
   useEffect(() => field.current?.select(), [asked])
-  useEffect(() => {
-    let late = false
-    const timer = setTimeout(
-      async () => {
-        if (!words.trim()) return setHits(null)
-        // One at a time: the last words would wait for the searches of all that were typed before.
-        await running.current
-        if (late) return
-        const found = await (running.current = searchNotes(getRuntime().adapters.db, words).catch(failed))
-        if (late) return
-        // The index may still know notes that are gone.
-        setHits(found.filter((hit) => findNote(appStore.getState().notes, hit.path)))
-        setPlace(0)
-      },
-      words.trim() ? typingPause(words) : 0,
-    )
-    return () => {
-      late = true
-      clearTimeout(timer)
-    }
-  }, [words])
-  useEffect(() => {
-    void list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
-  }, [place])
 
-  const onKeyDown = (event: KeyboardEvent) => {
-    const hit = hits?.[place]
-    if (event.key === 'Escape') onClose()
-    else if (event.key === 'ArrowDown') setPlace(Math.min(place + 1, (hits?.length ?? 1) - 1))
-    else if (event.key === 'ArrowUp') setPlace(Math.max(place - 1, 0))
-    else if (event.key === 'Enter' && hit && !event.nativeEvent.isComposing)
-      openToWrite(hit.path, event.ctrlKey, 'search')
-    else return
-    event.preventDefault()
+  const focusField = () => field.current?.focus()
+  const clear = () => {
+    setQuery('')
+    focusField()
+  }
+  const leave = query ? clear : onClose
+  const changeFilter = (next: SearchFilter) => {
+    setFilter(next)
+    searchController.filterChanged('sidebar', next)
+  }
+  const toggleSection = (section: Section) => {
+    const next = toggled(sections, section)
+    if (next.size) setSections(next)
   }
 
+  const isFiltered = isSearchFilterActive(filter)
+  const isBarShown = isBarAsked || isFiltered
+  const count = files.length + matchCount + tags.length
+  const filterCount = activeSearchFilterCount(filter)
   return (
-    <div className="search-panel">
-      <div className="search-field">
-        <TextField
-          ref={field}
-          label="Search notes"
-          placeholder="Search..."
-          icon={Search}
-          value={words}
-          onChange={setWords}
-          onKeyDown={onKeyDown}
-          role="combobox"
-          aria-expanded={Boolean(hits?.length)}
-          aria-controls="search-hits"
-          aria-activedescendant={hits?.length ? `hit-${place}` : undefined}
-          autoFocus
-        />
-        <IconButton icon={X} label="Close search" keys="Esc" onClick={onClose} />
-      </div>
-      {hits?.length === 0 && (
-        <EmptyState icon={SearchX} title="Nothing found">
-          No note has all of these words
-        </EmptyState>
-      )}
-      <div className="sidebar-hits" id="search-hits" role="listbox" aria-label="Notes found" ref={list}>
-        {hits?.map((hit, number) => (
-          <button
-            key={hit.path}
-            id={`hit-${number}`}
-            type="button"
-            className="row search-hit"
-            role="option"
-            tabIndex={-1}
-            aria-selected={number === place}
-            onClick={(event) => {
-              setPlace(number)
-              notesController.open(hit.path, event.ctrlKey || event.metaKey, 'search')
+    <div className={styles.panel} onKeyDown={walkResults}>
+      <header>
+        <div className={styles.ask}>
+          <TextField
+            ref={field}
+            label="Search vault"
+            placeholder="Search files, content, tags..."
+            icon={Search}
+            value={query}
+            onChange={setQuery}
+            autoCorrect="off"
+            onKeyDown={(event) => {
+              if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+              event.preventDefault()
+              leave()
             }}
+            autoFocus
+          />
+          <span className={styles.inField}>
+            {content.loading && <Spinner />}
+            <IconButton
+              small
+              icon={X}
+              label={query ? 'Clear search' : 'Close search'}
+              data-tip={query ? 'Clear' : 'Close'}
+              keys="Esc"
+              onClick={leave}
+            />
+          </span>
+        </div>
+        <div className={styles.flow}>
+          {SECTIONS.map((section) => (
+            <SearchSectionChip
+              key={section}
+              label={section}
+              active={takesPart(section)}
+              disabled={isTagScoped && section !== 'tags'}
+              onClick={() => toggleSection(section)}
+            />
+          ))}
+          <button
+            type="button"
+            className={`icon-button end ${styles.toFilter}`}
+            aria-label="Filter by lens and time"
+            data-tip="Filter by lens and time"
+            aria-pressed={isBarShown}
+            onClick={() => setBarAsked(!isBarAsked)}
           >
-            <span>
-              <b className="cut">{hit.title}</b>
-              <span className="found">
-                {matchInSight(hit.snippet).map((text, piece) => (piece % 2 ? <mark key={piece}>{text}</mark> : text))}
-              </span>
-              {pathDirName(hit.path) !== root && (
-                <small className="cut">{pathDirName(hit.path).slice(root.length + 1)}</small>
-              )}
-            </span>
+            <Icon of={ListFilter} />
+            {filterCount > 0 && filterCount}
           </button>
-        ))}
+        </div>
+        {isBarShown && <SearchFilterBar compact filters={filter} onChange={changeFilter} onDone={focusField} />}
+        {words && (
+          <div className={styles.flow}>
+            <span className="hint number" role="status">
+              {content.loading ? 'Searching...' : countOf(count, 'result', 'results')}
+            </span>
+            {count > 1 && (
+              <span className={`end ${styles.sort}`} title="Sort search results">
+                <Select
+                  label="Sort search results"
+                  value={sort}
+                  choices={SEARCH_SORT_OPTIONS}
+                  onChange={(next) => setSort(next)}
+                />
+              </span>
+            )}
+          </div>
+        )}
+      </header>
+
+      <div className={styles.results}>
+        {!words && <UnifiedSearchEmptyState />}
+        {tags.length > 0 && (
+          <SearchResultSection title="Tags" count={tags.length}>
+            <div className={styles.tags}>
+              {tags.map((tag) => (
+                <button
+                  key={tag.name}
+                  type="button"
+                  className="chip"
+                  title={`Scope vault to #${tag.name}`}
+                  onClick={() => {
+                    void tagsController.setActiveTag(tag.name)
+                    setQuery('')
+                    searchController.unifiedTag()
+                  }}
+                >
+                  <Icon of={Tag} />
+                  <span className="cut">{tag.name}</span>
+                  <span className="number">{tag.count}</span>
+                </button>
+              ))}
+            </div>
+            {tagNotes.length > 0 && (
+              <p className="hint">{countOf(tagNotes.length, 'file with these tags', 'files with these tags')}</p>
+            )}
+            {tagNotes.map(({ path, name, manualTags, autoTags }) => (
+              <ResultRow
+                key={path}
+                name={name}
+                onClick={() => {
+                  notesController.open(path, false, 'search')
+                  searchController.unifiedTagFile()
+                }}
+              >
+                <span className={`end ${styles.badges}`}>
+                  {manualTags.length > 0 && (
+                    <span className="badge" title={`Tag typed in note: ${hashed(manualTags)}`}>
+                      tag
+                    </span>
+                  )}
+                  {autoTags.length > 0 && (
+                    <span className="badge" title={`Auto-tagged: ${hashed(autoTags)}`}>
+                      auto
+                    </span>
+                  )}
+                </span>
+              </ResultRow>
+            ))}
+          </SearchResultSection>
+        )}
+        {files.length > 0 && (
+          <SearchResultSection title="Files" count={files.length}>
+            {files.map(({ path, name }) => (
+              <ResultRow
+                key={path}
+                name={name}
+                onClick={() => {
+                  notesController.open(path, false, 'search')
+                  searchController.unifiedFile()
+                }}
+              />
+            ))}
+          </SearchResultSection>
+        )}
+        {matches.length > 0 && (
+          <SearchResultSection title="Matches" count={matchCount}>
+            {matches.map((file) => (
+              <ContentMatchGroup
+                key={file.filePath}
+                file={file}
+                isFolded={foldedFiles.has(file.filePath)}
+                onToggle={toggleFile}
+                onOpen={openMatch}
+              />
+            ))}
+          </SearchResultSection>
+        )}
+        {words && !count && !content.loading && (
+          <EmptyState icon={SearchX} title={`No results for "${words}"`}>
+            {isFiltered ? (
+              <>
+                Filtered to {describeSearchFilter(filter)}
+                <Button onClick={() => changeFilter({ ...DEFAULT_SEARCH_FILTER })}>Clear filters</Button>
+              </>
+            ) : isTagScoped ? (
+              'Tag-scoped (remove # to search everywhere)'
+            ) : (
+              'Try a different word or toggle a section above'
+            )}
+          </EmptyState>
+        )}
       </div>
     </div>
   )
-}
-
-function failed(error: unknown): SearchHit[] {
-  console.error('[Search] query failed:', error)
-  return []
 }

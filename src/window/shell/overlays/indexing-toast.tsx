@@ -1,23 +1,16 @@
 import { Check } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { followIndexQueue } from '#core/search/use-indexing-state.ts'
 import { Icon, Spinner } from '#core/ui/index.ts'
-import { getIndexQueueLength } from '#core/vault/index.ts'
 import { createIndexingProgress, type IndexingProgress } from './indexing-progress.ts'
-
-const EVERY = 1500
 
 export function IndexingToast() {
   const [progress, setProgress] = useState<IndexingProgress>({ state: 'hidden' })
   useEffect(() => {
     const indexing = createIndexingProgress(setProgress)
-    const ask = () =>
-      void getIndexQueueLength().then(indexing.report, (error: unknown) =>
-        console.warn('[indexing] failed to poll embedding queue length', error),
-      )
-    ask()
-    const timer = setInterval(ask, EVERY)
+    const stopFollowing = followIndexQueue(indexing.report)
     return () => {
-      clearInterval(timer)
+      stopFollowing()
       indexing.stop()
     }
   }, [])

@@ -16,7 +16,7 @@ import { PaletteRow } from './palette-row.tsx'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
 import { searchNoteNames, type NoteHit } from './search-note-names.ts'
-import './command-palette.css'
+import '#core/ui/parts/palette.css'
 
 const HEADINGS: Record<CommandCategory, string> = {
   file: 'File',
@@ -114,7 +114,7 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
   }
   const [nothing, more] = wording.nothing(words)
   return (
-    <Modal onClose={onClose} label="Command palette" className={`command-palette ${wording.family}`}>
+    <Modal onClose={onClose} label="Command palette" className={`palette command-palette ${wording.family}`}>
       <label className="ask">
         <Icon of={Search} />
         <input

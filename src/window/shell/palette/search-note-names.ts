@@ -1,4 +1,5 @@
 import { displayName } from '#core/note-files/note-titles.ts'
+import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 
@@ -35,15 +36,12 @@ export async function searchNoteNames(
   isWanted = () => true,
 ): Promise<void> {
   const words = typed.trim().toLowerCase()
-  const best: Candidate[] = []
+  const best = createBestFew(LIMIT, compare)
   const take = ({ path, isDirectory, name }: NoteRecord) => {
     const rank = isDirectory ? null : rankName(name.toLowerCase(), words)
     if (rank === null) return
-    const found = { path, length: name.length, rank }
-    if (best.length === LIMIT && compare(best[LIMIT - 1]!, found) < 0) return
-    best.splice(best.findLastIndex((other) => compare(other, found) < 0) + 1, 0, found)
-    if (best.length > LIMIT) best.pop()
+    best.take({ path, length: name.length, rank })
   }
   if (words) await inTurns(notes, take, isWanted)
-  if (isWanted()) onFound(best.map(({ path }) => ({ path, name: displayName(path) })))
+  if (isWanted()) onFound(best.entries.map(({ path }) => ({ path, name: displayName(path) })))
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import { useIndexingState, vaultSwitch } from '#core/vault/index.ts'
+import { useIndexingState } from '#core/search/use-indexing-state.ts'
+import { vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'

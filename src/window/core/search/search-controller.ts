@@ -1,0 +1,70 @@
+import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
+import { FindInFilesPanelService, findInFilesStore } from './find-in-files-panel.ts'
+import { isSearchFilterActive, type SearchFilter } from './search-filter.ts'
+import { SearchModel } from './search-model.ts'
+import { getSearchPort, type AbortToken, type SearchPort } from './search-port.ts'
+import { SearchContentService, SemanticSearchService } from './search-services.ts'
+
+export interface SearchControllerOptions extends Partial<SearchPort> {
+  getFindInFilesStore?(): typeof findInFilesStore
+  findInFilesPanelService?: typeof FindInFilesPanelService
+  platform?: SearchPort
+  getPlatform?(): SearchPort
+  track?: TrackEvent
+}
+
+/** What the search screens ask, and the events that they report. */
+export function createSearchController(options: SearchControllerOptions = {}) {
+  const {
+    getFindInFilesStore = () => findInFilesStore,
+    findInFilesPanelService: panel = FindInFilesPanelService,
+    track = trackEvent,
+  } = options
+  // Asked at each call: the bridge may come later than this controller.
+  const port = () => options.platform ?? (options.getPlatform ?? getSearchPort)()
+  const db = (): RuntimeDatabase => options.db ?? port().db
+  const findInFiles = (request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> =>
+    (options.findInFiles ?? port().findInFiles)(request, token)
+  const report = (event: string) => () => void track(event)
+
+  return {
+    searchContent: (query: string, limit = 50, folder?: string | null) =>
+      SearchContentService.call(db(), query, limit, folder),
+    searchTitles: (query: string, limit = 50) => SearchModel.searchTitles(db(), query, limit),
+    semanticSearch: (query: string, limit = 5) =>
+      SemanticSearchService.call(options.semanticSearch ?? port().semanticSearch, query, limit),
+    getIndexQueueLength: async (): Promise<number> =>
+      (await (options.getIndexQueueLength ?? port().getIndexQueueLength)?.()) ?? 0,
+    canAccessFiles: (): boolean => (options.isAvailable ?? port().isAvailable)?.() ?? true,
+
+    findInFiles,
+    clearFindInFilesPanel: () => panel.clear(getFindInFilesStore()),
+    beginFindInFilesPanelSearch: () => panel.begin(getFindInFilesStore()),
+    async runFindInFilesPanelSearch(
+      request: FindInFilesRequest,
+      token?: AbortToken,
+    ): Promise<FindInFilesResult | null> {
+      const { result, didSearch } = await panel.search(findInFiles, getFindInFilesStore(), request, token)
+      if (didSearch) track('find_in_files_used')
+      return result
+    },
+    toggleFindInFilesPanelFile: (path: string) => panel.toggleFile(getFindInFilesStore(), path),
+
+    searchPerformed: (resultCount: number) => void track('search_performed', { result_count: resultCount }),
+    mobileSearchUsed: (mode: string) => void track('mobile_search_used', { mode }),
+    openSplit: (orientation: 'horizontal' | 'vertical') => void track('search_open_split', { orientation }),
+    filterChanged: (surface: 'sidebar' | 'modal', filter: SearchFilter) =>
+      void track('search_filter_changed', { surface, ...filter, active: isSearchFilterActive(filter) }),
+    unifiedContent: report('unified_search_content'),
+    unifiedNavigate: report('unified_search_navigate'),
+    unifiedTag: report('unified_search_tag'),
+    unifiedTagFile: report('unified_search_tag_file'),
+    unifiedFile: report('unified_search_file'),
+  }
+}
+
+export type SearchController = ReturnType<typeof createSearchController>
+
+export const searchController = createSearchController({ getPlatform: getSearchPort })

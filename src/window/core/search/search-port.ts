@@ -1,0 +1,45 @@
+import type { SemanticSearchResult as HybridSearchResult } from '#shared/channels/assistant.ts'
+import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
+import { getPlatformPort } from '../platform/platform-ports.ts'
+import { getRuntimeAdapters } from '../runtime/adapters.ts'
+import { findAppBridge, requireAppBridge } from '../runtime/bridge.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+
+export type { HybridSearchResult }
+
+/** Its abort ends a scan that nobody waits for any more. */
+export type AbortToken = AbortSignal
+
+export interface SearchPort {
+  db: RuntimeDatabase
+  findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult>
+  semanticSearch?(query: string, limit: number): Promise<HybridSearchResult[]>
+  /** Notes that wait for the index. */
+  getIndexQueueLength?(): Promise<number>
+  /** Whether there are files to search. */
+  isAvailable?(): boolean
+}
+
+/** The main process reads the files, in workers: a page would need minutes for a large vault. */
+async function findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> {
+  const bridge = requireAppBridge()
+  const cancel = () => void bridge.cancelFindInFiles()
+  token?.addEventListener('abort', cancel, { once: true })
+  try {
+    return await bridge.findInFiles(request)
+  } finally {
+    token?.removeEventListener('abort', cancel)
+  }
+}
+
+const bridgePort: SearchPort = {
+  get db() {
+    return getRuntimeAdapters().db
+  },
+  findInFiles,
+  semanticSearch: async (query, limit) => (await findAppBridge()?.semanticSearch?.(query, limit)) ?? [],
+  getIndexQueueLength: async () => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0,
+  isAvailable: () => findAppBridge() !== undefined,
+}
+
+export const getSearchPort = (): SearchPort => getPlatformPort<SearchPort>('search') ?? bridgePort

@@ -1,0 +1,32 @@
+import { createBestFew } from '#core/lib/best-few.ts'
+import { inTurns } from '#core/lib/in-turns.ts'
+import { isAtOrBelow, type NoteRecord } from '#core/note-files/index.ts'
+import { compareFileResults, type SearchSort } from '#core/search/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
+
+const LIMIT = 50
+
+export interface NameQuery {
+  query: string
+  sort: SearchSort
+  passes(note: NoteRecord): boolean
+  /** Their files may be listed. */
+  unlockedRoots: readonly string[]
+}
+
+/** The files with the query in their name. A large vault is read in turns, so that typing goes on. */
+export async function findByName(
+  notes: readonly NoteRecord[],
+  { query, sort, passes, unlockedRoots }: NameQuery,
+  isWanted?: () => boolean,
+): Promise<NoteRecord[]> {
+  const wanted = query.toLowerCase()
+  const best = createBestFew<NoteRecord>(LIMIT, (one, other) => compareFileResults(one, other, sort, query))
+  const isHidden = (path: string) => isLockedFilePath(path) && !unlockedRoots.some((root) => isAtOrBelow(path, root))
+  const take = (note: NoteRecord) => {
+    if (note.isDirectory || !note.name.toLowerCase().includes(wanted)) return
+    if (!isHidden(note.path) && passes(note)) best.take(note)
+  }
+  await inTurns(notes, take, isWanted)
+  return best.entries
+}

@@ -1,0 +1,289 @@
+import { ArrowUpDown, CornerDownLeft, FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { displayName } from '#core/note-files/note-titles.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
+import { notesController, writeIn } from '#core/notes/index.ts'
+import { isMacPlatform } from '#core/platform/index.ts'
+import {
+  DEFAULT_SEARCH_FILTER,
+  describeSearchFilter,
+  isSearchFilterActive,
+  searchController,
+  useDebouncedAsync,
+  type SearchFilter,
+} from '#core/search/index.ts'
+import { createNameMatcher } from '#core/search/name-matcher.ts'
+import { useAppTheme, useSetting } from '#core/settings/index.ts'
+import {
+  Button,
+  Icon,
+  IconButton,
+  Modal,
+  Spinner,
+  useIsMobile,
+  usePaletteListNavigation,
+  type IconShape,
+} from '#core/ui/index.ts'
+import '#core/ui/parts/palette.css'
+import { appStore, findNote, type SplitViewState } from '#core/workspace/index.ts'
+import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
+import { idleLast, mergeResults } from './merge-results.ts'
+import { SearchFilterBar } from './search-filter-bar.tsx'
+import styles from './search-modal.module.css'
+import { plainSnippet, SearchResultRow, SnippetHighlight } from './search-result-row.tsx'
+import { wordingOf } from './search-wording.ts'
+import { usePassingNotes, type PassingNotes } from './use-search.ts'
+
+const MOST_BY_NAME = 20
+const MOST_AT_START = 10
+
+const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState['orientation']][] = [
+  ['mod+shift+v', 'Split V', 'horizontal'],
+  ['mod+shift+h', 'Split H', 'vertical'],
+]
+
+/** Notes with a name or path like the query; those of the query before stay until the new ones are there. */
+function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteRecord[] {
+  const [findNames] = useState(createNameMatcher)
+  const [found, setFound] = useState<NoteRecord[]>([])
+  const isTyped = query.trim() !== ''
+  const atStart = useMemo(() => {
+    const first: NoteRecord[] = []
+    if (isTyped) return first
+    for (const note of notes) {
+      if (first.length === MOST_AT_START) break
+      if (!note.isDirectory && passes(note)) first.push(note)
+    }
+    return idleLast(first)
+  }, [isTyped, notes, passes])
+  useEffect(() => {
+    if (!isTyped) return
+    let isCurrent = true
+    const isWanted = () => isCurrent
+    const root = appStore.getState().vaultPath ?? ''
+    void findNames({ notes, root, words: query, limit: MOST_BY_NAME, passes, isWanted }).then((best) => {
+      if (isCurrent) setFound(idleLast(best))
+    })
+    return () => void (isCurrent = false)
+  }, [findNames, isTyped, query, notes, passes])
+  return isTyped ? found : atStart
+}
+
+function folderName(path: string): string {
+  const folder = pathDirName(path)
+  return folder ? pathBaseName(folder) : 'Root'
+}
+
+interface Result {
+  path: string
+  icon: IconShape
+  title: string
+  subtitle: ReactNode
+  /** Found in the index, which may still know notes that are gone. */
+  isFromIndex: boolean
+}
+
+interface SearchProps {
+  onClose(): void
+}
+
+/** Finds a note by its name, its words or its meaning, and opens it. */
+export default function Search({ onClose }: SearchProps) {
+  const wording = wordingOf(useAppTheme())
+  const isNarrow = useIsMobile()
+  const [query, setQuery] = useState('')
+  const [filter, setFilter] = useState<SearchFilter>(DEFAULT_SEARCH_FILTER)
+  const [isSemanticOn] = useSetting('ai.semanticSearch')
+  const [ownKeys] = useSetting('shortcuts.search')
+  const field = useRef<HTMLInputElement>(null)
+  const passing = usePassingNotes(filter)
+  const { notes, pathPasses } = passing
+  const fuzzy = useFuzzyNotes(query, passing)
+  const isFiltered = isSearchFilterActive(filter)
+
+  const isTooShort = !query.trim() || query.length < 2
+  const { data: content, loading } = useDebouncedAsync(
+    async () => {
+      const hits = await searchController.searchContent(query, isFiltered ? 40 : 10)
+      searchController.searchPerformed(hits.length)
+      return hits
+    },
+    [query, isFiltered],
+    {
+      delay: 150,
+      skip: isTooShort,
+      onError: (error) => console.error('[Search] Content search error:', error),
+    },
+  )
+  const { data: semantic } = useDebouncedAsync(() => searchController.semanticSearch(query, 5), [query], {
+    delay: 300,
+    skip: isTooShort || !isSemanticOn || query.length < 3,
+    onError: (error) => console.error('[Search] Semantic search error:', error),
+  })
+
+  const groups = useMemo(() => {
+    const found = mergeResults(
+      { fuzzy, content: content ?? [], semantic: semantic ?? [] },
+      { find: (path) => findNote(notes, path), passes: pathPasses },
+    )
+    const byName = found.fuzzy.map(({ path }): Result => ({
+      path,
+      icon: FileText,
+      title: displayName(path),
+      subtitle: folderName(path),
+      isFromIndex: false,
+    }))
+    const byWords = found.content.map(({ path, title, snippet }): Result => ({
+      path,
+      icon: SearchIcon,
+      title,
+      subtitle: <SnippetHighlight text={snippet} />,
+      isFromIndex: true,
+    }))
+    const byMeaning = found.semantic.map(({ path, title, snippet }): Result => ({
+      path,
+      icon: Sparkles,
+      title,
+      subtitle: plainSnippet(snippet),
+      isFromIndex: true,
+    }))
+    return [
+      { name: 'Notes', results: byName, start: 0 },
+      { name: 'Content Matches', results: byWords, start: byName.length },
+      { name: 'Related by Meaning', results: byMeaning, start: byName.length + byWords.length },
+    ].filter(({ results }) => results.length > 0)
+  }, [fuzzy, content, semantic, notes, pathPasses])
+  const items = groups.flatMap(({ results }) => results)
+
+  function open({ path }: Result) {
+    onClose()
+    notesController.open(path, false, 'search')
+    writeIn(path)
+  }
+  const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
+    items,
+    onSelect: open,
+  })
+  function openBeside({ path }: Result, orientation: SplitViewState['orientation']) {
+    const { splitView, toggleSplitView } = appStore.getState()
+    if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
+    notesController.openInPane(path, 'secondary', 'search')
+    searchController.openSplit(orientation)
+    onClose()
+    writeIn(path)
+  }
+  function changeFilter(next: SearchFilter) {
+    setFilter(next)
+    setSelectedIndex(0)
+    searchController.filterChanged('modal', next)
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const isPressed = (keys: string) => matchesShortcut(event, keys, isMacPlatform())
+    const split = SPLITS.find(([keys]) => isPressed(keys))
+    if (split) {
+      event.preventDefault()
+      const selected = items[selectedIndex]
+      if (selected) openBeside(selected, split[2])
+    } else if (ownKeys && isPressed(ownKeys)) {
+      // The keys that opened it reach no further than this field.
+      event.preventDefault()
+      onClose()
+    } else handleKeyDown(event)
+  }
+
+  const [nothing, more] = wording.nothing(query)
+  return (
+    <Modal onClose={onClose} label="Search Notes" className={`palette ${styles.search} ${wording.family}`}>
+      <label className="ask">
+        <Icon of={SearchIcon} />
+        <input
+          ref={field}
+          data-first
+          role="combobox"
+          aria-label="Search Notes"
+          aria-expanded
+          aria-controls="search-results"
+          aria-activedescendant={items.length ? `search-${selectedIndex}` : undefined}
+          placeholder={wording.placeholder}
+          autoComplete="off"
+          autoCorrect="off"
+          spellCheck={false}
+          value={query}
+          onChange={(event) => {
+            setQuery(event.target.value)
+            setSelectedIndex(0)
+          }}
+          onKeyDown={onKeyDown}
+        />
+        {loading && <Spinner />}
+        <IconButton icon={X} label="Close search" onClick={onClose} />
+      </label>
+      <SearchFilterBar
+        className={styles.filters}
+        filters={filter}
+        onChange={changeFilter}
+        onDone={() => field.current?.focus()}
+      />
+      <div className="found" id="search-results" role="listbox" aria-label="Results" ref={resultsRef}>
+        {groups.map(({ name, results, start }) => (
+          <div key={name} role="group" aria-label={name}>
+            <div className="caption" aria-hidden>
+              {wording.heading(name)}
+            </div>
+            {results.map((result, at) => (
+              <SearchResultRow
+                key={result.path}
+                index={start + at}
+                selected={start + at === selectedIndex}
+                icon={result.icon}
+                title={result.title}
+                subtitle={result.subtitle}
+                wording={wording}
+                onClick={() => (!result.isFromIndex || findNote(notes, result.path)) && open(result)}
+              />
+            ))}
+          </div>
+        ))}
+      </div>
+      {!query && <p className={styles.start}>{wording.start}</p>}
+      {query && !items.length && !loading && (
+        <div className="empty" role="status">
+          {!wording.isPlain && <Icon of={SearchX} />}
+          <b>{nothing}</b>
+          {more}
+          {!wording.isPlain && isFiltered && (
+            <Button onClick={() => changeFilter({ ...DEFAULT_SEARCH_FILTER })}>
+              Filtered to {describeSearchFilter(filter)}. Clear filters
+            </Button>
+          )}
+        </div>
+      )}
+      <footer>
+        <span>
+          {wording.isPlain ? '↑↓ ' : <Icon of={ArrowUpDown} />}
+          {wording.move}
+        </span>
+        <span>
+          {wording.isPlain ? '↵ ' : <Icon of={CornerDownLeft} turns />}
+          {wording.open}
+        </span>
+        {!wording.isPlain &&
+          !isNarrow &&
+          SPLITS.map(([keys, name]) => (
+            <span key={name}>
+              <kbd>{formatShortcut(keys, isMacPlatform())}</kbd>
+              {name}
+            </span>
+          ))}
+        <span>
+          <kbd>{wording.close[0]}</kbd>
+          {wording.close[1]}
+        </span>
+        <span className="number" aria-live="polite">
+          {wording.count(items.length)}
+        </span>
+      </footer>
+    </Modal>
+  )
+}

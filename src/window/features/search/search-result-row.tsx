@@ -1,0 +1,61 @@
+import { CornerDownLeft } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { matchInSight } from '#core/search/index.ts'
+import { Icon, type IconShape } from '#core/ui/index.ts'
+import type { SearchWording } from './search-wording.ts'
+
+interface SearchResultRowProps {
+  /** Its place among all rows. */
+  index: number
+  selected: boolean
+  icon: IconShape
+  title: string
+  subtitle: ReactNode
+  onClick(): void
+  wording: SearchWording
+}
+
+export const SearchResultRow = (props: SearchResultRowProps) => {
+  const { index, selected, icon, title, subtitle, onClick, wording } = props
+  const { isPlain } = wording
+  return (
+    <button
+      type="button"
+      id={`search-${index}`}
+      className="row"
+      role="option"
+      aria-selected={selected}
+      data-index={index}
+      tabIndex={-1}
+      onClick={onClick}
+    >
+      {isPlain ? <span className="marker">{selected ? '>' : ' '}</span> : <Icon of={icon} />}
+      <span className="cut">
+        {wording.title(title)}
+        {!isPlain && <small className="cut">{subtitle}</small>}
+      </span>
+      {selected && !isPlain && <Icon of={CornerDownLeft} turns />}
+    </button>
+  )
+}
+
+/** Reads as one line: without line breaks and the signs that begin a heading, a quote or a list. */
+const asLine = (text: string) =>
+  text
+    .replace(/^[ \t]*(?:#{1,6}|>|[-*+](?: \[.\])?|\d+\.)[ \t]+/gm, '')
+    .replace(/\[\[|\]\]/g, '')
+    .replace(/\s+/g, ' ')
+
+const MOST_BEFORE = 60
+
+/** The parts between a pair of "**" are the matches. */
+export function SnippetHighlight({ text }: { text: string }) {
+  const parts = asLine(text).split('**')
+  // The last one has no partner.
+  if (parts.length % 2 === 0) parts.push(parts.splice(-2).join('**'))
+  return matchInSight(parts, MOST_BEFORE).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))
+}
+
+const MOST_SHOWN = 120
+
+export const plainSnippet = (text: string): string => `${asLine(text.replaceAll('**', '')).slice(0, MOST_SHOWN)}...`

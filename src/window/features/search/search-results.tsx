@@ -1,0 +1,131 @@
+import { ChevronRight, FileText, Search, type LucideIcon } from 'lucide-react'
+import { memo, type CSSProperties, type ReactNode } from 'react'
+import { isMacPlatform } from '#core/platform/index.ts'
+import { matchInSight } from '#core/search/index.ts'
+import { EmptyState, Icon, Keys } from '#core/ui/index.ts'
+import type { FileMatches, FindMatch } from '#shared/channels/search.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { formatShortcut } from '#shared/settings/index.ts'
+import styles from './search-panel.module.css'
+
+interface SearchSectionChipProps {
+  label: string
+  active: boolean
+  disabled?: boolean
+  onClick(): void
+}
+
+export const SearchSectionChip = ({ label, active, disabled, onClick }: SearchSectionChipProps) => (
+  <button
+    type="button"
+    className={`chip ${styles.sectionChip}`}
+    aria-pressed={active}
+    disabled={disabled}
+    onClick={onClick}
+  >
+    {label}
+  </button>
+)
+
+interface SearchResultSectionProps {
+  title: string
+  count: number
+  children: ReactNode
+}
+
+export const SearchResultSection = ({ title, count, children }: SearchResultSectionProps) => (
+  <section aria-label={`${title} search results`}>
+    <h3 className="caption">
+      {title}
+      <span className="number end">{count}</span>
+    </h3>
+    {children}
+  </section>
+)
+
+interface ResultRowProps {
+  name: string
+  icon?: LucideIcon
+  onClick(): void
+  children?: ReactNode
+}
+
+export const ResultRow = ({ name, icon = FileText, onClick, children }: ResultRowProps) => (
+  <button type="button" className="row" data-result onClick={onClick}>
+    <Icon of={icon} />
+    <span className="cut">{withoutNoteSuffix(name)}</span>
+    {children}
+  </button>
+)
+
+/** A note can be one line of many megabytes. */
+const MOST_AFTER = 200
+
+/** The line with its match marked; what would push the match out of sight is left out. */
+export function MatchLineHighlight({
+  line,
+  matchStart,
+  matchEnd,
+}: { line: string } & Pick<FindMatch, 'matchStart' | 'matchEnd'>) {
+  const before = line.slice(Math.max(0, matchStart - MOST_AFTER), matchStart).trimStart()
+  const after = line.slice(matchEnd, matchEnd + MOST_AFTER)
+  const [start, match, end] = matchInSight([
+    before,
+    line.slice(matchStart, Math.min(matchEnd, matchStart + MOST_AFTER)),
+    after,
+  ])
+  return (
+    <span className="cut" dir="auto">
+      {start}
+      <mark>{match}</mark>
+      {end}
+    </span>
+  )
+}
+
+interface ContentMatchGroupProps {
+  file: FileMatches
+  isFolded: boolean
+  onToggle(path: string): void
+  onOpen(path: string, line: number): void
+}
+
+export const ContentMatchGroup = memo(function ContentMatchGroup(props: ContentMatchGroupProps) {
+  const { file, isFolded, onToggle, onOpen } = props
+  return (
+    <div className={styles.group} style={{ '--lines': isFolded ? 0 : file.matches.length } as CSSProperties}>
+      <button
+        type="button"
+        className={`row ${styles.file}`}
+        data-result
+        aria-expanded={!isFolded}
+        onClick={() => onToggle(file.filePath)}
+      >
+        <Icon of={ChevronRight} className={styles.turn} />
+        <Icon of={FileText} />
+        <span className="cut">{withoutNoteSuffix(file.fileName)}</span>
+        <span className="number end">{file.matchCount}</span>
+      </button>
+      {!isFolded &&
+        file.matches.map(({ lineNumber, lineContent, matchStart, matchEnd }) => (
+          <button
+            key={`${lineNumber}:${matchStart}`}
+            type="button"
+            className={`row ${styles.match}`}
+            data-result
+            onClick={() => onOpen(file.filePath, lineNumber)}
+          >
+            <span className="number">{lineNumber}</span>
+            <MatchLineHighlight line={lineContent} matchStart={matchStart} matchEnd={matchEnd} />
+          </button>
+        ))}
+    </div>
+  )
+})
+
+export const UnifiedSearchEmptyState = () => (
+  <EmptyState icon={Search} title="Search your vault">
+    Files, content, and tags - all at once. Use chips above to narrow.
+    <Keys>{formatShortcut('mod+shift+g', isMacPlatform())}</Keys>
+  </EmptyState>
+)
