@@ -9,7 +9,6 @@ import { RightBarIconButton } from '#core/ui/parts/right-bar-parts.tsx'
 import { formatShortcut } from '#shared/settings/index.ts'
 import { focusText } from '#core/notes/index.ts'
 import type { RightBarProps } from '../frame/areas.ts'
-import { DayGlance } from './day-glance.tsx'
 import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
 import { ThisNotePanel } from './note-panel.tsx'
 import { rightBarSlotViewStore, type RightBarSlotView } from './stored-views.ts'
@@ -59,12 +58,11 @@ function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
   const panel = rightBarPanels.find(tab)
   if (panel) return <panel.View path={path} />
   switch (tab) {
-    case 'today':
-      return <DayGlance />
     case 'tasks':
       return <RightBarTasks path={path} />
     case 'note':
       return <ThisNotePanel path={path} />
+    case 'today':
     case 'ask':
       return null
   }

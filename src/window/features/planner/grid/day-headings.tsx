@@ -1,0 +1,40 @@
+import { weekDates, weekdayShort, weekStartDate } from '#core/planner/index.ts'
+import { parseLocalDate } from '#shared/paths/index.ts'
+import { usePlannerParts } from './planner-context.ts'
+import styles from './head.module.css'
+
+function DayHeading({ date }: { date: string }) {
+  const { planner, actions } = usePlannerParts()
+  const { isDayMode, focused, today } = planner
+  const isPicked = isDayMode && date === focused
+  const canPick = isDayMode && !isPicked
+  const view = planner.dates.loaded.includes(date) ? planner.dayOf(date) : null
+  const count = view ? view.day.blocks.length + view.occurrences.length : 0
+  return (
+    <button
+      type="button"
+      aria-current={date === today ? 'date' : undefined}
+      aria-pressed={isDayMode ? isPicked : undefined}
+      data-tip={canPick ? 'Show this day' : 'See this day'}
+      onClick={() => (canPick ? planner.focusOn(date) : actions.openDay(date))}
+    >
+      <span>{weekdayShort(date)}</span>
+      <b>{parseLocalDate(date).getDate()}</b>
+      {count > 0 && <span className="badge">{count}</span>}
+    </button>
+  )
+}
+
+/** In day mode any day of the week can be picked, also where weekends are hidden. */
+export function DayHeadings() {
+  const { isDayMode, focused, dates, settings } = usePlannerParts().planner
+  const shown = isDayMode ? weekDates(weekStartDate(focused, settings.weekStart)) : dates.columns
+  return (
+    <div className={`${styles.days} ${isDayMode ? styles.picker : ''}`}>
+      {!isDayMode && <span />}
+      {shown.map((date) => (
+        <DayHeading key={date} date={date} />
+      ))}
+    </div>
+  )
+}

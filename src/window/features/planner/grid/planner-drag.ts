@@ -1,0 +1,101 @@
+import {
+  clampPlannerValue,
+  PLANNER_SNAP_MINUTES,
+  roundToGrid,
+  snapToGrid,
+  type SeriesOccurrence,
+  type TimeBlock,
+} from '#core/planner/index.ts'
+import type { TimedTask } from '#core/tasks/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
+
+const END_OF_DAY = 1440
+
+export type DraggedItem =
+  | { kind: 'block'; path: string; block: TimeBlock }
+  | { kind: 'occurrence'; occurrence: SeriesOccurrence }
+  | { kind: 'task'; entry: TimedTask }
+
+/** What is drawn of an item while it is dragged: its looks, and the key by which the item itself is hidden. */
+export interface DragLook {
+  sourceKey: string
+  title: string
+  /** The colour triple of the item's type. */
+  rgb?: string
+  isTask?: boolean
+}
+
+interface PressedTime {
+  date: string
+  startX: number
+  startY: number
+  /** Whether the pointer has travelled far enough. A press without is a click. */
+  moved: boolean
+}
+
+export type PlannerDragState = PressedTime &
+  (
+    | { mode: 'create'; anchor: number }
+    | {
+        mode: 'move' | 'resize'
+        start: number
+        end: number
+        /** Minutes from the item's start to the press. */
+        offset: number
+        /** It follows a calendar event, so it can only be clicked. */
+        isLocked: boolean
+        item: DraggedItem
+        look: DragLook
+        rect: Spot
+      }
+  )
+
+/** Stands where the dragged thing would land. Times are minutes of the day. */
+export interface PlannerGhost extends Partial<DragLook> {
+  mode: PlannerDragState['mode']
+  date: string
+  start: number
+  end: number
+  title: string
+}
+
+/** Where the pointer is: the day under it, and its minute in any shown day. */
+export interface PointerPlace {
+  date: string | null
+  minuteIn(date: string): number
+}
+
+export const createAnchor = (minute: number): number =>
+  clampPlannerValue(snapToGrid(minute), 0, END_OF_DAY - PLANNER_SNAP_MINUTES)
+
+export function ghostOf(drag: PlannerDragState, pointer: PointerPlace): PlannerGhost {
+  const { mode } = drag
+  if (mode === 'create') {
+    const { date, anchor } = drag
+    const reached = clampPlannerValue(roundToGrid(pointer.minuteIn(date)), 0, END_OF_DAY)
+    // The quarter hour pressed first always belongs to the range.
+    const end = Math.max(anchor + PLANNER_SNAP_MINUTES, reached)
+    return { mode, date, start: Math.min(anchor, reached), end, title: '' }
+  }
+  const { start, end, look } = drag
+  if (mode === 'resize') {
+    const reached = roundToGrid(pointer.minuteIn(drag.date))
+    return {
+      ...look,
+      mode,
+      date: drag.date,
+      start,
+      end: clampPlannerValue(reached, start + PLANNER_SNAP_MINUTES, END_OF_DAY),
+    }
+  }
+  const date = pointer.date ?? drag.date
+  const length = end - start
+  const at = clampPlannerValue(roundToGrid(pointer.minuteIn(date) - drag.offset), 0, END_OF_DAY - length)
+  return { ...look, mode, date, start: at, end: at + length }
+}
+
+/** The range of a click: as long as new blocks are, and within the day. */
+export function rangeFrom(start: number, length: number): { start: number; end: number } {
+  const from = clampPlannerValue(start, 0, END_OF_DAY - length)
+  return { start: from, end: from + length }
+}

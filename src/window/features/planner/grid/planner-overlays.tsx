@@ -1,0 +1,113 @@
+import { useEffect } from 'react'
+import { carriedTaskLabel } from '#core/planner/index.ts'
+import { openTaskSource, useTaskInfos } from '#core/tasks/index.ts'
+import { TaskDetail } from '#features/tasks/index.ts'
+import { PlannerCard } from '../cards/planner-card.tsx'
+import { CarriedOverPopover } from '../day-panel/carried-over-popover.tsx'
+import { PlannerDayPanel } from '../day-panel/planner-day-panel.tsx'
+import { PlannerSettingsModal } from '../settings/planner-settings-modal.tsx'
+import type { CarriedTasks } from './all-day-row.tsx'
+import { usePlannerParts, usePlannerScreen } from './planner-context.ts'
+import { TaskChip } from './task-chip.tsx'
+
+function OpenTask() {
+  const { actions } = usePlannerParts()
+  const taskId = usePlannerScreen((state) => state.taskId)
+  const { infos } = useTaskInfos()
+  const info = taskId && infos.find(({ task }) => task.id === taskId)
+  const close = () => actions.screen.setState({ taskId: null })
+  if (!info) return null
+  return (
+    <TaskDetail
+      info={info}
+      onClose={close}
+      onGoToSource={() => {
+        openTaskSource(info.task)
+        close()
+      }}
+    />
+  )
+}
+
+function CarriedTaskList({ carried }: { carried: CarriedTasks }) {
+  const { planner, actions } = usePlannerParts()
+  const anchor = usePlannerScreen((state) => state.carriedAt)
+  const { tasks, folded, summary } = carried
+  const close = () => actions.screen.setState({ carriedAt: null })
+  const isFolded = folded.length > 0
+  const isEmpty = tasks.length === 0
+  // The button that it hangs on is another one, or gone.
+  useEffect(() => actions.screen.setState({ carriedAt: null }), [actions, isFolded, isEmpty])
+  if (!anchor) return null
+  return (
+    <CarriedOverPopover anchor={anchor} label={`Still open from earlier days: ${summary}`} onClose={close}>
+      {folded.map((info) => (
+        <TaskChip key={info.task.id} info={info} />
+      ))}
+      {tasks.map((info) => (
+        <TaskChip
+          key={info.task.id}
+          info={info}
+          day={carriedTaskLabel(info, planner.today, planner.settings.timeFormat)}
+        />
+      ))}
+    </CarriedOverPopover>
+  )
+}
+
+interface PlannerOverlaysProps {
+  carried: CarriedTasks
+  onRemoveFromDashboard?(): void
+}
+
+/** What opens above the planner and closes with it. */
+export function PlannerOverlays({ carried, onRemoveFromDashboard }: PlannerOverlaysProps) {
+  const { planner, actions } = usePlannerParts()
+  const { screen } = actions
+  const { settings, plan, calendar } = planner
+  const { types, timeFormat } = settings
+  const card = usePlannerScreen((state) => state.card)
+  const dayPanel = usePlannerScreen((state) => state.dayPanel)
+  const request = usePlannerScreen((state) => state.settings)
+  const shownDay = dayPanel !== null && planner.dates.loaded.includes(dayPanel) ? planner.dayOf(dayPanel) : null
+  return (
+    <>
+      <CarriedTaskList carried={carried} />
+      {shownDay && (
+        <PlannerDayPanel
+          date={shownDay.date}
+          day={shownDay.day}
+          occurrences={shownDay.occurrences}
+          types={types}
+          timeFormat={timeFormat}
+          onClose={() => screen.setState({ dayPanel: null })}
+          onOpenBlock={actions.openBlock}
+          onOpenOccurrence={actions.openOccurrence}
+        />
+      )}
+      {card && (
+        <PlannerCard
+          target={card}
+          types={types}
+          timeFormat={timeFormat}
+          series={plan.series}
+          linkOf={planner.linkOf}
+          onClose={actions.closeCard}
+          onChanged={actions.cardChanged}
+          onEditTypes={() => actions.openSettings('types')}
+          onEditSeries={actions.editSeries}
+        />
+      )}
+      {request && (
+        <PlannerSettingsModal
+          settings={settings}
+          focus={request.focus}
+          calendarConnected={calendar.connected}
+          onClose={() => screen.setState({ settings: null })}
+          onRemoveFromDashboard={onRemoveFromDashboard}
+        />
+      )}
+      <OpenTask />
+    </>
+  )
+}

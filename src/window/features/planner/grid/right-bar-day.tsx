@@ -1,0 +1,5 @@
+import { Planner } from './planner.tsx'
+
+export default function RightBarDay() {
+  return <Planner surface="right_bar" />
+}

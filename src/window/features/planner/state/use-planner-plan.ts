@@ -1,0 +1,59 @@
+import { useCallback, useEffect, useState } from 'react'
+import { create } from 'zustand'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { plannerController, showPlannerError, type PlannerDay, type RecurringSeries } from '#core/planner/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { plannerChangeSignature } from './planner-change-signature.ts'
+import { useLatest } from './use-latest.ts'
+
+/** What the notes say about the loaded dates. */
+export interface PlannerPlan {
+  days: readonly PlannerDay[]
+  series: readonly RecurringSeries[]
+  /** The note of the recurring blocks. */
+  seriesPath: string | null
+}
+
+const NO_PLAN: PlannerPlan = { days: [], series: [], seriesPath: null }
+
+function createPlanLoader() {
+  const usePlan = create<{ plan: PlannerPlan | null }>(() => ({ plan: null }))
+  const startLoad = createNewestOnly()
+  return {
+    usePlan,
+    /** Also returns what it read, since a component sees it only after the next render. */
+    async load(dates: readonly string[]): Promise<PlannerPlan> {
+      const isNewest = startLoad()
+      try {
+        const [days, { path, series }] = await Promise.all([
+          plannerController.loadDays(dates),
+          plannerController.loadSeries(),
+        ])
+        const plan = { days, series, seriesPath: path }
+        if (isNewest()) usePlan.setState({ plan })
+        return plan
+      } catch (error) {
+        showPlannerError(error)
+        return NO_PLAN
+      }
+    },
+  }
+}
+
+/** Follows the notes of these dates. */
+export function usePlannerPlan(dates: readonly string[]) {
+  const [{ usePlan, load }] = useState(createPlanLoader)
+  const plan = usePlan((state) => state.plan)
+  const wanted = useLatest(dates)
+  const reload = useCallback(() => load(wanted.current), [load, wanted])
+
+  // Another folder or format means other notes.
+  settingsStore((state) => state.getSetting('dailyNotes.folder'))
+  settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
+  const signature = appStore(() => plannerChangeSignature(dates))
+  const shown = dates.join()
+  useEffect(() => void reload(), [reload, shown, signature])
+
+  return { plan: plan ?? NO_PLAN, isLoaded: plan !== null, reload }
+}

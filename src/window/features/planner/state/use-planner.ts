@@ -1,0 +1,201 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import {
+  calendarLinkOf,
+  linkedBlockChanges,
+  nowMinutes,
+  plannerController,
+  readPlannerView,
+  usePlannerSettings,
+  writePlannerView,
+  type PlannerCalendarState,
+  type PlannerDay,
+  type CalendarItem,
+  type PlannerSettings,
+  type SeriesOccurrence,
+  type TimeBlock,
+} from '#core/planner/index.ts'
+import {
+  bucketTasksByDay,
+  taskLineKey,
+  taskLineKeys,
+  useTaskInfos,
+  type DayTaskBucket,
+  type TaskInfo,
+} from '#core/tasks/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import type { BlockCalendarLink } from '../cards/card-target.ts'
+import { plannerDates, type PlannerDates } from './planner-dates.ts'
+import { useLatest } from './use-latest.ts'
+import { usePlannerCalendar } from './use-planner-calendar.ts'
+import { usePlannerPlan, type PlannerPlan } from './use-planner-plan.ts'
+
+export type PlannerSurface = 'dashboard' | 'right_bar'
+type PlannerView = 'week' | 'day'
+
+/** All that one day of the planner shows. */
+export interface PlannerDayView {
+  date: string
+  /** The daily note. Its blocks are without the lines that are tasks, too: those are shown as tasks. */
+  day: PlannerDay
+  occurrences: readonly SeriesOccurrence[]
+  /** Without those that a block stands for. */
+  events: readonly CalendarItem[]
+  tasks: DayTaskBucket
+}
+
+export interface PlannerState {
+  surface: PlannerSurface
+  settings: PlannerSettings
+  today: string
+  /** Minutes of the day. */
+  now: number
+  focused: string
+  view: PlannerView
+  /** Only the focused day is shown, whatever the chosen view. */
+  isDayMode: boolean
+  isNarrow: boolean
+  dates: PlannerDates
+  plan: PlannerPlan
+  /** False until the notes were read for the first time. */
+  isLoaded: boolean
+  calendar: PlannerCalendarState
+  isCalendarBusy: boolean
+  dayOf(date: string): PlannerDayView
+  /** How a block stands to the calendar event that it follows; null when it follows none. */
+  linkOf(block: TimeBlock): BlockCalendarLink | null
+  focusOn(date: string): void
+  setView(view: PlannerView): void
+  setNarrow(isNarrow: boolean): void
+  reload(): Promise<PlannerPlan>
+  loadCalendar(withCache: boolean): Promise<void>
+}
+
+const NO_TASKS: DayTaskBucket = { allDay: [], timed: [], carried: [] }
+const MINUTE_MS = 60_000
+
+function useNow(): number {
+  const [now, setNow] = useState(nowMinutes)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(nowMinutes()), MINUTE_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}
+
+function withoutTaskLines(days: readonly PlannerDay[], infos: readonly TaskInfo[]): PlannerDay[] {
+  const paths = new Set(days.map(({ path }) => path))
+  const lines = taskLineKeys(infos.filter(({ task }) => paths.has(task.note_path)))
+  return days.map((day) => {
+    const { path } = day
+    if (path === null) return day
+    const blocks = day.blocks.filter(({ line }) => !lines.has(taskLineKey(path, line)))
+    return blocks.length === day.blocks.length ? day : { ...day, blocks }
+  })
+}
+
+function byDate<Item extends { date: string }>(items: readonly Item[]): Map<string, Item[]> {
+  return Map.groupBy(items, ({ date }) => date)
+}
+
+/** One planner: the dates that it shows, and everything on them. */
+export function usePlanner(surface: PlannerSurface): PlannerState {
+  const settings = usePlannerSettings()
+  const { showCalendarEvents, defaultDuration } = settings
+  const now = useNow()
+  const today = todayDateString()
+  const [focused, focusOn] = useState(today)
+  const [view, chooseView] = useState(readPlannerView)
+  const [isNarrow, setNarrow] = useState(false)
+  const isDayMode = surface === 'right_bar' || isNarrow || view === 'day'
+  const { weekStart, showWeekends } = settings
+  const dates = useMemo(
+    () => plannerDates(focused, isDayMode, { weekStart, showWeekends }),
+    [focused, isDayMode, weekStart, showWeekends],
+  )
+  const { plan, isLoaded, reload } = usePlannerPlan(dates.loaded)
+
+  const latest = useLatest(settings)
+  const followCalendar = useCallback(
+    async (calendar: PlannerCalendarState) => {
+      if (!latest.current.showCalendarEvents) return
+      const { days } = await reload()
+      const events = calendar.events.map(({ event, date, start, end }) => {
+        return { key: event.eventKey, date, start, end, title: event.title }
+      })
+      const changes = linkedBlockChanges(days, events, new Set(latest.current.types.map(({ id }) => id)))
+      if (changes.length > 0 && (await plannerController.syncLinkedBlocks(changes)) > 0) await reload()
+    },
+    [reload, latest],
+  )
+  const { calendar, isBusy, loadCalendar } = usePlannerCalendar(dates.loaded, followCalendar)
+
+  const { infos } = useTaskInfos()
+  const tasks = useMemo(
+    () => bucketTasksByDay(infos, dates.loaded, today, defaultDuration),
+    [infos, dates, today, defaultDuration],
+  )
+  const days = useMemo(() => byDate(withoutTaskLines(plan.days, infos)), [plan, infos])
+  const occurrences = useMemo(() => byDate(plannerController.occurrences(plan.series, dates.loaded)), [plan, dates])
+  const events = useMemo(() => {
+    if (!showCalendarEvents) return new Map<string, CalendarItem[]>()
+    const linked = new Set(plan.days.flatMap(({ blocks }) => blocks.map(calendarLinkOf)))
+    return byDate(calendar.events.filter(({ event }) => !linked.has(event.eventKey)))
+  }, [calendar, plan, showCalendarEvents])
+
+  const dayViews = useMemo(
+    () =>
+      new Map(
+        dates.loaded.map((date): [string, PlannerDayView] => [
+          date,
+          {
+            date,
+            day: days.get(date)?.[0] ?? { date, path: null, blocks: [] },
+            occurrences: occurrences.get(date) ?? [],
+            events: events.get(date) ?? [],
+            tasks: tasks.get(date) ?? NO_TASKS,
+          },
+        ]),
+      ),
+    [dates, days, occurrences, events, tasks],
+  )
+
+  const linkOf = useMemo(() => {
+    const eventsByKey = new Map(calendar.events.map((item) => [item.event.eventKey, item]))
+    const isLive = showCalendarEvents && calendar.connected && !calendar.fromCache
+    return (block: TimeBlock): BlockCalendarLink | null => {
+      const key = calendarLinkOf(block)
+      if (key === null) return null
+      const event = eventsByKey.get(key) ?? null
+      return { event, missing: isLive && event === null }
+    }
+  }, [calendar, showCalendarEvents])
+
+  function setView(next: PlannerView) {
+    chooseView(next)
+    writePlannerView(next)
+    if (next === 'day' && dates.week.includes(today)) focusOn(today)
+  }
+
+  return {
+    surface,
+    settings,
+    today,
+    now,
+    focused,
+    view,
+    isDayMode,
+    isNarrow,
+    dates,
+    plan,
+    isLoaded,
+    calendar,
+    isCalendarBusy: isBusy,
+    dayOf: (date) => dayViews.get(date)!,
+    linkOf,
+    focusOn,
+    setView,
+    setNarrow,
+    reload,
+    loadCalendar,
+  }
+}
