@@ -88,7 +88,8 @@ export async function ensureRecurringBlocksNote(): Promise<string> {
 /** A file that a link under a block names, wherever it lies; one that nobody knows is taken to lie beside the note. */
 export function attachmentPath(target: string, notePath: string): string {
   const folder = notePath.slice(0, Math.max(notePath.lastIndexOf('/'), notePath.lastIndexOf('\\')))
-  return vaultTree.getState().index?.names.find(target)?.path ?? `${folder}/${target}`
+  const name = pathBaseName(target).includes('.') ? target : `${target}.md`
+  return vaultTree.getState().index?.names.find(target)?.path ?? `${folder}/${name}`
 }
 
 /** For names of notes and texts of links, which can't hold links themselves. */
