@@ -1,0 +1,54 @@
+import type { KanbanBoardData, KanbanTask } from './board-file.ts'
+
+/** Makes the next board from the present one. It may run several times, for the page and for the file. */
+export type BoardChange = (board: KanbanBoardData) => KanbanBoardData
+
+/** The cards of a column as they are shown. */
+export const cardsOfColumn = (tasks: readonly KanbanTask[], column: number): KanbanTask[] =>
+  tasks.filter((task) => task.column === column).sort((one, other) => one.position - other.position)
+
+/** Counts the cards of each column anew, in the order in which they are shown. */
+export function renumberBoardPositions(tasks: readonly KanbanTask[]): KanbanTask[] {
+  const places = new Map<KanbanTask, number>()
+  for (const column of [0, 1, 2]) cardsOfColumn(tasks, column).forEach((task, position) => places.set(task, position))
+  return tasks.map((task) => {
+    const position = places.get(task) ?? task.position
+    return position === task.position ? task : { ...task, position }
+  })
+}
+
+export const withCard = (board: KanbanBoardData, task: KanbanTask): KanbanBoardData => ({
+  ...board,
+  tasks: [...board.tasks, task],
+})
+
+/** At the end of its column; the numbers there may have gaps. */
+export const nextPosition = ({ tasks }: KanbanBoardData, column: number): number =>
+  Math.max(-1, ...cardsOfColumn(tasks, column).map(({ position }) => position)) + 1
+
+export function withoutCard(board: KanbanBoardData, id: string): KanbanBoardData {
+  const tasks = board.tasks.filter((task) => task.id !== id)
+  return tasks.length === board.tasks.length ? board : { ...board, tasks: renumberBoardPositions(tasks) }
+}
+
+/** Also sets the time of the change. A card that is gone by now changes nothing. */
+export function changeCard(id: string, change: Partial<Pick<KanbanTask, 'text' | 'column'>>): BoardChange {
+  const updatedAt = new Date().toISOString()
+  return (board) => {
+    if (!board.tasks.some((task) => task.id === id)) return board
+    return { ...board, tasks: board.tasks.map((task) => (task.id === id ? { ...task, ...change, updatedAt } : task)) }
+  }
+}
+
+/** Puts a card where it was dropped: the place counts the other cards of the column. */
+export function placeCard(id: string, column: number, place: number): BoardChange {
+  const updatedAt = new Date().toISOString()
+  return (board) => {
+    const card = board.tasks.find((task) => task.id === id)
+    if (!card) return board
+    const target = cardsOfColumn(board.tasks, column).filter((task) => task !== card)
+    target.splice(place, 0, card)
+    const others = board.tasks.filter((task) => !target.includes(task))
+    return { ...board, tasks: [...others, ...target.map((task, position) => ({ ...task, column, position, updatedAt }))] }
+  }
+}

@@ -1,0 +1,56 @@
+import { NoteModel } from '#shared/database/index.ts'
+import { isLockedFilePath, isMarkdownNotePath, noteBaseName } from '#shared/paths/index.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { getTasksPort } from '../tasks/tasks-port.ts'
+import { tasksStore } from '../tasks/tasks-store.ts'
+import { generateBoardId, parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
+import { kanbanRepository } from './kanban-repository.ts'
+
+/** The indexer may not have seen a new file yet, and a card's row needs that of its note. */
+async function ensureNoteRow(db: RuntimeDatabase, fs: FsDriver, path: string): Promise<void> {
+  if (await NoteModel.find(db, path)) return
+  const { created, modified } = await fs.stat(path)
+  await NoteModel.upsert(db, { path, title: noteBaseName(path), created: +created, modified: +modified })
+}
+
+/** Brings rows and task lists in line with a board. The index holds no word of a locked one. */
+export async function indexBoard(
+  db: RuntimeDatabase,
+  fs: FsDriver,
+  path: string,
+  { name, color, tasks }: KanbanBoardData,
+): Promise<void> {
+  if (isLockedFilePath(path)) return
+  await ensureNoteRow(db, fs, path)
+  const board = { id: generateBoardId(), notePath: path, name, color, taskCount: tasks.length }
+  await kanbanRepository.upsertBoard(db, board)
+  const changed = await kanbanRepository.syncBoardTasks(db, path, tasks)
+  showTaskChanges(changed)
+}
+
+export function showTaskChanges(changed: Awaited<ReturnType<typeof kanbanRepository.syncBoardTasks>>): void {
+  tasksStore.getState().changeTasks(changed)
+  const port = getTasksPort()
+  for (const [id, row] of changed) {
+    if (row) port.broadcastChanged(row)
+    else port.broadcastRemoved(id)
+  }
+}
+
+/** Boards that came from another device, and those that were changed there, get their rows. */
+export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, folder: string): Promise<void> {
+  if (!(await fs.exists(folder))) return
+  const indexed = new Map((await kanbanRepository.listBoards(db)).map((row) => [row.note_path, row.updated_at]))
+  for (const { path, isDirectory, modified } of await fs.scanDir(folder)) {
+    if (isDirectory || !isMarkdownNotePath(path)) continue
+    const indexedAt = indexed.get(path)
+    if (indexedAt && Date.parse(indexedAt) >= +modified) continue
+    try {
+      const board = parseKanbanBoard(await fs.readFile(path))
+      if (board) await indexBoard(db, fs, path, board)
+    } catch (error) {
+      console.error('[kanban] a board could not be read:', path, error)
+    }
+  }
+}

@@ -1,0 +1,138 @@
+import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
+import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
+import { noteRecords } from '../note-files/note-records.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import {
+  boardFileBaseName,
+  createDefaultBoardData,
+  editBoardText,
+  generateBoardTaskId,
+  INVALID_BOARD,
+  parseKanbanBoard,
+  serializeBoardToMarkdown,
+  type KanbanBoardData,
+  type KanbanTask,
+} from './board-file.ts'
+import { nextPosition, withCard, withoutCard, type BoardChange } from './board-changes.ts'
+import { indexBoard, showTaskChanges } from './board-index.ts'
+import { kanbanRepository, type KanbanBoardRow } from './kanban-repository.ts'
+
+async function answered<Data extends object>(service: string, work: () => Promise<Data>): Promise<IpcResult<Data>> {
+  try {
+    return { success: true, ...(await work()) }
+  } catch (error) {
+    console.error(`[${service}] failed:`, error)
+    return { success: false, error: errorText(error) } as IpcResult<Data>
+  }
+}
+
+const refused = (error: string) => ({ success: false as const, error })
+
+const queues = new Map<string, Promise<unknown>>()
+
+/** One after the other for each board, so that the index ends up with the newest one. */
+function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+  const result = (queues.get(path) ?? Promise.resolve()).then(work)
+  const ended = result.then(
+    () => {},
+    () => {},
+  )
+  queues.set(path, ended)
+  void ended.then(() => queues.get(path) === ended && queues.delete(path))
+  return result
+}
+
+/** Applies a change to the board as it is in the file by then, whoever has changed it. */
+const changeBoard = (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> =>
+  inTurn(path, async () => {
+    let board: KanbanBoardData | undefined
+    await notesController.rewrite(path, (text) => editBoardText(text, (present) => (board = change(present))))
+    await indexBoard(db, fs, path, board!)
+    return board!
+  })
+
+export interface NewBoard {
+  vaultPath: string
+  folder: string
+  name: string
+  color: string
+}
+
+export const CreateKanbanBoardService = {
+  async call(db: RuntimeDatabase, fs: FsDriver, { vaultPath, folder, color, ...given }: NewBoard) {
+    const name = given.name.trim()
+    if (!name) return refused('Board name is required')
+    return answered('CreateKanbanBoardService', async () => {
+      if (!(await fs.exists(folder))) await fs.mkdir(folder)
+      // The main process encrypts what is written under the longer suffix.
+      const suffix = (await isInsideProtectedFolder(fs, vaultPath, folder)) ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
+      const board = createDefaultBoardData(name, color)
+      const text = serializeBoardToMarkdown(board)
+      const filePath = await createInTurn(async () => {
+        const base = boardFileBaseName(name)
+        const path = `${folder}/${await findFreeName(fs, folder, base, suffix, (count) => `${base}-${count}`)}${suffix}`
+        await fs.writeFile(path, text)
+        return path
+      })
+      notesController.addNote(noteRecords.fromPath(filePath, text))
+      await indexBoard(db, fs, filePath, board)
+      return { filePath }
+    })
+  },
+}
+
+export const LoadKanbanBoardService = {
+  call(db: RuntimeDatabase, fs: FsDriver, path: string) {
+    return answered<{ data: KanbanBoardData; record: KanbanBoardRow | null }>('LoadKanbanBoardService', async () => {
+      const data = parseKanbanBoard(await fs.readFile(path))
+      if (!data) throw new Error(INVALID_BOARD)
+      return { data, record: await kanbanRepository.findBoardByPath(db, path) }
+    })
+  },
+}
+
+export const SaveKanbanBoardService = {
+  /** Answers the board with all that was changed until then. */
+  call: (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange) =>
+    answered('SaveKanbanBoardService', async () => ({ data: await changeBoard(db, fs, path, change) })),
+}
+
+export const DeleteKanbanBoardService = {
+  call: (db: RuntimeDatabase, path: string) =>
+    answered('DeleteKanbanBoardService', () =>
+      inTurn(path, async () => {
+        const cards = await kanbanRepository.getBoardActionItems(db, path)
+        if (!(await notesController.delete(path, { closeTabs: true }))) throw new Error('The board could not be deleted.')
+        await kanbanRepository.deleteBoard(db, path)
+        showTaskChanges(new Map(cards.map(({ id }) => [id, null])))
+        return {}
+      }),
+    ),
+}
+
+export const AddKanbanTaskService = {
+  async call(db: RuntimeDatabase, fs: FsDriver, path: string, given: string, column: number) {
+    const text = given.trim()
+    if (!text) return refused('Task text is required')
+    return answered('AddKanbanTaskService', async () => {
+      const time = new Date().toISOString()
+      let task: KanbanTask = { id: generateBoardTaskId(), text, column, position: 0, createdAt: time, updatedAt: time }
+      const data = await changeBoard(db, fs, path, (board) => {
+        task = { ...task, position: nextPosition(board, column) }
+        return withCard(board, task)
+      })
+      return { task, data }
+    })
+  },
+}
+
+export const DeleteKanbanTaskService = {
+  call: (db: RuntimeDatabase, fs: FsDriver, path: string, id: string) =>
+    answered('DeleteKanbanTaskService', async () => ({
+      data: await changeBoard(db, fs, path, (board) => withoutCard(board, id)),
+    })),
+}

@@ -1,0 +1,13 @@
+export {
+  BOARD_COLUMN_STATUS,
+  INVALID_BOARD,
+  isKanbanNoteContent,
+  KANBAN_BOARD_COLORS,
+  type BoardColor,
+  type KanbanBoardData,
+  type KanbanTask,
+} from './board-file.ts'
+export { cardsOfColumn, changeCard, placeCard, type BoardChange } from './board-changes.ts'
+export { createKanbanController, kanbanController } from './kanban-controller.ts'
+export type { KanbanBoardRow } from './kanban-repository.ts'
+export type { KanbanOrderEntry } from './order-sidecar.ts'

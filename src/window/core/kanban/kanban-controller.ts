@@ -1,0 +1,101 @@
+import { errorText, type IpcResult } from '#shared/result.ts'
+import { getRuntime } from '../context/runtime-context.ts'
+import { sendWindowEvent } from '../registry/window-events.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
+import type { BoardChange } from './board-changes.ts'
+import { indexBoardsOfFolder } from './board-index.ts'
+import {
+  AddKanbanTaskService,
+  CreateKanbanBoardService,
+  DeleteKanbanBoardService,
+  DeleteKanbanTaskService,
+  LoadKanbanBoardService,
+  SaveKanbanBoardService,
+} from './board-services.ts'
+import { kanbanRepository, type KanbanBoardRow } from './kanban-repository.ts'
+import { kanbanOrderSidecar, type KanbanOrderEntry, type KanbanOrderRow } from './order-sidecar.ts'
+
+declare module '../registry/window-events.ts' {
+  interface WindowEvents {
+    /** After each change of a board. */
+    'kanban-board-updated': undefined
+  }
+}
+
+export interface KanbanControllerOptions {
+  db?: RuntimeDatabase
+  fs?: FsDriver
+  vaultPath?: string
+}
+
+const kanbanFolder = (vaultPath: string) => `${vaultPath.replace(/[\\/]+$/, '')}/_kanban`
+
+async function notified<Result extends { success: boolean }>(work: Promise<Result>): Promise<Result> {
+  const result = await work
+  if (result.success) sendWindowEvent('kanban-board-updated')
+  return result
+}
+
+/** The one door to boards. Each change is applied to the board as it then is in its note. */
+export function createKanbanController(options: KanbanControllerOptions = {}) {
+  const { adapters } = getRuntime()
+  const { db = adapters.db, fs = adapters.fs } = options
+  const vaultDir = () => options.vaultPath ?? adapters.vaultDir()
+
+  return {
+    async listBoards(): Promise<IpcResult<{ boards: KanbanBoardRow[] }>> {
+      try {
+        const vaultPath = vaultDir()
+        if (vaultPath) await indexBoardsOfFolder(db, fs, kanbanFolder(vaultPath))
+        return { success: true, boards: await kanbanRepository.listBoards(db) }
+      } catch (error) {
+        console.error('[kanbanController] listBoards failed:', error)
+        return { success: false, error: errorText(error) }
+      }
+    },
+    async createBoard(name: string, color: string = 'blue'): Promise<IpcResult<{ filePath: string }>> {
+      const vaultPath = vaultDir()
+      if (!vaultPath) return { success: false, error: 'No vault selected' }
+      return notified(
+        CreateKanbanBoardService.call(db, fs, { vaultPath, folder: kanbanFolder(vaultPath), name, color }),
+      )
+    },
+    getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
+    saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),
+    deleteBoard: (path: string) => notified(DeleteKanbanBoardService.call(db, path)),
+    addTask: (path: string, text: string, column: number) =>
+      notified(AddKanbanTaskService.call(db, fs, path, text, column)),
+    deleteTask: (path: string, id: string) => notified(DeleteKanbanTaskService.call(db, fs, path, id)),
+
+    /** The order that travels with the vault wins over the index. */
+    async getOrder(notePath: string): Promise<KanbanOrderRow[]> {
+      const vaultPath = vaultDir()
+      try {
+        const order = vaultPath ? await kanbanOrderSidecar.read(fs, vaultPath, notePath) : null
+        if (order && Object.keys(order.tasks).length) return kanbanOrderSidecar.asLegacyArray(order, notePath)
+      } catch (error) {
+        console.warn('[kanbanController] failed to read order sidecar:', error)
+      }
+      return kanbanRepository.getOrder(db, notePath)
+    },
+    async setOrder(notePath: string, entries: readonly KanbanOrderEntry[]): Promise<true> {
+      await kanbanRepository.setOrder(db, notePath, entries)
+      const vaultPath = vaultDir()
+      try {
+        if (vaultPath) await kanbanOrderSidecar.write(fs, vaultPath, notePath, entries)
+      } catch (error) {
+        console.warn('[kanbanController] failed to write order sidecar:', error)
+      }
+      return true
+    },
+
+    boardCreated: (color: string) => void trackEvent('kanban_board_created', { board_color: color }),
+    boardDeleted: () => void trackEvent('kanban_board_deleted'),
+    boardOpened: () => void trackEvent('kanban_board_opened'),
+    cardMoved: (properties: EventProperties) => void trackEvent('kanban_card_moved', properties),
+  }
+}
+
+export const kanbanController = createKanbanController()

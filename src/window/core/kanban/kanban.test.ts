@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { tasksStore } from '../tasks/tasks-store.ts'
+import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { changeCard, placeCard } from './board-changes.ts'
+import { parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
+import { kanbanController as kanban } from './kanban-controller.ts'
+
+let index: IndexDatabase
+let fake: FakeBridge
+let updates: number
+
+function openVault(notes: Record<string, string> = {}) {
+  fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const window = Object.assign(new EventTarget(), { appBridge: fake.bridge })
+  window.addEventListener('kanban-board-updated', () => updates++)
+  vi.stubGlobal('window', window)
+  appStore.setState({ ...appStore.getInitialState(), vaultPath: '/v' }, true)
+  setRuntimeVaultDir('/v')
+}
+
+beforeEach(() => {
+  for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  index = openIndexDatabase(':memory:')
+  updates = 0
+})
+afterEach(() => {
+  index.getDb().close()
+  tasksStore.getState().reset()
+  setRuntimeVaultDir(null)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const card = (id: string, column = 0, position = 0) => ({
+  id,
+  text: `Card ${id}`,
+  column,
+  position,
+  createdAt: '2026-01-01T00:00:00.000Z',
+  updatedAt: '2026-01-01T00:00:00.000Z',
+})
+const noteOf = (board: object, { before = '# Plan\n\n', after = '' } = {}) =>
+  `${before}\`\`\`yorv-kanban\n${JSON.stringify(board, null, 2)}\n\`\`\`\n${after}`
+const plan = (...tasks: object[]) => ({ version: 1, name: 'Plan', color: 'teal', columns: ['A', 'B', 'C'], tasks })
+
+const boardIn = (path: string) => parseKanbanBoard(fake.files.get(path)!)!
+const columnsOf = ({ tasks }: KanbanBoardData) =>
+  [0, 1, 2].map((column) =>
+    tasks
+      .filter((task) => task.column === column)
+      .sort((one, other) => one.position - other.position)
+      .map(({ text }) => text),
+  )
+
+test('changes made at once, here and on the disk, are all kept, and nothing around the board is touched', async () => {
+  const around = { before: '---\nid: 007\n---\nMine\n\n# Plan \n\n', after: '\nBelow ```\n# Plan\n' }
+  openVault({ '_kanban/Plan.md': noteOf({ ...plan(card('a'), card('b', 0, 1)), extra: [1] }, around) })
+  const path = '/v/_kanban/Plan.md'
+  const [added] = await Promise.all([
+    kanban.addTask(path, ' First\n', 0),
+    kanban.saveBoard(path, placeCard('a', 1, 0)),
+    kanban.addTask(path, 'Second', 0),
+    kanban.deleteTask(path, 'b'),
+    kanban.saveBoard(path, changeCard('a', { text: 'Card a, again' })),
+    kanban.saveBoard(path, (board) => ({ ...board, name: 'New: plan?' })),
+  ])
+  expect(columnsOf(boardIn(path))).toEqual([['First', 'Second'], ['Card a, again'], []])
+  const text = fake.files.get(path)!
+  expect(text.startsWith('---\nid: 007\n---\nMine\n\n# New: plan?\n\n```yorv-kanban\n{')).toBe(true)
+  expect(text.endsWith('\n  "extra": [\n    1\n  ]\n}\n```\n\nBelow ```\n# Plan\n')).toBe(true)
+  expect(updates).toBe(6)
+
+  const rows = index.getDb().prepare('SELECT text, status, line_number FROM action_items ORDER BY text').raw().all()
+  expect(rows).toEqual([
+    ['Card a, again', 'in_progress', 0],
+    ['First', 'open', 0],
+    ['Second', 'open', 1],
+  ])
+  expect(tasksStore.getState().tasks.get(added.task!.id)?.text).toBe('First')
+})
+
+test.each([
+  ['broken JSON', noteOf({}).replace('{}', '{"version": 1,')],
+  ['four columns', noteOf({ ...plan(), columns: ['A', 'B', 'C', 'D'] })],
+  ['a card without a text', noteOf(plan({ id: 'a' }))],
+  ['no end', '```yorv-kanban\n{}'],
+])('a board with %s is reported and never written', async (_fault, text) => {
+  openVault({ '_kanban/Plan.md': text })
+  const path = '/v/_kanban/Plan.md'
+  const invalid = { success: false, error: 'Invalid board file' }
+  expect(await kanban.getBoard(path)).toEqual(invalid)
+  expect(await kanban.addTask(path, 'Lost?', 0)).toEqual(invalid)
+  expect(await kanban.saveBoard(path, (board) => ({ ...board, name: 'x' }))).toEqual(invalid)
+  expect(fake.files.get(path)).toBe(text)
+  expect(updates).toBe(0)
+})
+
+test('a new board gets a free file name, and its cards count at once', async () => {
+  openVault()
+  const made = []
+  for (const name of ['Ideas', ' Ideas ', 'Q3: plan?', '///', 'x'.repeat(150), ' ']) {
+    const { filePath, error } = await kanban.createBoard(name)
+    made.push(filePath?.replace('/v/_kanban/', '') ?? error)
+  }
+  expect(made).toEqual([
+    'Ideas.md',
+    'Ideas-1.md',
+    'Q3- plan-.md',
+    '---.md',
+    `${'x'.repeat(100)}.md`,
+    'Board name is required',
+  ])
+  expect(boardIn('/v/_kanban/Q3- plan-.md').name).toBe('Q3: plan?')
+  expect(await kanban.addTask('/v/_kanban/Ideas.md', 'Soon', 2)).toMatchObject({ success: true, task: { position: 0 } })
+  const { boards } = await kanban.listBoards()
+  expect(boards!.find(({ name }) => name === 'Ideas')).toMatchObject({ color: 'blue', task_count: 1 })
+})
+
+test('boards of other devices appear in the list with their cards, copies too', async () => {
+  const text = noteOf(plan(card('a')))
+  openVault({ '_kanban/Plan.md': text, '_kanban/old/Plan copy.md': text, '_kanban/Notes.md': 'no board' })
+  const { boards } = await kanban.listBoards()
+  expect(boards!.map(({ note_path, task_count }) => [note_path, task_count]).sort()).toEqual([
+    ['/v/_kanban/Plan.md', 1],
+    ['/v/_kanban/old/Plan copy.md', 1],
+  ])
+  await kanban.deleteTask('/v/_kanban/old/Plan copy.md', 'a')
+  expect(index.getDb().prepare('SELECT note_path FROM action_items').pluck().all()).toEqual(['/v/_kanban/Plan.md'])
+  expect(await kanban.deleteBoard('/v/_kanban/Plan.md')).toEqual({ success: true })
+  expect((await kanban.listBoards()).boards).toHaveLength(1)
+})
+
+test("the order of a note's cards is read from the vault first, and from the index without it", async () => {
+  openVault({ 'Projects/Plan.md': '- [ ] a' })
+  const order = (hash: string, position: number) => ({ taskHash: hash, columnStatus: 'todo', position })
+  await kanban.setOrder('/v/Projects/Plan.md', [order('a', 1), order('b', 0)])
+  const file = '/v/.yorv/kanban-order/Projects/Plan.md.json'
+  expect(JSON.parse(fake.files.get(file)!)).toEqual({
+    version: 1,
+    tasks: { a: { column: 'todo', position: 1 }, b: { column: 'todo', position: 0 } },
+  })
+  const hashes = async () => (await kanban.getOrder('/v/Projects/Plan.md')).map(({ task_hash }) => task_hash)
+  fake.files.set(file, '{"tasks": {"c": {"column": "done", "position": 0}}}')
+  expect(await hashes()).toEqual(['c'])
+  fake.files.set(file, '{"tasks":')
+  expect(await hashes()).toEqual(['b', 'a'])
+})
