@@ -49,6 +49,9 @@ export function placeCard(id: string, column: number, place: number): BoardChang
     const target = cardsOfColumn(board.tasks, column).filter((task) => task !== card)
     target.splice(place, 0, card)
     const others = board.tasks.filter((task) => !target.includes(task))
-    return { ...board, tasks: [...others, ...target.map((task, position) => ({ ...task, column, position, updatedAt }))] }
+    return {
+      ...board,
+      tasks: [...others, ...target.map((task, position) => ({ ...task, column, position, updatedAt }))],
+    }
   }
 }

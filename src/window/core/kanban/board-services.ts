@@ -30,8 +30,6 @@ async function answered<Data extends object>(service: string, work: () => Promis
   }
 }
 
-const refused = (error: string) => ({ success: false as const, error })
-
 const queues = new Map<string, Promise<unknown>>()
 
 /** One after the other for each board, so that the index ends up with the newest one. */
@@ -63,9 +61,13 @@ export interface NewBoard {
 }
 
 export const CreateKanbanBoardService = {
-  async call(db: RuntimeDatabase, fs: FsDriver, { vaultPath, folder, color, ...given }: NewBoard) {
+  async call(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    { vaultPath, folder, color, ...given }: NewBoard,
+  ): Promise<IpcResult<{ filePath: string }>> {
     const name = given.name.trim()
-    if (!name) return refused('Board name is required')
+    if (!name) return { success: false, error: 'Board name is required' }
     return answered('CreateKanbanBoardService', async () => {
       if (!(await fs.exists(folder))) await fs.mkdir(folder)
       // The main process encrypts what is written under the longer suffix.
@@ -106,7 +108,8 @@ export const DeleteKanbanBoardService = {
     answered('DeleteKanbanBoardService', () =>
       inTurn(path, async () => {
         const cards = await kanbanRepository.getBoardActionItems(db, path)
-        if (!(await notesController.delete(path, { closeTabs: true }))) throw new Error('The board could not be deleted.')
+        if (!(await notesController.delete(path, { closeTabs: true })))
+          throw new Error('The board could not be deleted.')
         await kanbanRepository.deleteBoard(db, path)
         showTaskChanges(new Map(cards.map(({ id }) => [id, null])))
         return {}
@@ -115,9 +118,15 @@ export const DeleteKanbanBoardService = {
 }
 
 export const AddKanbanTaskService = {
-  async call(db: RuntimeDatabase, fs: FsDriver, path: string, given: string, column: number) {
+  async call(
+    db: RuntimeDatabase,
+    fs: FsDriver,
+    path: string,
+    given: string,
+    column: number,
+  ): Promise<IpcResult<{ task: KanbanTask; data: KanbanBoardData }>> {
     const text = given.trim()
-    if (!text) return refused('Task text is required')
+    if (!text) return { success: false, error: 'Task text is required' }
     return answered('AddKanbanTaskService', async () => {
       const time = new Date().toISOString()
       let task: KanbanTask = { id: generateBoardTaskId(), text, column, position: 0, createdAt: time, updatedAt: time }

@@ -83,7 +83,9 @@ export const kanbanRepository = {
   },
 
   getBoardActionItems: (db: RuntimeDatabase, notePath: string): Promise<ActionItem[]> =>
-    db.query("SELECT * FROM action_items WHERE note_path = ? AND source_type = 'board' ORDER BY line_number", [notePath]),
+    db.query("SELECT * FROM action_items WHERE note_path = ? AND source_type = 'board' ORDER BY line_number", [
+      notePath,
+    ]),
 
   /** One row for each card. Answers the rows that changed, with null for those that are gone. */
   async syncBoardTasks(

@@ -1,0 +1,105 @@
+import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { KanbanTask } from '#core/kanban/index.ts'
+import { IconButton, TextArea } from '#core/ui/index.ts'
+import { CardSlot, type CardPlace } from './card-board.tsx'
+import styles from './kanban.module.css'
+
+interface EditorProps {
+  text: string
+  onDone(text: string | null): void
+}
+
+function CardEditor({ text, onDone }: EditorProps) {
+  const [typed, setTyped] = useState(text)
+  const save = () => onDone(typed.trim() && typed.trim() !== text ? typed.trim() : null)
+  return (
+    <>
+      <TextArea
+        autoFocus
+        rows={2}
+        label="Task"
+        value={typed}
+        onChange={setTyped}
+        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') onDone(null)
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          save()
+        }}
+      />
+      <footer>
+        <IconButton icon={X} label="Cancel" onClick={() => onDone(null)} />
+        <IconButton icon={Check} label="Save" onClick={save} />
+      </footer>
+    </>
+  )
+}
+
+export interface KanbanCardProps {
+  task: KanbanTask
+  place: CardPlace
+  canMoveLeft: boolean
+  canMoveRight: boolean
+  onUpdateText(text: string): void
+  onDelete(): void
+  onMove(direction: 'left' | 'right'): void
+}
+
+export function KanbanCard({
+  task,
+  place,
+  canMoveLeft,
+  canMoveRight,
+  onUpdateText,
+  onDelete,
+  onMove,
+}: KanbanCardProps) {
+  const [isEditing, setEditing] = useState(false)
+  const textButton = useRef<HTMLElement | null>(null)
+  const wasEditing = useRef(false)
+  useEffect(() => {
+    if (wasEditing.current && !isEditing) textButton.current?.focus()
+    wasEditing.current = isEditing
+  }, [isEditing])
+
+  return (
+    <CardSlot id={task.id} place={place} isFixed={isEditing} className={isEditing ? styles.editing : ''}>
+      {(handle) =>
+        isEditing ? (
+          <CardEditor
+            text={task.text}
+            onDone={(text) => {
+              setEditing(false)
+              if (text) onUpdateText(text)
+            }}
+          />
+        ) : (
+          <>
+            <button
+              type="button"
+              className={styles.text}
+              title="Click to edit"
+              dir="auto"
+              ref={(element) => {
+                handle(element)
+                textButton.current = element
+              }}
+              onClick={() => setEditing(true)}
+            >
+              {task.text}
+            </button>
+            <div className={`near ${styles.tools}`}>
+              {canMoveLeft && <IconButton icon={ChevronLeft} turns label="Move left" onClick={() => onMove('left')} />}
+              {canMoveRight && (
+                <IconButton icon={ChevronRight} turns label="Move right" onClick={() => onMove('right')} />
+              )}
+              <IconButton icon={Trash2} label="Delete task" onClick={onDelete} />
+            </div>
+          </>
+        )
+      }
+    </CardSlot>
+  )
+}

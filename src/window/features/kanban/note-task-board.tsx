@@ -1,0 +1,168 @@
+import { ChevronLeft, ChevronRight, Square, SquareCheckBig } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { kanbanController, type KanbanOrderEntry } from '#core/kanban/index.ts'
+import type { ChecklistStatus } from '#core/markdown/checklist-items.ts'
+import { IconButton } from '#core/ui/index.ts'
+import { CardBoard, CardSlot, Lane, LANE_TINTS, type CardPlace } from './card-board.tsx'
+import { HalfSquare } from './half-square.tsx'
+import styles from './kanban.module.css'
+
+export interface NoteBoardCard {
+  id: string
+  text: string
+  status: ChecklistStatus
+  lineNumber: number
+  contentHash: string
+}
+
+const NOTE_BOARD_STATUSES = ['todo', 'in_progress', 'done'] as const
+export type NoteBoardStatus = (typeof NOTE_BOARD_STATUSES)[number]
+
+const NOTE_TASK_BOARD_COLUMNS = {
+  todo: { title: 'To Do', icon: Square },
+  in_progress: { title: 'In Progress', icon: HalfSquare },
+  done: { title: 'Done', icon: SquareCheckBig },
+}
+
+export interface NoteTaskBoardProps {
+  tasks: readonly NoteBoardCard[]
+  notePath: string
+  onTaskStatusChange(id: string, lineNumber: number, status: NoteBoardStatus): void
+  onOrderChange(notePath: string, entries: KanbanOrderEntry[]): void
+}
+
+interface CardProps {
+  card: NoteBoardCard
+  place: CardPlace
+  onStatusToggle(): void
+  onMove(status: NoteBoardStatus): void
+}
+
+function NoteTaskBoardCard({ card, place, onStatusToggle, onMove }: CardProps) {
+  const column = NOTE_BOARD_STATUSES.indexOf(card.status as NoteBoardStatus)
+  const chevron = (side: 'left' | 'right') => {
+    const status = NOTE_BOARD_STATUSES[column + (side === 'left' ? -1 : 1)]
+    return (
+      <IconButton
+        icon={side === 'left' ? ChevronLeft : ChevronRight}
+        turns
+        data-side={side}
+        label={`Move to ${(status ?? card.status).replace('_', ' ')}`}
+        disabled={!status}
+        onClick={() => status && onMove(status)}
+      />
+    )
+  }
+  const isDone = card.status === 'done'
+  return (
+    <CardSlot id={card.id} place={place} className={`${styles.task} ${isDone ? styles.done : ''}`}>
+      {(handle) => (
+        <>
+          <IconButton
+            icon={NOTE_TASK_BOARD_COLUMNS[NOTE_BOARD_STATUSES[column]!].icon}
+            label={isDone ? 'Mark incomplete' : 'Mark complete'}
+            onClick={onStatusToggle}
+          />
+          <div className={styles.text} dir="auto" ref={handle}>
+            {card.text}
+          </div>
+          <div className={`near ${styles.tools}`}>
+            {chevron('left')}
+            {chevron('right')}
+          </div>
+        </>
+      )}
+    </CardSlot>
+  )
+}
+
+/** A note's checklist as three columns. What is moved shows at once, until the note's text answers with a new list. */
+export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChange }: NoteTaskBoardProps) {
+  const [given, setGiven] = useState(tasks)
+  const [cards, setCards] = useState(tasks)
+  const board = useRef<HTMLDivElement>(null)
+  if (given !== tasks) {
+    setGiven(tasks)
+    setCards(tasks)
+  }
+  const byId = new Map(cards.map((card) => [card.id, card]))
+  const cardsOf = (list: readonly NoteBoardCard[], status: string) => list.filter((card) => card.status === status)
+  const order = Object.fromEntries(
+    NOTE_BOARD_STATUSES.map((status) => [status, cardsOf(cards, status).map(({ id }) => id)]),
+  )
+
+  function saveOrder(list: readonly NoteBoardCard[]) {
+    const entries = NOTE_BOARD_STATUSES.flatMap((status) =>
+      cardsOf(list, status).map((card, position) => ({ taskHash: card.contentHash, columnStatus: status, position })),
+    )
+    onOrderChange(notePath, entries)
+  }
+
+  const withStatus = (card: NoteBoardCard, status: NoteBoardStatus) =>
+    cards.map((other) => (other === card ? { ...card, status } : other))
+
+  function toggle(card: NoteBoardCard) {
+    const status = card.status === 'done' ? 'todo' : 'done'
+    setCards(withStatus(card, status))
+    onTaskStatusChange(card.id, card.lineNumber, status)
+  }
+
+  function step(card: NoteBoardCard, status: NoteBoardStatus, side: string) {
+    const next = withStatus(card, status)
+    flushSync(() => setCards(next))
+    const moved = board.current?.querySelector(`[data-card="${CSS.escape(card.id)}"]`)
+    const button = moved?.querySelector<HTMLElement>(`[data-side="${side}"]:enabled`) ?? moved?.querySelector('button')
+    button?.focus()
+    kanbanController.cardMoved({ from_status: card.status, to_status: status, method: 'chevron' })
+    onTaskStatusChange(card.id, card.lineNumber, status)
+    saveOrder(next)
+  }
+
+  function drop(id: string, to: CardPlace) {
+    const card = byId.get(id)!
+    const status = to.column as NoteBoardStatus
+    const target = cardsOf(cards, status).filter((other) => other !== card)
+    target.splice(to.index, 0, { ...card, status })
+    const next = [...cards.filter((other) => other !== card && other.status !== status), ...target]
+    setCards(next)
+    if (card.status !== status) {
+      kanbanController.cardMoved({ from_status: card.status, to_status: status, method: 'drag' })
+      onTaskStatusChange(id, card.lineNumber, status)
+    }
+    saveOrder(next)
+  }
+
+  return (
+    <div className={styles.noteBoard} ref={board}>
+      <CardBoard order={order} onDrop={drop} preview={(id) => byId.get(id)?.text}>
+        {(shown) =>
+          NOTE_BOARD_STATUSES.map((status, column) => (
+            <Lane
+              key={status}
+              id={status}
+              title={<b>{NOTE_TASK_BOARD_COLUMNS[status].title}</b>}
+              tint={LANE_TINTS[column]}
+              count={shown[status]!.length}
+            >
+              {shown[status]!.map((id, index) => {
+                const card = byId.get(id)
+                return (
+                  card && (
+                    <NoteTaskBoardCard
+                      key={id}
+                      card={card}
+                      place={{ column: status, index }}
+                      onStatusToggle={() => toggle(card)}
+                      onMove={(next) => step(card, next, next === NOTE_BOARD_STATUSES[column + 1] ? 'right' : 'left')}
+                    />
+                  )
+                )
+              })}
+            </Lane>
+          ))
+        }
+      </CardBoard>
+    </div>
+  )
+}

@@ -1,0 +1,178 @@
+import { ArrowLeft, Check, FileX, Trash2, X } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
+import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
+import { appStore, navigationController } from '#core/workspace/index.ts'
+import { colorStyle, knownColor } from './board-colors.ts'
+import { CardBoard, type CardPlace } from './card-board.tsx'
+import { ColorSwatches } from './color-swatches.tsx'
+import { deleteBoard } from './delete-board.ts'
+import { KanbanColumn } from './kanban-column.tsx'
+import { useBoard } from './use-board.ts'
+import styles from './kanban.module.css'
+
+const COLUMNS = [0, 1, 2]
+const columnId = (column: number) => `column-${column}`
+const columnOf = (id: string) => Number(id.slice('column-'.length))
+
+function BoardName({ name, onRename }: { name: string; onRename(name: string): void }) {
+  const [typed, setTyped] = useState<string | null>(null)
+  if (typed === null)
+    return (
+      <h1>
+        <button type="button" className="cut" title="Click to rename" onClick={() => setTyped(name)}>
+          {name}
+        </button>
+      </h1>
+    )
+  const cancel = () => setTyped(null)
+  const confirm = () => {
+    if (!typed.trim()) return
+    if (typed.trim() !== name) onRename(typed.trim())
+    cancel()
+  }
+  return (
+    <div className={styles.rename}>
+      <TextField
+        autoFocus
+        label="Board Name"
+        value={typed}
+        onChange={setTyped}
+        onFocus={({ target }) => target.select()}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) confirm()
+          if (event.key === 'Escape') cancel()
+        }}
+      />
+      <IconButton icon={Check} label="Rename" disabled={!typed.trim()} onClick={confirm} />
+      <IconButton icon={X} label="Cancel" onClick={cancel} />
+    </div>
+  )
+}
+
+function ColorButton({ color, onChoose }: { color: string; onChoose(color: string): void }) {
+  const [opener, setOpener] = useState<HTMLElement | null>(null)
+  return (
+    <>
+      <button
+        type="button"
+        className="icon-button"
+        aria-label="Change color"
+        aria-expanded={opener !== null}
+        data-tip="Change color"
+        onClick={({ currentTarget }) => setOpener(opener ? null : currentTarget)}
+      >
+        <i className={styles.swatch} />
+      </button>
+      {opener && (
+        <Popover atEnd opener={opener} label="Color" onClose={() => setOpener(null)}>
+          <ColorSwatches
+            color={color}
+            onChoose={(chosen) => {
+              setOpener(null)
+              onChoose(chosen)
+            }}
+          />
+        </Popover>
+      )}
+    </>
+  )
+}
+
+interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'> {
+  board: KanbanBoardData
+  path: string
+}
+
+function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProps) {
+  const page = useRef<HTMLDivElement>(null)
+  const cards = new Map(board.tasks.map((task) => [task.id, task]))
+  const order = Object.fromEntries(
+    COLUMNS.map((column) => [columnId(column), cardsOfColumn(board.tasks, column).map(({ id }) => id)]),
+  )
+
+  function drop(id: string, to: CardPlace, from: CardPlace) {
+    kanbanController.cardMoved({ method: 'drag' })
+    if (to.column !== from.column || to.index !== from.index) change(placeCard(id, columnOf(to.column), to.index))
+  }
+
+  function step(id: string, from: number, direction: 'left' | 'right') {
+    const column = from + (direction === 'left' ? -1 : 1)
+    if (!COLUMNS.includes(column)) return
+    kanbanController.cardMoved({ from_column: from, to_column: column, method: 'chevron' })
+    flushSync(() => change(changeCard(id, { column })))
+    // The card is a new element in its new column.
+    const card = page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
+    const button = card?.querySelector<HTMLElement>(`[aria-label="Move ${direction}"]`) ?? card?.querySelector('button')
+    button?.focus({ preventScroll: true })
+    card?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }
+
+  return (
+    <div className={styles.page} ref={page} style={colorStyle(board.color)} data-board-color={knownColor(board.color)}>
+      <header className={styles.head}>
+        <IconButton icon={ArrowLeft} turns label="Back to boards" onClick={navigationController.openKanbanManager} />
+        <BoardName name={board.name} onRename={(name) => change((shown) => ({ ...shown, name }))} />
+        <span className={styles.saving} role="status">
+          {isSaving && 'Saving...'}
+        </span>
+        <ColorButton color={board.color} onChoose={(color) => change((shown) => ({ ...shown, color }))} />
+        <IconButton
+          icon={Trash2}
+          label="Delete board"
+          onClick={() => void deleteBoard(path).then((isGone) => isGone && navigationController.openKanbanManager())}
+        />
+      </header>
+      <CardBoard order={order} onDrop={drop} preview={(id) => cards.get(id)?.text}>
+        {(shown) =>
+          COLUMNS.map((column) => (
+            <KanbanColumn
+              key={column}
+              id={columnId(column)}
+              columnIndex={column}
+              label={String(board.columns[column])}
+              tasks={shown[columnId(column)]!.flatMap((id) => cards.get(id) ?? [])}
+              onLabelChange={(label) =>
+                change((current) => ({ ...current, columns: current.columns.with(column, label) }))
+              }
+              onAddTask={(text) => addTask(text, column)}
+              onUpdateTaskText={(id, text) => change(changeCard(id, { text }))}
+              onDeleteTask={deleteTask}
+              onMoveTask={(id, direction) => step(id, column, direction)}
+            />
+          ))
+        }
+      </CardBoard>
+    </div>
+  )
+}
+
+const problems = {
+  missing: { title: 'Board not found', text: 'It may have been moved or deleted.' },
+  damaged: {
+    title: 'This board can’t be read',
+    text: 'The data in its note is damaged. Yorv leaves the file as it is, so that it can be repaired.',
+  },
+}
+
+function BoardPage({ path }: { path: string }) {
+  const { board, state, ...actions } = useBoard(path)
+  if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
+  if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />
+  const { title, text } = problems[state === 'damaged' ? state : 'missing']
+  return (
+    <div className="middle">
+      <EmptyState icon={FileX} title={title}>
+        {text}
+        <Button onClick={navigationController.openKanbanManager}>Back to boards</Button>
+      </EmptyState>
+    </div>
+  )
+}
+
+/** The board that the workspace has opened. */
+export default function StandaloneKanban() {
+  const path = appStore((state) => state.activeKanbanBoardPath)
+  return path && <BoardPage key={path} path={path} />
+}

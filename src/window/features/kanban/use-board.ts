@@ -1,0 +1,65 @@
+import { useEffect, useRef, useState } from 'react'
+import { INVALID_BOARD, kanbanController, type BoardChange, type KanbanBoardData } from '#core/kanban/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import type { IpcResult } from '#shared/result.ts'
+
+type Answer = IpcResult<{ data: KanbanBoardData }>
+
+/**
+ * The board on show. A change appears at once, and is applied to the file as it is by then; once all changes are written,
+ * the page shows what the file holds.
+ */
+export function useBoard(path: string) {
+  const [board, setBoard] = useState<KanbanBoardData | null>(null)
+  const [state, setState] = useState<'loading' | 'shown' | 'missing' | 'damaged'>('loading')
+  const [isSaving, setSaving] = useState(false)
+  const changes = useRef({ running: 0, failed: false })
+  // A protected board disappears when it is locked.
+  const unlockedRoots = appStore(({ unlockedProtectedRoots }) => unlockedProtectedRoots)
+
+  function show({ success, data, error }: Answer) {
+    if (changes.current.running) return
+    setBoard(data ?? null)
+    if (success) setState('shown')
+    else setState(error === INVALID_BOARD ? 'damaged' : 'missing')
+  }
+  useEffect(() => {
+    let isWanted = true
+    void kanbanController.getBoard(path).then((answer) => isWanted && show(answer))
+    return () => void (isWanted = false)
+  }, [path, unlockedRoots])
+
+  async function write<Result extends Answer>(work: Promise<Result>): Promise<Result> {
+    const { current } = changes
+    current.running++
+    setSaving(true)
+    const result = await work
+    current.running--
+    if (!result.success) {
+      current.failed = true
+      uiController.showToast(`The board could not be changed: ${result.error}`, 'error')
+    }
+    if (current.running) return result
+    setSaving(false)
+    if (result.data && !current.failed) setBoard(result.data)
+    else show(await kanbanController.getBoard(path))
+    current.failed = false
+    return result
+  }
+
+  return {
+    board,
+    state,
+    isSaving,
+    change(edit: BoardChange) {
+      setBoard((shown) => shown && edit(shown))
+      void write(kanbanController.saveBoard(path, edit))
+    },
+    addTask: async (text: string, column: number) =>
+      (await write(kanbanController.addTask(path, text, column))).success,
+    deleteTask(id: string) {
+      setBoard((shown) => shown && { ...shown, tasks: shown.tasks.filter((task) => task.id !== id) })
+      void write(kanbanController.deleteTask(path, id))
+    },
+  }
+}
