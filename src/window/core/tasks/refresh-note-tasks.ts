@@ -1,4 +1,5 @@
 import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { reconcileNoteTasks } from './reconcile-note-tasks.ts'
@@ -16,6 +17,8 @@ export interface TaskRefreshOptions {
 /** Has rows, lists and other windows follow a note whose tasks have changed. Answers its rows. */
 export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefreshOptions) {
   return async (notePath: string, content: string): Promise<ActionItem[]> => {
+    // The index holds no word of a locked note.
+    if (isLockedFilePath(notePath)) return []
     const tasks = parseTasksOfNote(content, notePath, taskExclusionOf(getSettings()))
     const { insertedIds, updatedIds, removedIds } = await reconcileNoteTasks(db, notePath, tasks)
     const rows = await taskRepository.forNote(db, notePath)

@@ -13,6 +13,7 @@ import {
   editorPanelsStore,
   findNote,
   findTab,
+  navigationController,
   type PaneId,
   uiController,
   uiStore,
@@ -21,6 +22,8 @@ import {
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
+import { isKanbanNoteContent } from '#core/kanban/index.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
@@ -147,6 +150,17 @@ function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, i
   }, [editor, isFocused, state, text])
 }
 
+/** A board is worked on as a board, as long as the window has the screen for it. */
+function useBoardScreen({ state, path, text }: ShownNote) {
+  const isBoard = state === 'loaded' && isKanbanNoteContent(text)
+  useEffect(() => {
+    if (!isBoard || !path || isNativeMobile() || !mainViews.find('kanban-board')) return
+    navigationController.openKanbanBoard(path)
+    // The way back from the boards must not lead here again.
+    appStore.setState({ previousActiveTabId: null })
+  }, [isBoard, path])
+}
+
 const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
 
 function History({ tabId }: { tabId: string }) {
@@ -240,6 +254,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   }, [path, isFocused])
 
   useOutline(editor, shown, isFocused)
+  useBoardScreen(shown)
 
   const parts = ({ entries }: Pick<typeof noteParts.toolbars, 'entries'>) =>
     editor && entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)

@@ -46,20 +46,41 @@ function placeOf(order: CardOrder, id: string): CardPlace | null {
   return null
 }
 
-function draggedOver(order: CardOrder, event: DragOverEvent): CardOrder {
-  const { source, target } = event.operation
-  const [id, column] = [String(source?.id), String(target?.id)]
-  const ids = order[column]
-  if (!source || !ids) return move(order as Record<string, string[]>, event)
-  // The empty part of a column means its end.
-  const others = Object.entries(order).map(([key, list]) => [key, list.filter((other) => other !== id)] as const)
-  return { ...Object.fromEntries(others), [column]: [...ids.filter((other) => other !== id), id] }
+function placed(order: CardOrder, id: string, column: string, before: string | undefined): CardOrder {
+  const rest = Object.entries(order).map(([key, ids]) => [key, ids.filter((other) => other !== id)] as const)
+  const next = Object.fromEntries(rest)
+  const ids = next[column]!
+  ids.splice(before === undefined ? ids.length : ids.indexOf(before), 0, id)
+  return next
+}
+
+/** The card goes above or below the one under the pointer, by the half that it is over; below all, it is the last. */
+function draggedOver(order: CardOrder, { source, target, position }: DragOverEvent['operation']): CardOrder {
+  const [id, over] = [String(source?.id), String(target?.id)]
+  const { y } = position.current
+  if (!source || !target?.element || id === over) return order
+  if (order[over]) {
+    const first = target.element.querySelector('li')
+    const isAbove = first && y < first.getBoundingClientRect().top
+    return placed(order, id, over, isAbove ? order[over].find((other) => other !== id) : undefined)
+  }
+  const column = placeOf(order, over)?.column
+  if (!column) return order
+  const { top, height } = target.element.getBoundingClientRect()
+  const others = order[column]!.filter((other) => other !== id)
+  return placed(order, id, column, y < top + height / 2 ? over : others[others.indexOf(over) + 1])
 }
 
 /** Columns of cards that are moved by mouse or keyboard: Space takes and drops a card, arrows carry it. */
 export function CardBoard({ order, onDrop, preview, children }: CardBoardProps) {
   const [dragged, setDragged] = useState<CardOrder | null>(null)
   const latest = useRef<CardOrder>(order)
+
+  function show(next: CardOrder) {
+    if (JSON.stringify(next) === JSON.stringify(latest.current)) return
+    latest.current = next
+    setDragged(next)
+  }
 
   function drop({ operation, canceled }: DragEndEvent) {
     setDragged(null)
@@ -75,9 +96,16 @@ export function CardBoard({ order, onDrop, preview, children }: CardBoardProps) 
         latest.current = order
         setDragged(order)
       }}
+      onDragMove={({ operation }) => {
+        if (operation.activatorEvent instanceof PointerEvent) show(draggedOver(latest.current, operation))
+      }}
       onDragOver={(event) => {
-        latest.current = draggedOver(latest.current, event)
-        setDragged(latest.current)
+        const { activatorEvent, target } = event.operation
+        const isColumn = order[String(target?.id)] !== undefined
+        if (!(activatorEvent instanceof PointerEvent) && !isColumn)
+          return show(move(latest.current as Record<string, string[]>, event))
+        event.preventDefault()
+        show(draggedOver(latest.current, event.operation))
       }}
       onDragEnd={drop}
     >
@@ -112,7 +140,7 @@ export function Lane({ id, title, tint, count, tools, footer, children }: LanePr
         {tools}
       </header>
       {count > 0 && <ul>{children}</ul>}
-      {footer ?? (count === 0 && <p className={styles.empty}>No tasks</p>)}
+      {footer || (count === 0 && <p className={styles.empty}>No tasks</p>)}
     </section>
   )
 }
