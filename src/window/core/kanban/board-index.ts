@@ -30,12 +30,13 @@ export async function indexBoard(
 }
 
 export function showTaskChanges(changed: Awaited<ReturnType<typeof kanbanRepository.syncBoardTasks>>): void {
+  if (!changed.size) return
   tasksStore.getState().changeTasks(changed)
-  const port = getTasksPort()
-  for (const [id, row] of changed) {
-    if (row) port.broadcastChanged(row)
-    else port.broadcastRemoved(id)
-  }
+  const rows = [...changed.values()].filter((row) => row !== null)
+  getTasksPort().broadcastChanges(
+    rows,
+    [...changed.keys()].filter((id) => !changed.get(id)),
+  )
 }
 
 /** Boards that came from another device, and those that were changed there, get their rows. */
