@@ -24,7 +24,8 @@ export function Popover({ opener, label, atEnd, className = '', onClose, childre
     if (!part) return
     const before = document.activeElement === document.body ? opener : (document.activeElement as HTMLElement)
     place(part, opener.getBoundingClientRect(), atEnd ? 'below-end' : 'below')
-    ;(part.querySelector<HTMLElement>('input, select, textarea, button') ?? part).focus()
+    const first = part.querySelector('[data-first]') ?? part.querySelector('input, select, textarea, button')
+    ;((first as HTMLElement | null) ?? part).focus()
     const leave = (event: PointerEvent) => {
       const target = event.target as Node
       if (!part.contains(target) && !opener.contains(target)) close()

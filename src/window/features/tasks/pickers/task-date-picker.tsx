@@ -33,6 +33,7 @@ export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd,
           type="button"
           className="menu-item"
           aria-pressed={date === value}
+          data-first={date === value || undefined}
           onClick={() => choose(date)}
         >
           {label}
@@ -52,6 +53,7 @@ export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd,
               key={date}
               type="button"
               aria-pressed={date === value}
+              data-first={date === value || undefined}
               aria-current={date === today ? 'date' : undefined}
               aria-label={parseLocalDate(date).toLocaleDateString(undefined, { dateStyle: 'full' })}
               data-busy={highlightDates?.has(date) || undefined}

@@ -6,7 +6,7 @@ import type { TaskPriority } from '#shared/markdown/index.ts'
 import { isFinishedStatus, priorityOption, type TaskStatusKey } from '../pickers/task-choices.ts'
 import './task-chips.css'
 
-type ChipProps = Pick<ComponentProps<'button'>, 'onClick' | 'onContextMenu' | 'title' | 'tabIndex'>
+type ChipProps = Pick<ComponentProps<'button'>, 'onClick' | 'onContextMenu'>
 
 export function PriorityChip({ priority, ...rest }: ChipProps & { priority: TaskPriority | null }) {
   if (!priority) return null
@@ -19,7 +19,7 @@ export function PriorityChip({ priority, ...rest }: ChipProps & { priority: Task
       {...rest}
     >
       <i className="dot" />
-      {chip}
+      <span aria-hidden>{chip}</span>
     </button>
   )
 }
@@ -55,7 +55,7 @@ export function DueChip({
       type="button"
       className={`due-chip due-chip-${scheduled && bucket === 'overdue' ? 'none' : bucket}`}
       aria-label={`${word} ${text}`}
-      title={word}
+      data-tip={word}
       {...rest}
     >
       <Icon of={scheduled ? CalendarClock : Calendar} />

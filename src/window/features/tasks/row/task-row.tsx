@@ -164,7 +164,7 @@ export function TaskRow(props: TaskRowProps) {
         )}
         <StatusPip
           status={completing ? 'done' : status}
-          title={`${isFinished ? 'Reopen' : 'Mark done'} (right-click for more)`}
+          data-tip={`${isFinished ? 'Reopen' : 'Mark done'} (right-click for more)`}
           onClick={toggle}
           onContextMenu={openAt('status')}
         />

@@ -1,0 +1,129 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import { dateFromToday } from '#shared/paths/index.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const PATH = '/vault/Refit.md'
+
+/** The tasks of one note, in rows. Answers what the note's lines are at present. */
+async function showTasks(lines: readonly string[]) {
+  const text = lines.join('\n')
+  const { index, files, send, bridge } = await bench.show('features/tasks/row/task-row.fixture.tsx', {
+    notes: { 'Refit.md': text },
+  })
+  index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
+  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
+  send('onActionItemsChanged', { notePath: PATH })
+  await rowOf(bench.page, '')
+    .nth(lines.length - 1)
+    .waitFor()
+  return { bridge, linesNow: () => files.get(PATH)!.split('\n'), texts: () => [...files.values()].join('\n') }
+}
+
+const rowOf = (page: Page, text: string) => page.locator('.task-row').filter({ hasText: text })
+
+const [YESTERDAY, TODAY, TOMORROW] = [-1, 0, 1].map(dateFromToday)
+
+test('a row changes its task by chips and menus', async () => {
+  const { linesNow } = await showTasks([
+    `- [ ] Buy rope #shed ⏫ 📅 ${YESTERDAY}`,
+    '- [ ] Oil the gate',
+    '- [-] Paint the shed',
+    '- [ ] Sweep 🔁 every day 📅 2030-01-01',
+  ])
+  const { page } = bench
+  const choose = (name: string, role: 'menuitem' | 'menuitemradio' | 'button' = 'menuitem') =>
+    page.getByRole(role, { name, exact: role === 'menuitem' }).click()
+
+  await rowOf(page, 'Buy rope').getByRole('button', { name: 'Due yesterday' }).click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await choose('Tomorrow', 'button')
+  await expect.poll(() => linesNow()[0]).toBe(`- [ ] Buy rope #shed ⏫ 📅 ${TOMORROW}`)
+  await rowOf(page, 'Buy rope').getByRole('button', { name: 'Priority high' }).click()
+  await choose('None', 'menuitemradio')
+  await expect.poll(() => linesNow()[0]).toBe(`- [ ] Buy rope #shed 📅 ${TOMORROW}`)
+
+  await rowOf(page, 'Paint the shed').click({ button: 'right' })
+  expect(await accessibilityFaults(page)).toEqual([])
+  expect(await page.getByRole('menuitem').allTextContents()).toEqual([
+    'Reopen',
+    'Set due date',
+    'Schedule',
+    'Open note',
+    'Delete task',
+  ])
+  // A menu stays open behind the dates that one of its entries shows.
+  await choose('Schedule')
+  await choose('Today', 'button')
+  await expect.poll(() => linesNow()[2]).toBe(`- [-] Paint the shed ⏳ ${TODAY}`)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+
+  await rowOf(page, 'Oil the gate').getByRole('checkbox', { name: 'Mark done' }).click({ button: 'right' })
+  await choose('In progress', 'menuitemradio')
+  await expect.poll(() => linesNow()[1]).toBe('- [/] Oil the gate')
+  await rowOf(page, 'Sweep').getByRole('checkbox', { name: 'Mark done' }).click()
+  await expect
+    .poll(() => linesNow().slice(3))
+    .toEqual(['- [ ] Sweep 🔁 every day 📅 2030-01-02', `- [x] Sweep 🔁 every day 📅 2030-01-01 ✅ ${TODAY}`])
+})
+
+test('the detail of a task writes each field to its line', async () => {
+  const { linesNow } = await showTasks([
+    `- [ ] 09:00 - 09:30 Call bank #Finance ⏳ ${TODAY}`,
+    '- [ ] Find the contract',
+    '- [ ] Tidy the desk',
+  ])
+  const { page } = bench
+  const field = (name: string) => page.getByRole('dialog').getByLabel(name, { exact: true })
+  await rowOf(page, 'Call bank').click()
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  await field('Repeats').fill('now and then')
+  await page.getByText('Not a rule Yorv can repeat yet').waitFor()
+  await field('Starts at').fill('10:00')
+  await field('Starts at').press('Enter')
+  await expect.poll(() => linesNow()[0]).toBe(`- [ ] 10:00 - 10:30 Call bank #Finance ⏳ ${TODAY}`)
+  await field('Find a task to wait for').fill('contract')
+  await page.getByRole('button', { name: 'Find the contract', exact: true }).click()
+  await page.getByRole('button', { name: 'Stop waiting for this task' }).waitFor()
+  // A task is one line, and what was typed counts also when the panel closes at once.
+  await field('Title').fill('Call\nthe bank')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => linesNow()[0]).toContain('10:00 - 10:30 Call the bank #finance ⛔')
+  const id = /🆔 ([a-z0-9]{6})$/.exec(linesNow()[1]!)?.[1]
+  expect(linesNow()).toEqual([
+    `- [ ] 10:00 - 10:30 Call the bank #finance ⛔ ${id} ⏳ ${TODAY}`,
+    `- [ ] Find the contract 🆔 ${id}`,
+    '- [ ] Tidy the desk',
+  ])
+
+  await rowOf(page, 'Tidy the desk').click()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await page.getByText('Delete its line from the note?').waitFor()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => linesNow().length).toBe(2)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+test('what was typed for a task is added as it is read, and comes back when that fails', async () => {
+  const { texts, bridge } = await showTasks(['- [ ] Oil the gate'])
+  const { page } = bench
+  const field = page.getByRole('textbox', { name: "Add to today's note" })
+  await field.fill('Call mum tomorrow at 3 !high #family')
+  for (const chip of ['high', 'tomorrow', '3pm', '#family']) await page.getByText(chip, { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Set due date' }).click()
+  await page.getByRole('button', { name: 'Someday' }).click()
+  await page.getByRole('button', { name: 'Set priority' }).click()
+  await page.getByRole('menuitemradio', { name: 'Low' }).click()
+  await page.keyboard.press('Enter')
+  await rowOf(page, 'Call mum').waitFor()
+  expect(texts()).toContain('\n- [ ] 15:00 Call mum #family 🔽\n')
+  expect(await field.inputValue()).toBe('')
+  bridge.writeNoteText = () => Promise.reject(new Error('No space left'))
+  await field.fill('Buy milk !low')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => field.inputValue()).toBe('Buy milk !low')
+})
