@@ -1,5 +1,5 @@
 import { Tag, X } from 'lucide-react'
-import type { CSSProperties, ReactNode } from 'react'
+import type { CSSProperties, KeyboardEvent, ReactNode } from 'react'
 import type { PlannerBlockType } from '#core/planner/index.ts'
 import { Dot, Icon, IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -20,16 +20,22 @@ export const CardTools = ({ onClose, children }: { onClose(): void; children?: R
 
 interface CardLineProps {
   icon?: IconShape
+  /** The first line, with the title. */
+  head?: boolean
   apart?: boolean
   children: ReactNode
 }
 
-export const CardLine = ({ icon, apart, children }: CardLineProps) => (
-  <div className={`${styles.line} ${apart ? styles.apart : ''}`}>
+export const CardLine = ({ icon, head, apart, children }: CardLineProps) => (
+  <div className={`${styles.line} ${head ? styles.head : ''} ${apart ? styles.apart : ''}`}>
     {icon ? <Icon of={icon} /> : <span />}
     <div>{children}</div>
   </div>
 )
+
+export function leaveOnEnter({ key, nativeEvent, target }: KeyboardEvent) {
+  if (key === 'Enter' && !nativeEvent.isComposing && target instanceof HTMLElement) target.blur()
+}
 
 export interface Times {
   start: string
@@ -69,6 +75,7 @@ export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave 
     <span
       className={styles.range}
       onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && onLeave?.()}
+      onKeyDown={(event) => onLeave && leaveOnEnter(event)}
     >
       {field('start', labels[0])}
       <span className="hint">to</span>

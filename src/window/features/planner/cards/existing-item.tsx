@@ -12,7 +12,16 @@ import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
 import { formatBlockTime } from '#shared/markdown/index.ts'
-import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice, type Times } from './card-parts.tsx'
+import {
+  CardLine,
+  CardTools,
+  kindStyle,
+  leaveOnEnter,
+  readTimes,
+  TimeRange,
+  TypeChoice,
+  type Times,
+} from './card-parts.tsx'
 import type { BlockCalendarLink, OnCardChanged } from './card-target.ts'
 import styles from './cards.module.css'
 import { useChanges } from './changes.ts'
@@ -74,13 +83,7 @@ export function ExistingItem(props: ExistingItemProps) {
   }
 
   return (
-    <div
-      className={styles.item}
-      style={kindStyle(type)}
-      onKeyDown={({ key, nativeEvent, target: field }) => {
-        if (key === 'Enter' && !nativeEvent.isComposing && field instanceof HTMLInputElement) field.blur()
-      }}
-    >
+    <div className={styles.item} style={kindStyle(type)}>
       <CardTools onClose={onClose}>
         {link?.event?.event.conferenceUrl && !link.missing && (
           <JoinButton label="Join the call" url={link.event.event.conferenceUrl} />
@@ -125,6 +128,7 @@ export function ExistingItem(props: ExistingItemProps) {
           value={title ?? shownTitle}
           onChange={(event) => setTitle(event.target.value)}
           onBlur={() => void commitTitle()}
+          onKeyDown={leaveOnEnter}
         />
       </div>
       <CardLine icon={Clock}>

@@ -97,7 +97,7 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
           ]}
         />
       </CardTools>
-      <CardLine>
+      <CardLine head>
         <input
           ref={titleField}
           data-first

@@ -44,7 +44,7 @@ export function PlannerEventCard({ event: item, types, timeFormat, onClose }: Pl
   return (
     <div className={styles.item}>
       <CardTools onClose={onClose} />
-      <CardLine icon={CalendarDays}>
+      <CardLine head icon={CalendarDays}>
         <h2 className={styles.title} dir="auto">
           {title}
         </h2>

@@ -2,6 +2,7 @@ import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { BLOCK_TYPE_PALETTE, plannerSettingsWriter, type PlannerBlockType } from '#core/planner/index.ts'
 import { IconButton, moveAlong, TextField } from '#core/ui/index.ts'
+import { leaveOnEnter } from '../cards/card-parts.tsx'
 import styles from './settings.module.css'
 
 interface BlockTypeEditorRowProps {
@@ -43,7 +44,7 @@ export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
           value={name}
           onChange={setName}
           onBlur={commitName}
-          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          onKeyDown={leaveOnEnter}
         />
         <code dir="ltr">#{type.id}</code>
         <IconButton

@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const DATE = '2027-01-07'
+const DAILY = `Daily Notes - Yorv/${DATE}.md`
+const SERIES = 'Daily Notes - Yorv/Recurring blocks.md'
+
+const note = `Slept well.
+
+## Schedule
+- [ ] 9.45 – 12.00 Seating plan #deep-work
+    - [[Outline]]
+- [/] 13:15-15:45 Call the joiner #odd
+
+Evening: read.
+`
+const recurring = `## Schedule
+- 08:30-09:00 Inbox #admin @repeat:weekdays @id:abc123 @from:2027-01-01
+`
+
+beforeEach(() => bench.page.clock.setFixedTime(`${DATE}T08:00`))
+
+async function showDay(notes: Record<string, string> = { [DAILY]: note, [SERIES]: recurring, 'Outline.md': '' }) {
+  const { page } = bench
+  await page.setViewportSize({ width: 1000, height: 760 })
+  const settings = { 'planner.timeFormat': '24h' }
+  const world = await bench.show('features/planner/grid/planner.fixture.tsx', {
+    props: { width: 560, height: 740 },
+    notes,
+    settings,
+  })
+  const read = (path: string) => world.files.get(`/vault/${path}`)
+  const open = async (name: RegExp) => {
+    await page.getByRole('button', { name }).first().click()
+    return page.getByRole('dialog')
+  }
+  return { ...world, page, settings, read, open }
+}
+
+test('what is typed quickly into a card all reaches the note, even when the card is closed at once', async () => {
+  const { page, read, open } = await showDay()
+  const card = await open(/^Seating plan/)
+  const title = card.getByRole('textbox', { name: 'Block title' })
+  await title.fill('Seats and lamps')
+  await page.keyboard.press('Tab')
+  // A later start comes before a later end.
+  await page.keyboard.type('1300')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('1430')
+  await page.keyboard.press('Escape')
+  await expect
+    .poll(() => read(DAILY))
+    .toBe(note.replace(/- \[ \] 9.45.*\n.*\n/, '- [ ] 13:00-14:30 Seats and lamps #deep-work\n    - [[Outline]]\n'))
+  expect(await card.count()).toBe(0)
+})
+
+test('one day of a series is copied when it is done, and left out when it is deleted; a tag that is no type stays', async () => {
+  const { page, read, open } = await showDay()
+  const card = await open(/^Inbox/)
+  await card.getByRole('checkbox', { name: 'Mark done' }).click()
+  await card.getByRole('checkbox', { name: 'Mark not done' }).waitFor()
+  expect(read(DAILY)).toContain('- [x] 08:30-09:00 Inbox #admin @series:abc123\n')
+  expect(read(SERIES)).toContain(`@from:2027-01-01 @skip:${DATE}\n`)
+  await card.getByText('Repeats every weekday').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  await card.getByRole('button', { name: 'Edit all days' }).click()
+  await card.getByText('Every day it repeats').waitFor()
+  await card.getByRole('combobox', { name: 'Repeat' }).selectOption('Custom days...')
+  for (const day of ['Monday', 'Friday']) await card.getByRole('button', { name: day }).click()
+  await expect.poll(() => read(SERIES)).toContain('@repeat:weekly:mon,thu,fri ')
+  await page.keyboard.press('Escape')
+
+  await open(/^Call the joiner/)
+  await card.getByRole('radio', { name: 'Meeting' }).click()
+  await expect.poll(() => read(DAILY)).toContain('- [/] 13:15-15:45 Call the joiner #odd #meeting\n')
+  await card.getByRole('button', { name: 'Delete block' }).click()
+  await card.getByRole('button', { name: 'Click again to delete' }).click()
+  await expect.poll(() => read(DAILY)).not.toContain('joiner')
+  expect(read(DAILY)).toContain('\nEvening: read.\n')
+})
+
+test('a new block repeats and has a type; what could not be saved stays in the card', async () => {
+  const { page, read, bridge } = await showDay({ [DAILY]: '## Schedule\n', [SERIES]: recurring })
+  const hour = (await page.getByText('10:00', { exact: true }).boundingBox())!
+  await page.mouse.click(hour.x + 200, hour.y + hour.height / 2 + 4)
+  const card = page.getByRole('dialog', { name: 'New event or task' })
+  await card.getByRole('radio', { name: 'Deep work' }).click()
+  await card.getByRole('combobox', { name: 'Repeat' }).selectOption('Weekly on Thursday')
+  const title = card.getByRole('textbox', { name: 'Block title' })
+  await title.fill('Write')
+
+  const { writeNoteText } = bridge
+  const refuse = vi.fn(() => Promise.reject(new Error('EACCES: permission denied')))
+  bridge.writeNoteText = refuse
+  await page.keyboard.press('Enter')
+  await expect.poll(() => refuse.mock.calls.length).toBeGreaterThan(0)
+  await expect.poll(() => card.getByRole('button', { name: 'Save' }).isEnabled()).toBe(true)
+  expect(await title.inputValue()).toBe('Write')
+  bridge.writeNoteText = writeNoteText
+
+  await page.keyboard.press('Enter')
+  await card.waitFor({ state: 'detached' })
+  expect(read(DAILY)).toMatch(/^- \[ \] 10:00-10:30 Write #deep-work @series:\w+$/m)
+  expect(read(SERIES)).toMatch(
+    /^- 10:00-10:30 Write #deep-work @repeat:weekly:thu @id:\w+ @from:2027-01-07 @skip:2027-01-07$/m,
+  )
+})
+
+test('settings take effect at once', async () => {
+  const { page, settings } = await showDay()
+  await page.getByRole('button', { name: 'Calendar settings' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Calendar settings' })
+  const [start, end] = ['Work day starts', 'Work day ends'].map((name) => dialog.getByRole('textbox', { name }))
+  // An end before the start is not kept.
+  await end!.fill('08:00')
+  await end!.press('Enter')
+  await expect.poll(() => end!.inputValue()).toBe('18:00')
+  await start!.fill('19')
+  await end!.fill('23:30')
+  await end!.press('Enter')
+  await expect.poll(() => settings).toMatchObject({ 'planner.workStart': 1140, 'planner.workEnd': 1410 })
+
+  await dialog.getByRole('textbox', { name: 'New type name' }).fill('Meeting')
+  await page.keyboard.press('Enter')
+  await dialog.getByText('#meeting-2').waitFor()
+  await dialog.getByRole('button', { name: 'Colour for Deep work' }).click()
+  await dialog.getByRole('radio', { name: '#14b8a6' }).click()
+  const name = dialog.getByRole('textbox', { name: 'Type name' }).nth(1)
+  await name.fill('Focus')
+  await name.press('Enter')
+  await dialog.getByRole('button', { name: 'Delete Admin' }).click()
+  await dialog.getByRole('radio', { name: '12-hour' }).click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Seating plan, 9:45am - 12pm, Focus' }).click()
+  await page.getByRole('dialog').getByRole('radio', { name: 'Focus', checked: true }).waitFor()
+  expect(await page.getByRole('radio', { name: 'Admin' }).count()).toBe(0)
+})
