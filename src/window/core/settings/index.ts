@@ -12,4 +12,5 @@ export {
 } from './settings-ports.ts'
 export { setLanguageChangeHandler, type SettingsService } from './settings-service.ts'
 export { settingsService, settingsStore, type SettingsStore } from './settings-store.ts'
+export { bindingOf, keysOfCommand, useKeysOf } from './shortcut-keys.ts'
 export { followSystemDarkMode, useAppTheme, useSetting, useSystemDarkMode, useThemeInfo } from './use-setting.ts'

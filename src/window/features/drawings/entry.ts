@@ -1,3 +1,5 @@
+import { PenTool } from 'lucide-react'
+import { registerCommand } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor, fileViews } from '#core/registry/views.ts'
@@ -26,3 +28,15 @@ registerWindowService(() =>
     if (detail?.filePath && fileViewFor(detail.filePath)) openOverlay('drawing', { filePath: detail.filePath })
   }),
 )
+
+registerCommand({
+  id: 'new-diagram',
+  title: 'New Diagram',
+  description: 'Sketch on an Excalidraw canvas',
+  icon: PenTool,
+  keywords: ['sketch', 'draw', 'drawing', 'excalidraw', 'canvas', 'whiteboard'],
+  category: 'file',
+  shortcut: 'shortcuts.canvas',
+  menu: { label: 'Canvas', action: 'canvas' },
+  run: async () => (await import('#core/new-items/index.ts')).newItemActions.newDiagram(),
+})

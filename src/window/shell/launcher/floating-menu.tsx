@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
-import { useKeysOf } from '../commands/shortcut-keys.ts'
+import { useKeysOf } from '#core/settings/index.ts'
 import { CLOSED_COLUMN } from '../frame/title-bar.tsx'
 import { Toolbox } from '../toolbox/toolbox.tsx'
 import { menuCommands, PRIMARY_ENTRIES, SECONDARY_ENTRIES, useMenuCommand, type MenuCommand } from './menu-entries.ts'

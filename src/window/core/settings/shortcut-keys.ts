@@ -1,7 +1,7 @@
-import { isMacPlatform } from '#core/platform/index.ts'
-import type { Command } from '#core/registry/commands.ts'
-import { settingsStore } from '#core/settings/index.ts'
 import { currentBindings, formatShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
+import { isMacPlatform } from '../platform/index.ts'
+import type { Command } from '../registry/commands.ts'
+import { settingsStore } from './settings-store.ts'
 
 const byId = new Map(SHORTCUTS.map((shortcut) => [shortcut.id, shortcut]))
 

@@ -1,0 +1,29 @@
+import { CalendarDays, FilePlus, ListPlus, Mic, PenTool, Waypoints } from 'lucide-react'
+import type { ShortcutId } from '#shared/settings/index.ts'
+import type { IconShape } from '../ui/parts/icon.tsx'
+
+export interface CreateTile {
+  id: 'note' | 'daily_note' | 'task' | 'mind_map' | 'diagram' | 'voice'
+  label: string
+  icon: IconShape
+  /** `useKeysOf` has its keys. */
+  shortcut?: ShortcutId
+  /** The tile is offered as long as this command is. */
+  command: string
+}
+
+/** The things that a screen offers to begin. */
+export const CREATE_TILES: readonly CreateTile[] = [
+  { id: 'note', label: 'Empty note', icon: FilePlus, shortcut: 'shortcuts.newNote', command: 'new-note' },
+  {
+    id: 'daily_note',
+    label: 'Daily log',
+    icon: CalendarDays,
+    shortcut: 'shortcuts.dailyNote',
+    command: 'open-daily-note',
+  },
+  { id: 'task', label: 'New task', icon: ListPlus, shortcut: 'shortcuts.taskQuickCapture', command: 'new-task' },
+  { id: 'mind_map', label: 'Mind map', icon: Waypoints, command: 'open-brainstorm' },
+  { id: 'diagram', label: 'Diagram', icon: PenTool, shortcut: 'shortcuts.canvas', command: 'new-diagram' },
+  { id: 'voice', label: 'Voice record', icon: Mic, shortcut: 'shortcuts.voice', command: 'record-voice' },
+]

@@ -1,0 +1,13 @@
+import { canvasController } from '../drawings/index.ts'
+import { notesController } from '../notes/index.ts'
+import { appStore, uiController, uiStore } from '../workspace/index.ts'
+
+export const newItemActions = {
+  async newDiagram(): Promise<void> {
+    if (appStore.getState().splitView.enabled) appStore.getState().closeSplitView()
+    const made = await canvasController.create(null, 'Untitled')
+    if (made.success) notesController.open(made.filePath, true, 'canvas')
+    else uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+  },
+  openVoiceRecorder: (): void => uiStore.getState().openVoiceRecorder(),
+}
