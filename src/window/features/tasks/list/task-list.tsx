@@ -1,0 +1,243 @@
+import { ChevronRight, FileSymlink } from 'lucide-react'
+import { useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import {
+  openTaskSource,
+  tasksController,
+  useTaskGroups,
+  type ActionItem,
+  type BulkTelemetry,
+  type TaskChange,
+  type TaskInfo,
+  type TaskSection,
+  type TaskView,
+} from '#core/tasks/index.ts'
+import { Icon, IconButton } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { errorText } from '#shared/result.ts'
+import { TaskDetail } from '../detail/task-detail.tsx'
+import { changeTask } from '../pickers/change-task.ts'
+import { TaskRow } from '../row/task-row.tsx'
+import { limitSections } from './limit-sections.ts'
+import { RowsWhenNear } from './rows-when-near.tsx'
+import { TaskBulkBar } from './task-bulk-bar.tsx'
+import { useSelection } from './use-selection.ts'
+import styles from './task-list.module.css'
+
+/** The tick is seen before the task leaves the list. */
+const TICK_MS = 300
+const ROW_HEIGHTS = { page: 46, rail: 44 }
+
+export interface TaskListProps {
+  view: TaskView
+  notePath?: string | null
+  /** A page of its own, or the narrow room beside a note. */
+  density: keyof typeof ROW_HEIGHTS
+  search?: string
+  /** How many tasks are shown at most. */
+  limit?: number
+  /** Instead of a list without tasks. */
+  empty?: ReactNode
+  bulkEvent?: BulkTelemetry['event']
+  /** Shows the task in its note; a window without notes has to ask another one. */
+  onOpenSource?(task: ActionItem): void
+}
+
+function useCompleting() {
+  const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set())
+  const source = 'task_list'
+  const mark = (id: string, isOn: boolean) =>
+    setCompleting((before) => {
+      const next = new Set(before)
+      if (isOn) next.add(id)
+      else next.delete(id)
+      return next
+    })
+  function toggle(info: TaskInfo) {
+    const { id } = info.task
+    if (completing.has(id)) return
+    if (info.type === 'DONE' || info.type === 'CANCELLED') return void changeTask(info, { status: 'open' }, source)
+    mark(id, true)
+    setTimeout(() => void changeTask(info, { status: 'done' }, source).finally(() => mark(id, false)), TICK_MS)
+  }
+  return { completing, toggle }
+}
+
+interface HeadingProps {
+  section: TaskSection
+  isFolded: boolean
+  onFold(): void
+  onSelectAll(): void
+  onOpenSource(task: ActionItem): void
+}
+
+function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: HeadingProps) {
+  const { key, label, items, collapsible, notePath } = section
+  if (!label) return null
+  return (
+    <header className={styles.heading}>
+      <h2>
+        {collapsible ? (
+          <button type="button" aria-expanded={!isFolded} onClick={onFold}>
+            <Icon of={ChevronRight} className={styles.turn} />
+            <span className="cut">{label}</span>
+          </button>
+        ) : (
+          label
+        )}
+      </h2>
+      <span className="number">{items.length}</span>
+      {(key === 'overdue' || key === 'earlier') && (
+        <button
+          type="button"
+          className={styles.all}
+          data-tip="Select every task here, then mark them done, move them to today, cancel or delete them"
+          onClick={onSelectAll}
+        >
+          Select all
+        </button>
+      )}
+      {notePath && (
+        <IconButton
+          small
+          icon={FileSymlink}
+          label={`Open ${label}`}
+          data-tip="Open note"
+          className={styles.open}
+          onClick={() => onOpenSource(items[0]!.task)}
+        />
+      )}
+    </header>
+  )
+}
+
+/** The tasks of a view in their sections, to be ticked, opened, and changed together. */
+export function TaskList(props: TaskListProps) {
+  const { view, notePath = null, density, search = '', limit, empty, bulkEvent = 'tasks_bulk_action' } = props
+  const { onOpenSource = openTaskSource } = props
+  const { sections } = useTaskGroups(view, notePath, search)
+  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
+  const [detailId, setDetailId] = useState<string | null>(null)
+  const [isAskingToDelete, setAskingToDelete] = useState(false)
+  const { completing, toggle } = useCompleting()
+  const list = useRef<HTMLDivElement>(null)
+
+  const isFolded = ({ collapsible, key }: TaskSection) => Boolean(collapsible) && folded.has(key)
+  const find = (isWanted: (info: TaskInfo) => boolean) => sections.flatMap(({ items }) => items.filter(isWanted))
+  const [detail] = detailId ? find(({ task }) => task.id === detailId) : []
+  const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
+  const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
+  const shown = limit === undefined ? sections : limitSections(sections, limit)
+
+  const clearSelection = () => {
+    selection.clear()
+    setAskingToDelete(false)
+  }
+  const toggleSelected = (id: string) => {
+    selection.toggle(id)
+    setAskingToDelete(false)
+  }
+
+  function press(event: MouseEvent, { task: { id } }: TaskInfo) {
+    if (event.ctrlKey || event.metaKey) {
+      event.preventDefault()
+      toggleSelected(id)
+    } else if (event.shiftKey) {
+      event.preventDefault()
+      const visible = shown.flatMap((section) => (isFolded(section) ? [] : section.items))
+      selection.extendTo(
+        id,
+        visible.map(({ task }) => task.id),
+      )
+    } else if (selection.ids.has(id)) toggleSelected(id)
+    else {
+      clearSelection()
+      setDetailId(id)
+    }
+  }
+
+  function fold(key: string) {
+    const next = new Set(folded)
+    if (!next.delete(key)) next.add(key)
+    setFolded(next)
+  }
+
+  async function changeSelected(change: TaskChange, action: string) {
+    const there = new Set(selected.map(({ task }) => task.id))
+    const ids = [...selection.ids].filter((id) => there.has(id))
+    try {
+      await tasksController.bulkMutate(ids, change, { event: bulkEvent, count: ids.length, action })
+      clearSelection()
+    } catch (error) {
+      uiController.showToast(`Could not change every task: ${errorText(error)}`, 'error')
+    }
+  }
+
+  async function moveToToday() {
+    await tasksController.moveToToday(selected, density === 'page' ? 'task_list_bulk' : 'right_bar_bulk')
+    clearSelection()
+  }
+
+  return (
+    <div className={`${styles.list} ${styles[density]}`} ref={list}>
+      {!shown.length && empty}
+      {shown.map((section, index) => (
+        <section key={section.key} aria-label={section.label ?? undefined}>
+          <Heading
+            section={section}
+            isFolded={isFolded(section)}
+            onFold={() => fold(section.key)}
+            onSelectAll={() => {
+              setDetailId(null)
+              setAskingToDelete(false)
+              selection.replace(section.items.map(({ task }) => task.id))
+            }}
+            onOpenSource={onOpenSource}
+          />
+          {!isFolded(section) && (
+            <RowsWhenNear items={section.items} rowHeight={ROW_HEIGHTS[density]} isAtTop={index < 10}>
+              {(info) => (
+                <li key={info.task.id}>
+                  <TaskRow
+                    info={info}
+                    showNote={view === 'today' || view === 'upcoming' || view === 'done' || section.key === 'older'}
+                    showMetadata={density === 'page'}
+                    focused={info.task.id === detailId}
+                    completing={completing.has(info.task.id)}
+                    selected={selection.ids.has(info.task.id)}
+                    selectionActive={selection.ids.size > 0}
+                    onToggle={toggle}
+                    onActivate={(event) => press(event, info)}
+                    onSelect={() => toggleSelected(info.task.id)}
+                  />
+                </li>
+              )}
+            </RowsWhenNear>
+          )}
+        </section>
+      ))}
+      {selected.length > 0 && !detail && (
+        <TaskBulkBar
+          count={selected.length}
+          confirmDelete={isAskingToDelete}
+          onClear={clearSelection}
+          onDone={() => void changeSelected({ status: 'done' }, 'done')}
+          onToday={() => void moveToToday()}
+          onCancelTasks={() => void changeSelected({ status: 'cancelled' }, 'cancel')}
+          onDeleteRequest={() => setAskingToDelete(true)}
+          onDeleteConfirm={() => void changeSelected({ delete: true }, 'delete')}
+          onDeleteCancel={() => setAskingToDelete(false)}
+        />
+      )}
+      {detail && (
+        <TaskDetail
+          info={detail}
+          onClose={() => setDetailId(null)}
+          onGoToSource={() => {
+            setDetailId(null)
+            onOpenSource(detail.task)
+          }}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+
+interface Selection {
+  /** What it belongs to: another view has none of it. */
+  scope: string
+  /** In the order in which they were selected. */
+  ids: ReadonlySet<string>
+  /** Where a range begins. */
+  anchor: string | null
+}
+
+/** Everything from one id to another, or just the last when one of them isn't there. */
+function rangeOf(ids: readonly string[], from: string | null, to: string): readonly string[] {
+  const [start, end] = [from === null ? -1 : ids.indexOf(from), ids.indexOf(to)]
+  if (start < 0 || end < 0) return [to]
+  return ids.slice(Math.min(start, end), Math.max(start, end) + 1)
+}
+
+/** The tasks that are to be changed together. Escape ends the selection, unless something is open above the list. */
+export function useSelection(scope: string, list: RefObject<HTMLElement | null>, isCovered: boolean) {
+  const none = { scope, ids: new Set<string>(), anchor: null }
+  const [stored, setSelection] = useState<Selection>(none)
+  const { ids, anchor } = stored.scope === scope ? stored : none
+  const clear = () => setSelection(none)
+
+  const escape = useEffectEvent((event: KeyboardEvent) => {
+    const layer = event.target instanceof Element && event.target.closest('[role="menu"], [role="dialog"]')
+    if (event.key !== 'Escape' || event.isComposing || (layer && !layer.contains(list.current))) return
+    event.stopPropagation()
+    clear()
+  })
+  const isListening = ids.size > 0 && !isCovered
+  useEffect(() => {
+    if (!isListening) return
+    // Before the dialog that the list may stand in.
+    addEventListener('keydown', escape, true)
+    return () => removeEventListener('keydown', escape, true)
+  }, [isListening])
+
+  return {
+    ids,
+    clear,
+    toggle(id: string) {
+      const next = new Set(ids)
+      if (!next.delete(id)) next.add(id)
+      setSelection({ scope, ids: next, anchor: id })
+    },
+    /** `visible` are the ids that a range may run over. */
+    extendTo(id: string, visible: readonly string[]) {
+      const range = rangeOf(visible, anchor, id)
+      const isRange = range.length > 1 || anchor === id
+      setSelection({ scope, ids: new Set(isRange ? [...ids, ...range] : range), anchor: id })
+    },
+    replace: (next: Iterable<string>) => setSelection({ scope, ids: new Set(next), anchor: null }),
+  }
+}
