@@ -69,7 +69,7 @@ interface RightBarPanelProps {
 }
 
 /** Tabs that features add to the right bar. */
-export const rightBarPanels = createSlot<{ id: 'today' | 'ask'; load: LoadComponent<RightBarPanelProps> }>()
+export const rightBarPanels = createSlot<{ id: 'today' | 'tasks' | 'ask'; load: LoadComponent<RightBarPanelProps> }>()
 
 /** Pages that fill a window: the first run, and the capture windows of the global shortcuts. */
 export const windowPages = createSlot<{

@@ -3,7 +3,6 @@ import { registerWindowService } from '#core/registry/window-services.ts'
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
     'quick-capture': { initialContent: string; captureSource?: string }
-    'task-capture': { initialText: string; captureSource?: string }
   }
 }
 

@@ -13,7 +13,6 @@ import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
 import { ThisNotePanel } from './note-panel.tsx'
 import { rightBarSlotViewStore, type RightBarSlotView } from './stored-views.ts'
 import { RightBarTabHeader, type RightBarTab } from './tab-header.tsx'
-import { RightBarTasks } from './tasks-panel.tsx'
 import './right-bar.css'
 
 const toggle = () => uiStore.getState().toggleRightBar()
@@ -58,11 +57,10 @@ function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
   const panel = rightBarPanels.find(tab)
   if (panel) return <panel.View path={path} />
   switch (tab) {
-    case 'tasks':
-      return <RightBarTasks path={path} />
     case 'note':
       return <ThisNotePanel path={path} />
     case 'today':
+    case 'tasks':
     case 'ask':
       return null
   }

@@ -7,11 +7,9 @@ const storedView = <View extends string>(key: string, views: readonly [View, ...
 })
 
 export type RightBarSlotView = 'tasks' | 'note'
-export type TasksRailView = 'today' | 'note' | 'all'
 
 /** What the middle tab shows. */
 export const rightBarSlotViewStore = storedView<RightBarSlotView>('yorv.rightBar.slotView', ['tasks', 'note'])
-export const tasksRailViewStore = storedView<TasksRailView>('yorv.rightBar.tasksView', ['today', 'note', 'all'])
 
 export const RIGHT_BAR_SLOT_OPTIONS = [
   { value: 'tasks', label: 'Tasks' },

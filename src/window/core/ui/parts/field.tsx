@@ -10,8 +10,8 @@ export interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'
   value: string
   onChange(value: string): void
   icon?: IconShape
-  /** Shows a button that clears the field. */
-  clearable?: boolean
+  /** Shows a button that clears the field, with this name. */
+  clearable?: boolean | string
   /** The error message, if the value is invalid. */
   error?: string
 }
@@ -39,7 +39,7 @@ export function TextField(props: TextFieldProps) {
         <IconButton
           small
           icon={X}
-          label="Clear"
+          label={clearable === true ? 'Clear' : clearable}
           onClick={(event) => {
             onChange('')
             event.currentTarget.closest('label')?.querySelector('input')?.focus()

@@ -9,13 +9,6 @@ interface Selection {
   anchor: string | null
 }
 
-/** Everything from one id to another, or just the last when one of them isn't there. */
-function rangeOf(ids: readonly string[], from: string | null, to: string): readonly string[] {
-  const [start, end] = [from === null ? -1 : ids.indexOf(from), ids.indexOf(to)]
-  if (start < 0 || end < 0) return [to]
-  return ids.slice(Math.min(start, end), Math.max(start, end) + 1)
-}
-
 /** The tasks that are to be changed together. Escape ends the selection, unless something is open above the list. */
 export function useSelection(scope: string, list: RefObject<HTMLElement | null>, isCovered: boolean) {
   const none = { scope, ids: new Set<string>(), anchor: null }
@@ -45,11 +38,11 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
       if (!next.delete(id)) next.add(id)
       setSelection({ scope, ids: next, anchor: id })
     },
-    /** `visible` are the ids that a range may run over. */
+    /** Adds everything since the last click. `visible` are the ids that a range may run over. */
     extendTo(id: string, visible: readonly string[]) {
-      const range = rangeOf(visible, anchor, id)
-      const isRange = range.length > 1 || anchor === id
-      setSelection({ scope, ids: new Set(isRange ? [...ids, ...range] : range), anchor: id })
+      const [from, to] = [visible.indexOf(anchor ?? ''), visible.indexOf(id)]
+      const range = visible.slice(Math.min(from, to), Math.max(from, to) + 1)
+      setSelection({ scope, ids: new Set(from < 0 || to < 0 ? [id] : [...ids, ...range]), anchor: id })
     },
     replace: (next: Iterable<string>) => setSelection({ scope, ids: new Set(next), anchor: null }),
   }

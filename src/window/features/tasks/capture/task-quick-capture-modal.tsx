@@ -1,0 +1,57 @@
+import { X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { tasksController } from '#core/tasks/index.ts'
+import { IconButton, Modal } from '#core/ui/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import { TaskList } from '../list/task-list.tsx'
+import { buildQuickAddTaskLine, type QuickAddFields } from '../quick-add/parse-quick-add.ts'
+import { TaskInput } from '../quick-add/task-input.tsx'
+import { CAPTURE_EMPTY_TEXTS, CaptureHeader, CaptureKeys, TaskViewTabs, type CaptureView } from './capture-parts.tsx'
+import styles from './capture.module.css'
+
+const LONGEST_TEXT = 1000
+
+interface TaskQuickCaptureModalProps {
+  /** Becomes one line. */
+  initialText?: string
+  captureSource?: string
+  onClose(): void
+}
+
+/** A task from anywhere in the window, and at once what else is on. */
+export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps) {
+  const { initialText = '', captureSource = 'task_quick_capture_modal', onClose } = props
+  const [tab, setTab] = useState<CaptureView>('today')
+  const [hasCaptured, setCaptured] = useState(false)
+  useEffect(() => tasksController.quickCaptureOpened(), [])
+
+  async function capture(fields: QuickAddFields) {
+    const telemetry = { event: 'task_quick_add', source: captureSource }
+    const result = await tasksController.create(buildQuickAddTaskLine(fields), telemetry)
+    if (result.success) {
+      setCaptured(true)
+      setTab(fields.due && fields.due > todayDateString() ? 'upcoming' : 'today')
+    }
+    return result
+  }
+
+  return (
+    // Who captures several tasks must not lose the list by a press beside it.
+    <Modal label="Task quick capture" className={styles.modal} blockOutsideClick={hasCaptured} onClose={onClose}>
+      <CaptureHeader>
+        <IconButton icon={X} label="Close" onClick={onClose} />
+      </CaptureHeader>
+      <TaskInput
+        autoFocus
+        initialValue={initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT)}
+        placeholder="what needs doing?"
+        onCommit={capture}
+      />
+      <TaskViewTabs tab={tab} onChange={setTab} />
+      <div className={styles.list}>
+        <TaskList view={tab} density="rail" empty={<p>{CAPTURE_EMPTY_TEXTS[tab]}</p>} />
+      </div>
+      <CaptureKeys />
+    </Modal>
+  )
+}

@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'react'
+import { settingsService } from '#core/settings/index.ts'
+import { tasksController, useTaskInfos, type ActionItem } from '#core/tasks/index.ts'
+import { UiRoot } from '#core/ui/index.ts'
+import { vaultController } from '#core/vault/index.ts'
+import { TaskList } from '../list/task-list.tsx'
+import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { TaskInput } from '../quick-add/task-input.tsx'
+import { CAPTURE_EMPTY_TEXTS, CaptureHeader, CaptureKeys, TaskViewTabs, type CaptureView } from './capture-parts.tsx'
+import styles from './capture.module.css'
+
+const hide = () => void tasksController.hideTaskQuickCapture()
+
+/** This window shows no notes: the main one does. */
+function openInMainWindow({ note_path }: ActionItem) {
+  void tasksController.openNoteInMainWindow(note_path)
+  hide()
+}
+
+/** Settings and vault may have changed since the window was hidden. Answers how often it has been refreshed. */
+function useRefresh(): number {
+  const [refreshed, setRefreshed] = useState(0)
+  useEffect(() => {
+    let latest = 0
+    async function refresh() {
+      const own = ++latest
+      try {
+        await settingsService.load()
+        await vaultController.adoptStoredVault()
+        void tasksController.loadAll()
+      } catch (error) {
+        console.error('[TaskQuickCapture] refresh failed:', error)
+      }
+      if (own === latest) setRefreshed((times) => times + 1)
+    }
+    void refresh()
+    const remove = tasksController.onTaskQuickCaptureShown(() => void refresh())
+    return () => {
+      latest = -1
+      remove()
+    }
+  }, [])
+  return refreshed
+}
+
+const PAUSE_MS = 100
+
+function useTaskEvents() {
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const removers = [
+      tasksController.followTaskEvents(),
+      tasksController.onActionItemsChanged(() => {
+        clearTimeout(timer)
+        timer = setTimeout(() => void tasksController.loadAll(), PAUSE_MS)
+      }),
+    ]
+    return () => {
+      clearTimeout(timer)
+      removers.forEach((remove) => remove())
+    }
+  }, [])
+}
+
+function Capture() {
+  const [tab, setTab] = useState<CaptureView>('today')
+  const { infos, isLoading } = useTaskInfos()
+  return (
+    <main
+      className={styles.window}
+      onKeyDown={(event) => event.key === 'Escape' && !event.nativeEvent.isComposing && hide()}
+    >
+      <CaptureHeader />
+      <TaskInput
+        autoFocus
+        placeholder="what needs doing?"
+        onCommit={(fields) =>
+          tasksController.create(buildQuickAddTaskLine(fields), {
+            event: 'task_quick_add',
+            source: 'task_quick_capture_window',
+          })
+        }
+      />
+      <TaskViewTabs tab={tab} onChange={setTab} />
+      <div className={styles.list}>
+        {isLoading && !infos.length ? (
+          <p>Loading…</p>
+        ) : (
+          <TaskList
+            view={tab}
+            density="rail"
+            empty={<p>{CAPTURE_EMPTY_TEXTS[tab]}</p>}
+            onOpenSource={openInMainWindow}
+          />
+        )}
+      </div>
+      <CaptureKeys />
+    </main>
+  )
+}
+
+/** The page of the small window that a global key opens over other programs. */
+export default function TaskQuickCaptureWindow() {
+  const refreshed = useRefresh()
+  useTaskEvents()
+  return <UiRoot>{refreshed > 0 && <Capture />}</UiRoot>
+}

@@ -1,0 +1,49 @@
+import { ListTodo, SquareCheckBig } from 'lucide-react'
+import { registerCommands } from '#core/registry/commands.ts'
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { mainViews, rightBarPanels, windowPages } from '#core/registry/views.ts'
+import { appStore, navigationController } from '#core/workspace/index.ts'
+
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    'task-capture': { initialText?: string; captureSource?: string }
+  }
+}
+declare module '#core/registry/window-events.ts' {
+  interface WindowEvents {
+    'yorv:open-task-quick-capture': undefined
+  }
+}
+
+mainViews.add({ id: 'tasks', title: 'Tasks', load: () => import('./index-page/task-index.tsx') })
+rightBarPanels.add({ id: 'tasks', load: () => import('./list/right-bar-tasks.tsx') })
+overlays.add({ id: 'task-capture', load: () => import('./capture/task-quick-capture-modal.tsx') })
+windowPages.add({ id: 'task-quick-capture', load: () => import('./capture/task-quick-capture-window.tsx') })
+
+const capture = () => openOverlay('task-capture')
+
+registerCommands([
+  {
+    id: 'new-task',
+    title: 'New Task',
+    description: 'Capture a to-do',
+    icon: SquareCheckBig,
+    keywords: ['todo', 'to-do', 'action item', 'reminder'],
+    category: 'file',
+    shortcut: 'shortcuts.taskQuickCapture',
+    event: 'yorv:open-task-quick-capture',
+    run: capture,
+  },
+  // A second key for the same, which other programs leave free.
+  { id: 'capture-task', title: 'Task Quick Capture', shortcut: 'shortcuts.tasks', run: capture },
+  {
+    id: 'view-tasks',
+    title: 'Tasks',
+    icon: ListTodo,
+    menu: { label: 'Tasks', action: 'tasks', useIsActive: () => appStore((state) => state.currentView === 'tasks') },
+    run() {
+      if (appStore.getState().currentView === 'tasks') navigationController.returnToPrevious()
+      else navigationController.setCurrentView('tasks')
+    },
+  },
+])

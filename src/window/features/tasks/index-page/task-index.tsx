@@ -1,0 +1,109 @@
+import { ArrowLeft, Search } from 'lucide-react'
+import { useDeferredValue, useEffect, useRef, useState } from 'react'
+import { tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { IconButton, Spinner, TextField } from '#core/ui/index.ts'
+import { navigationController } from '#core/workspace/index.ts'
+import { TaskList } from '../list/task-list.tsx'
+import { ViewTabs } from '../list/view-tabs.tsx'
+import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { TaskInput } from '../quick-add/task-input.tsx'
+import { useTaskFieldKey } from './use-task-field-key.ts'
+import styles from './task-index.module.css'
+
+type IndexView = 'today' | 'upcoming' | 'all' | 'done'
+
+const TASK_INDEX_EMPTY_TEXTS: Record<IndexView, [head: string, sub: string]> = {
+  today: [
+    'Nothing on today.',
+    "Tasks with a date of today or earlier, and the checklist in today's daily note, show up here.",
+  ],
+  upcoming: ['Nothing coming up.', 'Give a task a due or scheduled date and it shows up here on its day.'],
+  all: ['No open tasks.', 'Any checklist line in a note is a task. Add one above, or write "- [ ]" in a note.'],
+  done: ['Nothing finished yet.', 'Finished tasks stay in their notes, marked done, and show up here.'],
+}
+
+function TaskIndexEmptyState({ view, search }: { view: IndexView; search: string }) {
+  const [head, sub] = search.trim() ? ['No matches.', `Nothing matches "${search}".`] : TASK_INDEX_EMPTY_TEXTS[view]
+  return (
+    <div className={styles.empty}>
+      <b>{head}</b>
+      <p dir="auto">{sub}</p>
+    </div>
+  )
+}
+
+/** All tasks of the vault, by their days and by their notes. */
+export default function TaskIndex() {
+  const [view, setView] = useState<IndexView>('today')
+  const [typed, setTyped] = useState('')
+  // Long lists follow a moment later than the field.
+  const search = useDeferredValue(typed)
+  const { infos, isLoading } = useTaskInfos()
+  const today = useTaskGroups('today', null, search).count
+  const upcoming = useTaskGroups('upcoming', null, search).count
+  const all = useTaskGroups('all', null, search).count
+  const page = useRef<HTMLDivElement>(null)
+  useTaskFieldKey()
+  useEffect(() => tasksController.opened(), [])
+
+  return (
+    <div className={styles.scroller} ref={page}>
+      <div className={styles.page}>
+        <header className={styles.head}>
+          <IconButton icon={ArrowLeft} turns label="Back" onClick={() => navigationController.returnToPrevious()} />
+          <h1>Tasks</h1>
+          <span>
+            {all} open{today > 0 && ` · ${today} today`}
+          </span>
+          <TextField
+            className={typed ? styles.searching : ''}
+            icon={Search}
+            label="Search tasks"
+            placeholder="Search tasks and notes"
+            dir="auto"
+            value={typed}
+            onChange={setTyped}
+            clearable="Clear search"
+          />
+        </header>
+        <ViewTabs
+          className={styles.tabs}
+          view={view}
+          tabs={[
+            { id: 'today', label: 'Today', count: today },
+            { id: 'upcoming', label: 'Upcoming', count: upcoming },
+            { id: 'all', label: 'All notes', count: all },
+            { id: 'done', label: 'Done' },
+          ]}
+          onChange={(next) => {
+            setView(next)
+            page.current?.scrollTo({ top: 0 })
+            tasksController.viewChanged('task_index', next)
+          }}
+        />
+        {view !== 'done' && (
+          <TaskInput
+            variant="compact"
+            showKeyHint
+            placeholder="Add to today's note: Call the bank tomorrow !high"
+            onCommit={(fields) =>
+              tasksController.create(buildQuickAddTaskLine(fields), { event: 'task_quick_add', source: 'task_index' })
+            }
+          />
+        )}
+        {isLoading && !infos.length ? (
+          <div className={styles.loading}>
+            <Spinner />
+          </div>
+        ) : (
+          <TaskList
+            view={view}
+            density="page"
+            search={search}
+            empty={<TaskIndexEmptyState view={view} search={search} />}
+          />
+        )}
+      </div>
+    </div>
+  )
+}

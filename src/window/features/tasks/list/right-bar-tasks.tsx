@@ -1,0 +1,100 @@
+import { useDeferredValue, useState } from 'react'
+import { localTextStorage } from '#core/platform/index.ts'
+import { noteTitleFromPath, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { dashboardController, navigationController } from '#core/workspace/index.ts'
+import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { TaskInput } from '../quick-add/task-input.tsx'
+import { TaskList } from './task-list.tsx'
+import { ViewTabs } from './view-tabs.tsx'
+import styles from './right-bar-tasks.module.css'
+
+const MOST_TASKS = 30
+
+const TASK_RAIL_EMPTY_TEXTS = {
+  today: "Nothing due today. Tasks with a date, and the checklist in today's note, show up here.",
+  note: 'No checklist in this note yet.',
+  all: 'No open tasks in your notes.',
+}
+type TasksRailView = keyof typeof TASK_RAIL_EMPTY_TEXTS
+
+const VIEW_KEY = 'yorv.rightBar.tasksView'
+function storedView(): TasksRailView {
+  const stored = localTextStorage.get(VIEW_KEY)
+  return stored === 'note' || stored === 'all' ? stored : 'today'
+}
+
+function openTasksPage() {
+  dashboardController.tasksOpenedFromToday('right_bar_tasks')
+  navigationController.setCurrentView('tasks')
+}
+
+/** The day's tasks, or those of the open note, beside the text. */
+export default function RightBarTasks({ path }: { path: string | null }) {
+  const [chosen, setChosen] = useState(storedView)
+  // The choice is kept: it counts again as soon as a note is open.
+  const view = chosen === 'note' && !path ? 'today' : chosen
+  const { isLoading } = useTaskInfos()
+  const today = useTaskGroups('today').count
+  // Another tab shows its note first.
+  const shownPath = useDeferredValue(path)
+  const note = useTaskGroups('note', shownPath)
+  const openInNote = note.sections.find(({ key }) => key === 'open')?.items.length
+  const notePath = view === 'note' && path ? path : undefined
+
+  return (
+    <>
+      <div className={styles.head}>
+        <ViewTabs
+          view={view}
+          tabs={[
+            { id: 'today', label: 'Today', count: today },
+            {
+              id: 'note',
+              label: 'This note',
+              count: openInNote,
+              disabled: !path,
+              title: path ? undefined : 'Open a note to see its checklist',
+            },
+            { id: 'all', label: 'All' },
+          ]}
+          onChange={(next) => {
+            setChosen(next)
+            localTextStorage.set(VIEW_KEY, next)
+            tasksController.viewChanged('right_bar', next)
+          }}
+        />
+        <button type="button" onClick={openTasksPage}>
+          All tasks <span className={styles.arrow}>→</span>
+        </button>
+      </div>
+      <div className="content">
+        {notePath && <b className={`${styles.title} cut`}>{noteTitleFromPath(notePath)}</b>}
+        {isLoading && !today ? (
+          <p className="quiet">Loading…</p>
+        ) : (
+          <TaskList
+            view={view}
+            notePath={shownPath}
+            density="rail"
+            limit={view === 'all' ? undefined : MOST_TASKS}
+            bulkEvent="dashboard_v2_tasks_bulk_action"
+            empty={<p className="quiet">{TASK_RAIL_EMPTY_TEXTS[view]}</p>}
+          />
+        )}
+      </div>
+      <div className={styles.add}>
+        <TaskInput
+          variant="compact"
+          placeholder={notePath ? `Add to ${noteTitleFromPath(notePath)}` : "Add to today's note"}
+          onCommit={(fields) =>
+            tasksController.create(
+              buildQuickAddTaskLine(fields),
+              { event: 'task_quick_add', source: `right_bar_${view}` },
+              { notePath },
+            )
+          }
+        />
+      </div>
+    </>
+  )
+}
