@@ -1,7 +1,7 @@
 import { ListTodo } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { tasksController, useTaskGroups } from '#core/tasks/index.ts'
-import { Icon, Keys } from '#core/ui/index.ts'
+import { Icon } from '#core/ui/index.ts'
 import { ViewTabs } from '../list/view-tabs.tsx'
 import styles from './capture.module.css'
 

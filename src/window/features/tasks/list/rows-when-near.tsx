@@ -19,15 +19,16 @@ interface SomeRowsProps {
 function SomeRows({ isNearAtFirst, expectedHeight, render }: SomeRowsProps) {
   const [isNear, setNear] = useState(isNearAtFirst)
   const box = useRef<HTMLUListElement>(null)
-  const height = useRef(0)
+  const [height, setHeight] = useState(expectedHeight)
   useEffect(() => {
     const element = box.current
     if (!element) return
     const observer = new IntersectionObserver(
       ([entry]) => {
-        height.current = entry!.boundingClientRect.height
         // Rows with the focus stay, however far they are scrolled away.
-        setNear(entry!.isIntersecting || element.contains(document.activeElement))
+        const isWanted = entry!.isIntersecting || element.contains(document.activeElement)
+        if (!isWanted) setHeight(entry!.boundingClientRect.height)
+        setNear(isWanted)
       },
       { root: scrollerOf(element), rootMargin: `${MARGIN}px 0px` },
     )
@@ -35,7 +36,7 @@ function SomeRows({ isNearAtFirst, expectedHeight, render }: SomeRowsProps) {
     return () => observer.disconnect()
   }, [])
   return (
-    <ul ref={box} style={isNear ? undefined : { height: height.current || expectedHeight }}>
+    <ul ref={box} style={isNear ? undefined : { height }}>
       {isNear && render()}
     </ul>
   )
