@@ -11,6 +11,8 @@ export async function accessibilityFaults(page: Page, within = 'body'): Promise<
   await page.waitForFunction(() =>
     document
       .getAnimations()
+      // Those that follow the scroll position never end.
+      .filter(({ timeline }) => timeline === document.timeline)
       .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations === Infinity),
   )
   const { violations } = await page.evaluate(

@@ -10,18 +10,20 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   yorv = await Driver.start({ notes: { 'Plan.md': `- [ ] Call the harbour 📅 ${today}\n`, 'Boat.md': '# Boat\n' } })
   const { page } = yorv
   await page.getByRole('button', { name: 'Open Tasks' }).click()
-  await page.getByRole('checkbox', { name: 'Call the harbour' }).click()
+  const tasks = page.getByRole('complementary', { name: 'Right bar' }).getByRole('listitem')
+  const task = tasks.filter({ hasText: 'Call the harbour' })
+  await task.getByRole('checkbox', { name: 'Mark done' }).click()
   await yorv.until('the tick in the note', async () =>
     (await yorv.read('Plan.md')).startsWith('- [x] Call the harbour'),
   )
-  await page.getByRole('checkbox', { name: 'Call the harbour' }).waitFor({ state: 'detached' })
+  await task.waitFor({ state: 'detached' })
 
   await yorv.openNote('Boat', 'Boat')
   await page.getByRole('tab', { name: 'This note' }).click()
   await page.getByPlaceholder('Add to Boat').fill('Mend the sail')
   await page.keyboard.press('Enter')
   await yorv.until('the new task', async () => (await yorv.read('Boat.md')).includes('- [ ] Mend the sail'))
-  await page.getByRole('checkbox', { name: 'Mend the sail' }).waitFor()
+  await tasks.filter({ hasText: 'Mend the sail' }).waitFor()
 })
 
 test('a question without an assistant says what is missing and leads there', async () => {

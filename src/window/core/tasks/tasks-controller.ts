@@ -212,13 +212,14 @@ export function createTasksController(options: TasksControllerOptions) {
   async function loadAll(): Promise<void> {
     const load = ++loads
     const vault = loaded
-    store.getState().setLoading(true)
+    // Later loads only bring changes, while the lists stay as they are.
+    if (vault.turn === null) store.getState().setLoading(true)
     await migrateOnce()
     const read = async () => {
       const { turn, update } = await readTasks(db, vault.turn)
       if (vault !== loaded) return
       vault.turn = turn
-      store.setState(({ tasks }) => ({ tasks: update(tasks), isLoadingTasks: load !== loads }))
+      store.setState(({ tasks }) => ({ tasks: update(tasks), isLoadingTasks: false }))
     }
     await (vault.work = vault.work.then(read).catch((error) => {
       console.error('[tasksController] loadAll failed:', error)

@@ -1,0 +1,67 @@
+import { afterEach, expect, test } from 'vitest'
+import { addDaysToDate, localDateKey } from '../src/shared/paths/date-keys.ts'
+import { accessibilityFaults } from './accessibility.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const today = localDateKey(new Date())
+const tomorrow = addDaysToDate(today, 1)
+const FOLDER = 'Daily Notes - Yorv'
+
+test('a task from the capture window joins what is being typed into its note', async () => {
+  const daily = `${FOLDER}/${today}.md`
+  yorv = await Driver.start({ notes: { [daily]: 'Some words\r\n' } })
+  const { page } = yorv
+  await yorv.openNote(today, 'Some words')
+  await page.evaluate(() => window.appBridge!.taskQuickCaptureShow())
+  const capture = await yorv.window('task-quick-capture')
+  const field = capture.getByPlaceholder('what needs doing?')
+  await field.fill('Call the plumber tomorrow at 3 !high #work every week')
+  await yorv.press('Control+End')
+  await yorv.type('and some more')
+  await field.press('Enter')
+  const text = await yorv.until('the task in the note', async () => {
+    const written = await yorv.read(daily)
+    return written.includes('plumber') && written
+  })
+  expect(text).toBe(
+    `Some words\r\nand some more\r\n\r\n## Tasks\r\n- [ ] 15:00 Call the plumber #work ⏫ 🔁 every week 📅 ${tomorrow}\r\n`,
+  )
+  expect(await accessibilityFaults(capture)).toEqual([])
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('tab', { name: 'This note' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Call the plumber' }).waitFor()
+})
+
+test('late tasks move to today together, and a task that can not be written comes back', async () => {
+  const late = addDaysToDate(today, -2)
+  const notes = {
+    'Boat.md': `# Boat\r\n- [ ] Sail 📅 ${late}\r\n* [ ] Rope [due:: ${late}]  \r\n\n\tText \r\n- [ ] Paint 📅 ${late}`,
+    'House.md': `- [ ] Roof 📅 ${late}\n\n\n- [ ] Door 📅 ${late}\n\n`,
+    // Stands where the folder should be made.
+    [FOLDER]: '',
+  }
+  yorv = await Driver.start({ notes })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('button', { name: 'All tasks' }).click()
+  await page.getByRole('button', { name: 'Close Right Bar' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Door' }).waitFor()
+  await page.getByRole('button', { name: 'Select all' }).click()
+  await page.getByRole('button', { name: 'Move 5 to today' }).click()
+  await page.getByRole('toolbar', { name: 'Selected tasks' }).waitFor({ state: 'detached' })
+  const moved = (text: string) => text.replaceAll(`[due:: ${late}]  `, `📅 ${today}`).replaceAll(late, today)
+  expect([await yorv.read('Boat.md'), await yorv.read('House.md')]).toEqual([
+    moved(notes['Boat.md']),
+    moved(notes['House.md']),
+  ])
+
+  await yorv.press('n')
+  await yorv.type('Call the harbour !high')
+  await yorv.press('Enter')
+  await page.getByRole('alert').waitFor()
+  expect(await page.locator('[data-task-input]').inputValue()).toBe('Call the harbour !high')
+  expect(await accessibilityFaults(page)).toEqual([])
+})
