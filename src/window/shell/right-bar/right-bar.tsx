@@ -56,14 +56,7 @@ const Grip = () => (
 function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
   const panel = rightBarPanels.find(tab)
   if (panel) return <panel.View path={path} />
-  switch (tab) {
-    case 'note':
-      return <ThisNotePanel path={path} />
-    case 'today':
-    case 'tasks':
-    case 'ask':
-      return null
-  }
+  return tab === 'note' && <ThisNotePanel path={path} />
 }
 
 interface OpenBarProps {
