@@ -107,6 +107,11 @@ test('a reflection is written, replaced, read and taken away', async () => {
   expect(
     (await daily.fetchReflectionHistory('/v', dailyNoteSettings())).map(({ reflection }) => reflection?.prompt),
   ).toEqual(['Why?', null])
+  const headings = 'One\n## Two\n\\## three\n### four'
+  for (let times = 0; times < 2; times++) await write(headings)
+  expect((await daily.loadTodaysReflection('/v', dailyNoteSettings()))?.response).toBe(headings)
+  fake.files.set(`${folder}/2026-01-28 a.md`, '## Reflections\n\nanother')
+  expect((await daily.loadTodaysReflection('/v', dailyNoteSettings()))?.response).toBe(headings)
   await write('')
   expect(fake.files.get(today)).toBe('# 2026-01-28\n')
 })

@@ -1,5 +1,6 @@
 import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import type { FileInfo } from '#shared/channels/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { once } from '../lib/once.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
@@ -65,31 +66,52 @@ function entryOf(path: string, filename: string, date: string, text: string): Da
   }
 }
 
+interface KnownNote {
+  /** Of the file and of the day that its name stands for. */
+  state: string
+  entry: Promise<DailyNoteEntry | null>
+}
+
+/** Those of the folder that was listed last, so that years of notes are read once. Listings at the same time share them. */
+let known: ReadonlyMap<string, KnownNote> = new Map()
+
 export const ListDailyNotesService = {
   /** All of them, or those of one day. */
   async call(fs: FsDriver, vaultPath: string, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList> {
-    async function read(name: string, date: string): Promise<DailyNoteEntry[]> {
-      const path = `${folder}/${name}`
+    async function read(path: string, name: string, date: string): Promise<DailyNoteEntry | null> {
       try {
-        return [entryOf(path, name, date, await fs.readFile(path))]
+        return entryOf(path, name, date, await fs.readFile(path))
       } catch (error) {
         console.warn('[ListDailyNotesService] failed to read daily note', error)
-        return []
+        return null
       }
+    }
+    const next = new Map<string, KnownNote>()
+    async function find({ name, changeToken }: FileInfo, date: string): Promise<DailyNoteEntry[]> {
+      const path = `${folder}/${name}`
+      const state = `${changeToken} ${date}`
+      const last = known.get(path)
+      const note = last?.state === state ? last : { state, entry: read(path, name, date) }
+      next.set(path, note)
+      const entry = await note.entry
+      if (!entry) next.delete(path)
+      return entry ? [entry] : []
     }
     const folder = dailyNotesFolderOf(vaultPath, settings.folder)
     try {
       if (!(await fs.exists(folder))) return { success: true, entries: [] }
-      const named = (await fs.readdir(folder)).flatMap(({ name }) => {
-        const day = name.endsWith('.md') ? parseDailyNoteName(name, settings.dateFormat) : null
+      const named = (await fs.readdir(folder)).flatMap((file) => {
+        const day =
+          file.name.endsWith('.md') && !file.isDirectory ? parseDailyNoteName(file.name, settings.dateFormat) : null
         const date = day && localDateKey(day)
-        return date && (!onlyDate || date === onlyDate) ? [{ name, date }] : []
+        return date && (!onlyDate || date === onlyDate) ? [{ file, date }] : []
       })
       const entries: DailyNoteEntry[] = []
       for (let at = 0; at < named.length; at += READ_AT_ONCE) {
         const group = named.slice(at, at + READ_AT_ONCE)
-        entries.push(...(await Promise.all(group.map(({ name, date }) => read(name, date)))).flat())
+        entries.push(...(await Promise.all(group.map(({ file, date }) => find(file, date)))).flat())
       }
+      if (!onlyDate) known = next
       const newestFirst = (one: DailyNoteEntry, other: DailyNoteEntry) =>
         one.date < other.date ? 1 : one.date > other.date ? -1 : 0
       return { success: true, entries: entries.sort(newestFirst) }

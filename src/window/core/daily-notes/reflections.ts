@@ -1,4 +1,4 @@
-import { todayDateString } from '#shared/paths/index.ts'
+import { formatDailyNoteName, todayDateString } from '#shared/paths/index.ts'
 import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
@@ -37,16 +37,17 @@ export function readReflectionSection(text: string): Reflection | undefined {
     .slice(quote ? 1 : 0)
     .join('\n')
     .trim()
+    .replace(/^\\(?=\\*##\s)/gm, '')
   return prompt || response ? { prompt, response } : undefined
 }
 
-/** Without an answer the section goes. */
+/** Without an answer the section goes. A line in it that would end the section begins with a backslash. */
 export function writeReflectionSection(text: string, prompt: string, response: string): string {
   const lines = text.split('\n')
   const found = findSection(lines)
-  const answer = response.trim()
+  const answer = response.trim().replace(/^(?=\\*##\s)/gm, '\\')
   if (!found && !answer) return text
-  const section = answer && `${REFLECTIONS_HEADING}\n\n> ${prompt.trim()}\n\n${answer}`
+  const section = answer && `${REFLECTIONS_HEADING}\n\n> ${prompt.trim().replace(/\s*\n\s*/g, ' ')}\n\n${answer}`
   if (!found) return [text.trimEnd(), `${section}\n`].filter(Boolean).join('\n\n')
   const before = lines.slice(0, found.start)
   while (before.length && isBlank(before.at(-1)!)) before.pop()
@@ -71,7 +72,9 @@ export const reflectionService = {
     settings: DailyNoteSettings,
   ): Promise<Reflection | null> {
     const { entries } = await files.index(vaultPath, settings, todayDateString())
-    return entries[0]?.reflection ?? null
+    // Others may be dated today, too; this is the one that is written to.
+    const own = `${formatDailyNoteName(new Date(), settings.dateFormat)}.md`
+    return (entries.find(({ filename }) => filename === own) ?? entries[0])?.reflection ?? null
   },
 
   async fetchHistory(

@@ -44,7 +44,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     modified: now,
     created: now,
     size: files.get(path)?.length ?? 0,
-    changeToken: '',
+    changeToken: files.get(path) ?? '',
   })
   const allFolders = () => {
     const all = new Set(folders)
