@@ -13,6 +13,9 @@ export {
   type DailyNotesController,
 } from './daily-notes-controller.ts'
 export { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
+export { dailyStreakCounter } from './daily-streak.ts'
+export { dailyNoteDateLabel } from './list-daily-notes.ts'
 export type { DailyNoteEntry, DailyNoteList } from './list-daily-notes.ts'
 export { MOOD_COLORS, MOOD_LABELS, type MoodRecord } from './moods.ts'
+export { useDailyNoteEntries } from './use-daily-note-entries.ts'
 export { REFLECTIONS_HEADING, type Reflection } from './reflections.ts'

@@ -1,12 +1,44 @@
-import type { MoodRecord } from '#core/daily-notes/index.ts'
-import { registerFeatureService } from '#core/registry/feature-services.ts'
+import { SmilePlus, Smile } from 'lucide-react'
+import { registerCommands } from '#core/registry/commands.ts'
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { mainViews } from '#core/registry/views.ts'
+import { navigationController } from '#core/workspace/index.ts'
 
-declare module '#core/registry/feature-services.ts' {
-  interface FeatureServices {
-    moods: { saveToDailyNote(record: MoodRecord): Promise<void> }
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    'mood-picker': object
+  }
+}
+declare module '#core/registry/window-events.ts' {
+  interface WindowEvents {
+    'open-mood-picker': undefined
+  }
+}
+declare module '#core/workspace/workspace-state.ts' {
+  interface Views {
+    'mood-history': true
   }
 }
 
-registerFeatureService('moods', {
-  saveToDailyNote: async (record) => (await import('./save-mood.ts')).saveMoodToDailyNote(record),
-})
+overlays.add({ id: 'mood-picker', load: () => import('./mood-picker.tsx') })
+mainViews.add({ id: 'mood-history', title: 'Mood History', load: () => import('./mood-history.tsx') })
+
+registerCommands([
+  {
+    id: 'log-mood',
+    title: 'Log Mood',
+    description: "Track how you're feeling",
+    icon: SmilePlus,
+    category: 'file',
+    event: 'open-mood-picker',
+    run: () => openOverlay('mood-picker'),
+  },
+  {
+    id: 'mood-history',
+    title: 'Mood History',
+    description: 'View mood trends and history',
+    icon: Smile,
+    category: 'view',
+    run: () => navigationController.setCurrentView('mood-history'),
+  },
+])

@@ -1,3 +1,6 @@
+import type { CSSProperties } from 'react'
+import { MOOD_LABELS } from '#core/daily-notes/index.ts'
+
 /** From the lowest to the highest. */
 export const MOOD_PICKER_OPTIONS = [
   { value: 1, emoji: '😫', label: 'Rough' },
@@ -18,15 +21,27 @@ export const MOOD_PICKER_FEELINGS: Readonly<Record<MoodLevel, readonly string[]>
   1: ['sad', 'angry', 'hopeless', 'scared', 'hurt', 'exhausted'],
 }
 
-/** The colour family of the words. */
+/** The colour of a mood, and of its words. */
 export const MOOD_PICKER_HUES: Readonly<Record<MoodLevel, string>> = {
-  5: 'emerald',
-  4: 'sky',
-  3: 'neutral',
-  2: 'amber',
-  1: 'rose',
+  5: 'var(--success)',
+  4: 'var(--info)',
+  3: 'var(--text-3)',
+  2: 'var(--warning)',
+  1: 'var(--danger)',
 }
 
+const optionOf = (mood: number) => MOOD_PICKER_OPTIONS.find(({ value }) => value === mood)
+
 /** As a note's front matter names a mood. */
-export const moodLabelOf = (mood: number): string =>
-  MOOD_PICKER_OPTIONS.find(({ value }) => value === mood)?.label.toLowerCase() ?? 'unknown'
+export const moodLabelOf = (mood: number): string => MOOD_LABELS[mood] ?? 'unknown'
+
+/** As a screen names a mood. A note written by hand may hold any number. */
+export const moodTitleOf = (mood: number): string => optionOf(mood)?.label ?? 'Unknown'
+
+export const moodEmojiOf = (mood: number): string => optionOf(mood)?.emoji ?? ''
+
+/** For the style of whatever shows a mood. */
+export const moodHueOf = (mood: number): CSSProperties => {
+  const option = optionOf(mood)
+  return option ? ({ '--hue': MOOD_PICKER_HUES[option.value] } as CSSProperties) : {}
+}

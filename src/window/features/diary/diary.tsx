@@ -1,0 +1,188 @@
+import { BookOpen, CalendarDays, ChevronLeft, ChevronRight, Flame, Lightbulb, List, Search, X } from 'lucide-react'
+import { useDeferredValue, useMemo, useState } from 'react'
+import {
+  dailyNotesController,
+  dailyStreakCounter,
+  useDailyNoteEntries,
+  type DailyNoteEntry,
+} from '#core/daily-notes/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { Button, Icon, IconButton, TextField, ViewHeader } from '#core/ui/index.ts'
+import { daysBetween, localDateKey, todayDateString } from '#shared/paths/index.ts'
+import { DiaryCalendar } from './day-panel.tsx'
+import { DiaryDayRow, DiaryEmptyDay, DiaryEntryCard } from './day-rows.tsx'
+import { DiaryMatches } from './diary-matches.tsx'
+import { addDays, formatWeekRange, startOfWeekMonday, weekDays, type DiaryDay } from './diary-week.ts'
+import styles from './diary.module.css'
+import { tipNumber, tipOf } from './journaling-tips.ts'
+
+/** Of several notes of a day, the one that bears just the date. */
+function entriesByDate(entries: readonly DailyNoteEntry[]): Map<string, DailyNoteEntry> {
+  const found = new Map<string, DailyNoteEntry>()
+  for (const entry of entries) {
+    const known = found.get(entry.date)
+    if (!known || entry.filename.length < known.filename.length) found.set(entry.date, entry)
+  }
+  return found
+}
+
+const days = (count: number) => `${count} ${count === 1 ? 'day' : 'days'}`
+
+/** The number of days from today, however long they are. */
+const offsetOf = ({ iso }: DiaryDay) => daysBetween(todayDateString(), iso)
+
+function Tip() {
+  const [day] = useState(tipNumber)
+  const [isDismissed, setDismissed] = useState(() => uiController.isDiaryTipDismissed(day))
+  if (isDismissed) return null
+  function dismiss() {
+    uiController.dismissDiaryTip(day)
+    setDismissed(true)
+  }
+  return (
+    <aside className={styles.tip}>
+      <Icon of={Lightbulb} />
+      <p>{tipOf(day)}</p>
+      <IconButton small icon={X} label="Dismiss tip" onClick={dismiss} />
+    </aside>
+  )
+}
+
+export default function Diary() {
+  const { entries, reload } = useDailyNoteEntries('Diary')
+  const [today] = useState(() => new Date())
+  const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(today))
+  const [travel, setTravel] = useState<'back' | 'forth' | undefined>()
+  const [mode, setMode] = useState<'list' | 'calendar'>('list')
+  const [selected, setSelected] = useState<string | null>(null)
+  const [search, setSearch] = useState('')
+  const wanted = useDeferredValue(search).trim()
+  const todayKey = localDateKey(today)
+
+  const byDate = useMemo(() => entriesByDate(entries ?? []), [entries])
+  const streak = useMemo(() => dailyStreakCounter.currentStreak(new Set(byDate.keys()), todayKey), [byDate, todayKey])
+  const week = useMemo(() => weekDays(weekStart, todayKey, byDate), [weekStart, todayKey, byDate])
+  const inWeek = week.filter(({ entry }) => entry).length
+
+  function turn(weeks: number) {
+    setTravel(weeks < 0 ? 'back' : 'forth')
+    setWeekStart(addDays(weekStart, weeks * 7))
+  }
+
+  function showToday() {
+    const start = startOfWeekMonday(today)
+    setTravel(+start === +weekStart ? undefined : start < weekStart ? 'back' : 'forth')
+    setWeekStart(start)
+    setSelected(todayKey)
+  }
+
+  async function openDay(opening: ReturnType<typeof dailyNotesController.open>) {
+    const result = await opening
+    if (result.success) return reload()
+    uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
+  }
+  const create = (day: DiaryDay) => void openDay(dailyNotesController.createFromDiary(offsetOf(day)))
+
+  const list = (
+    <ul className={styles.days}>
+      {week.map((day) => {
+        const { entry } = day
+        const open = () => entry && dailyNotesController.openFromDiary(entry.path)
+        return (
+          <DiaryDayRow key={day.iso} day={day}>
+            {entry ? (
+              <DiaryEntryCard day={{ ...day, entry }} onOpen={open} onOpenEditor={open} />
+            ) : (
+              <DiaryEmptyDay day={day} onCreate={() => create(day)} />
+            )}
+          </DiaryDayRow>
+        )
+      })}
+    </ul>
+  )
+
+  return (
+    <div className={styles.page}>
+      <ViewHeader title="Diary" icon={BookOpen} />
+      <div className={styles.head}>
+        <div>
+          <h2>
+            Diary
+            {streak > 0 && (
+              <span className={styles.streak}>
+                <Icon of={Flame} />
+                {days(streak)}
+              </span>
+            )}
+          </h2>
+          <p>Your daily notes journal</p>
+        </div>
+        <TextField
+          label="Search the diary"
+          placeholder="Search..."
+          icon={Search}
+          clearable
+          value={search}
+          onChange={setSearch}
+        />
+        <span>
+          <IconButton icon={List} label="List view" pressed={mode === 'list'} onClick={() => setMode('list')} />
+          <IconButton
+            icon={CalendarDays}
+            label="Calendar view"
+            pressed={mode === 'calendar'}
+            onClick={() => setMode('calendar')}
+          />
+        </span>
+        <Button kind="main" onClick={() => void openDay(dailyNotesController.open(0, { open: true }))}>
+          Open Today
+        </Button>
+      </div>
+      {wanted && entries ? (
+        <DiaryMatches entries={entries} search={wanted} />
+      ) : (
+        <div className={styles.scroll}>
+          <div className={styles.column}>
+            <div className={styles.week}>
+              <IconButton icon={ChevronLeft} label="Previous week" turns onClick={() => turn(-1)} />
+              <Button kind="plain" data-tip="Back to this week" onClick={showToday}>
+                {formatWeekRange(weekStart)}
+              </Button>
+              <IconButton icon={ChevronRight} label="Next week" turns onClick={() => turn(1)} />
+              <small className="number">{inWeek}/7 entries</small>
+            </div>
+            {entries ? (
+              <div key={+weekStart} className={travel && styles[travel]}>
+                {mode === 'list' ? (
+                  list
+                ) : (
+                  <DiaryCalendar days={week} selected={selected} onSelect={setSelected} onCreate={create} />
+                )}
+              </div>
+            ) : (
+              <p className={styles.waiting}>Loading diary entries...</p>
+            )}
+            <dl className={styles.figures}>
+              <div>
+                <dt>Total entries</dt>
+                <dd className="number">{entries?.length ?? 0}</dd>
+              </div>
+              <div>
+                <dt>Day streak</dt>
+                <dd className="number">
+                  {streak}
+                  {streak > 0 && <Icon of={Flame} />}
+                </dd>
+              </div>
+              <div>
+                <dt>This week</dt>
+                <dd className="number">{inWeek}</dd>
+              </div>
+            </dl>
+            <Tip />
+          </div>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,1 @@
+export { moodEmojiOf } from './mood-options.ts'
