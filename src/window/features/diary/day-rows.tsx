@@ -2,7 +2,7 @@ import { CircleCheck, PenLine, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { Badge, Button, Icon, IconButton } from '#core/ui/index.ts'
-import { moodEmojiOf } from '#features/moods/index.ts'
+import { isMoodLevel, MoodEmoji } from '#features/moods/index.ts'
 import { shortMonthOf, type DiaryDay } from './diary-week.ts'
 import styles from './diary.module.css'
 
@@ -17,10 +17,9 @@ export const DiaryDayRow = ({ day, children }: { day: DiaryDay; children: ReactN
 )
 
 export const MoodMark = ({ entry: { mood, moodLabel } }: { entry: DailyNoteEntry }) =>
-  mood !== undefined &&
-  moodEmojiOf(mood) && (
+  isMoodLevel(mood) && (
     <span role="img" aria-label={`Mood: ${moodLabel || mood}`} data-tip={`Mood: ${moodLabel || mood}`}>
-      {moodEmojiOf(mood)}
+      <MoodEmoji mood={mood} />
     </span>
   )
 

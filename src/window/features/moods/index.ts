@@ -1,1 +1,2 @@
-export { moodEmojiOf } from './mood-options.ts'
+export { MoodEmoji } from './mood-emoji.tsx'
+export { isMoodLevel } from './mood-options.ts'

@@ -7,7 +7,8 @@ import { Card, Chip, EmptyState, IconButton, ViewHeader } from '#core/ui/index.t
 import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { loggedMoods, monthGrid, moodFigures, startOfMonth, type LoggedMood } from './mood-figures.ts'
 import styles from './mood-history.module.css'
-import { MOOD_PICKER_OPTIONS, moodEmojiOf, moodHueOf } from './mood-options.ts'
+import { MoodEmoji } from './mood-emoji.tsx'
+import { isMoodLevel, MOOD_PICKER_OPTIONS, moodHueOf } from './mood-options.ts'
 
 const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 const monthName = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric' })
@@ -28,7 +29,7 @@ function useLoggedMoods(): readonly LoggedMood[] | null {
 function Figures({ moods }: { moods: readonly LoggedMood[] }) {
   const { average, streak, topTags } = useMemo(() => moodFigures(moods), [moods])
   const figures = [
-    ['Average Mood', `${moodEmojiOf(Math.round(average))} ${average.toFixed(1)}`],
+    ['Average Mood', average.toFixed(1)],
     ['Entries', moods.length],
     ['Current Streak', `${streak} ${streak === 1 ? 'day' : 'days'}`],
     ['Top Feeling', topTags[0]?.[0] ?? '-'],
@@ -39,7 +40,9 @@ function Figures({ moods }: { moods: readonly LoggedMood[] }) {
         {figures.map(([name, value]) => (
           <Card key={name}>
             <dt>{name}</dt>
-            <dd className="cut">{value}</dd>
+            <dd className="cut">
+              {name === 'Average Mood' && <MoodEmoji mood={Math.round(average)} />} {value}
+            </dd>
           </Card>
         ))}
       </dl>
@@ -98,7 +101,7 @@ function MoodCalendar({ moods }: { moods: readonly LoggedMood[] }) {
               style={moodHueOf(mood.mood)}
               onClick={() => open(mood)}
             >
-              {moodEmojiOf(mood.mood) || day.getDate()}
+              {isMoodLevel(mood.mood) ? <MoodEmoji mood={mood.mood} /> : day.getDate()}
             </button>
           )
         })}
@@ -121,7 +124,9 @@ const RecentEntries = ({ moods }: { moods: readonly LoggedMood[] }) => (
       {moods.slice(0, 10).map((mood) => (
         <li key={mood.path}>
           <button type="button" onClick={() => open(mood)}>
-            <i style={moodHueOf(mood.mood)}>{moodEmojiOf(mood.mood)}</i>
+            <i style={moodHueOf(mood.mood)}>
+              <MoodEmoji mood={mood.mood} />
+            </i>
             <b className="cut">{mood.moodLabel}</b>
             <span className={styles.tags}>
               {mood.moodTags.slice(0, 3).map((tag) => (

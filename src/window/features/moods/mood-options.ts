@@ -35,8 +35,11 @@ const optionOf = (mood: number) => MOOD_PICKER_OPTIONS.find(({ value }) => value
 /** As a note's front matter names a mood. */
 export const moodLabelOf = (mood: number): string => MOOD_LABELS[mood] ?? 'unknown'
 
-/** As a screen names a mood. A note written by hand may hold any number. */
+/** As a screen names a mood. */
 export const moodTitleOf = (mood: number): string => optionOf(mood)?.label ?? 'Unknown'
+
+/** A note written by hand may hold any number. */
+export const isMoodLevel = (mood: number | undefined): mood is MoodLevel => optionOf(mood ?? 0) !== undefined
 
 export const moodEmojiOf = (mood: number): string => optionOf(mood)?.emoji ?? ''
 

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useState } from 'react'
 import { dailyNotesController, type MoodRecord } from '#core/daily-notes/index.ts'
 import { Button, IconButton, Modal, moveAlong, TextArea } from '#core/ui/index.ts'
+import { MoodEmoji } from './mood-emoji.tsx'
 import { MOOD_PICKER_FEELINGS, MOOD_PICKER_OPTIONS, moodHueOf, moodLabelOf, type MoodLevel } from './mood-options.ts'
 import styles from './mood-picker.module.css'
 import { saveMoodToDailyNote } from './save-mood.ts'
@@ -55,7 +56,7 @@ export default function MoodPickerModal({ onClose, onSave = saveMoodToDailyNote 
         className={styles.levels}
         onKeyDown={(event) => moveAlong(event, { choose: true })}
       >
-        {MOOD_PICKER_OPTIONS.map(({ value, emoji, label }) => (
+        {MOOD_PICKER_OPTIONS.map(({ value, label }) => (
           <button
             key={value}
             type="button"
@@ -66,7 +67,7 @@ export default function MoodPickerModal({ onClose, onSave = saveMoodToDailyNote 
             style={moodHueOf(value)}
             onClick={() => choose(value)}
           >
-            <span aria-hidden>{emoji}</span>
+            <MoodEmoji mood={value} />
             {label}
           </button>
         ))}
