@@ -1,13 +1,9 @@
-import {
-  formatDailyNoteName,
-  forwardSlashPath,
-  localDateKey,
-  parseDailyNoteName,
-  pathBaseName,
-  pathDirName,
-} from '#shared/paths/index.ts'
+import { dailyNoteDateResolver, formatDailyNoteName, localDateKey, parseDailyNoteName } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
+import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { dailyNotesByDate, type DailyNoteDateMap } from './daily-note-map.ts'
 import { dailyNoteDateLabel } from './list-daily-notes.ts'
 
 export interface DailyNoteNeighbor {
@@ -24,39 +20,32 @@ export interface DailyNoteNeighbors {
 
 export const NOT_A_DAILY_NOTE: DailyNoteNeighbors = { isDailyNote: false, previous: null, next: null }
 
-function dateOfName(name: string, { dateFormat }: DailyNoteSettings): string | null {
-  const day = name.endsWith('.md') ? parseDailyNoteName(name, dateFormat) : null
-  return day && localDateKey(day)
+const sortedDates = new WeakMap<DailyNoteDateMap, readonly string[]>()
+
+function datesOf(map: DailyNoteDateMap): readonly string[] {
+  let dates = sortedDates.get(map)
+  if (!dates) sortedDates.set(map, (dates = [...map.keys()].sort()))
+  return dates
 }
 
-export const DailyNoteNeighborsService = {
-  /** The daily notes before and after one, whatever days lie between. */
-  async call(
-    fs: FsDriver,
-    vaultPath: string,
-    notePath: string,
-    settings: DailyNoteSettings,
-  ): Promise<DailyNoteNeighbors> {
-    try {
-      const folder = dailyNotesFolderOf(vaultPath, settings.folder)
-      const path = forwardSlashPath(notePath)
-      const own = dateOfName(pathBaseName(path), settings)
-      if (!own || pathDirName(path).toLowerCase() !== folder.toLowerCase()) return NOT_A_DAILY_NOTE
-      let previous: DailyNoteNeighbor | null = null
-      let next: DailyNoteNeighbor | null = null
-      for (const { name, isDirectory } of await fs.readdir(folder)) {
-        const date = isDirectory ? null : dateOfName(name, settings)
-        if (!date) continue
-        const neighbor = () => ({ path: `${folder}/${name}`, date, dateLabel: dailyNoteDateLabel(date) })
-        if (date < own && date >= (previous?.date ?? '')) previous = neighbor()
-        if (date > own && (!next || date < next.date)) next = neighbor()
-      }
-      return { isDailyNote: true, previous, next }
-    } catch (error) {
-      console.error('[DailyNoteNeighborsService] failed:', error)
-      return NOT_A_DAILY_NOTE
-    }
-  },
+/** The date of a note of the open vault; null when it is no daily note. */
+export function dailyNoteDateOf(path: string): string | null {
+  const { folder, dateFormat } = dailyNoteSettings()
+  return dailyNoteDateResolver(appStore.getState().vaultPath, folder, dateFormat)(path)
+}
+
+/** The daily notes before and after one, whatever days lie between. */
+export function dailyNoteNeighbors(path: string): DailyNoteNeighbors {
+  const own = dailyNoteDateOf(path)
+  if (!own) return NOT_A_DAILY_NOTE
+  const map = dailyNotesByDate()
+  const neighbor = (date: string | undefined): DailyNoteNeighbor | null =>
+    date === undefined ? null : { path: map.get(date)!, date, dateLabel: dailyNoteDateLabel(date) }
+  return {
+    isDailyNote: true,
+    previous: neighbor(datesOf(map).findLast((date) => date < own)),
+    next: neighbor(datesOf(map).find((date) => date > own)),
+  }
 }
 
 /** The path of each day's own note; others may only begin with a date. */

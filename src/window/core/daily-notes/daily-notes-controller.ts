@@ -13,12 +13,7 @@ import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { notesController } from '../notes/notes-controller.ts'
-import {
-  DailyNoteNeighborsService,
-  dailyNoteCalendarIndex,
-  NOT_A_DAILY_NOTE,
-  type DailyNoteNeighbors,
-} from './daily-note-days.ts'
+import { dailyNoteCalendarIndex, dailyNoteNeighbors } from './daily-note-days.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
 import { ListDailyNotesService, type DailyNoteList } from './list-daily-notes.ts'
@@ -113,10 +108,7 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
       const vaultPath = vault()
       return vaultPath ? dailyNoteCalendarIndex(fs, vaultPath, dailyNoteSettings()) : {}
     },
-    neighbors: async (path: string): Promise<DailyNoteNeighbors> => {
-      const vaultPath = vault()
-      return vaultPath ? DailyNoteNeighborsService.call(fs, vaultPath, path, dailyNoteSettings()) : NOT_A_DAILY_NOTE
-    },
+    neighbors: dailyNoteNeighbors,
     openNeighbor(path: string, direction: 'previous' | 'next'): void {
       notesController.openReplacingCurrent(path, 'daily_note')
       trackEvent('daily_note_navigated', { direction })

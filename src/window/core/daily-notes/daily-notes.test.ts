@@ -67,9 +67,10 @@ test('the list, the neighbours and the calendar each have their own idea of a da
     '2026-01-27': `${folder}/2026-01-27.md`,
     '2026-01-28': `${folder}/2026-01-28.MD`,
   })
-  const { isDailyNote, previous, next } = await daily.neighbors(`${folder}/2026-01-27.md`)
+  appStore.getState().setNotes([...fake.files.keys()].map((path) => noteRecords.fromPath(path)))
+  const { isDailyNote, previous, next } = daily.neighbors(`${folder}/2026-01-27.md`)
   expect([isDailyNote, previous?.date, next]).toEqual([true, '2026-01-25', null])
-  expect((await daily.neighbors(`${folder}/old/2026-01-01.md`)).isDailyNote).toBe(false)
+  expect(daily.neighbors(`${folder}/old/2026-01-01.md`).isDailyNote).toBe(false)
 })
 
 test('a day is opened once it is one, and only then anything happens', async () => {

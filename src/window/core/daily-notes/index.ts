@@ -1,4 +1,4 @@
-export { NOT_A_DAILY_NOTE, type DailyNoteNeighbor, type DailyNoteNeighbors } from './daily-note-days.ts'
+export { dailyNoteDateOf, type DailyNoteNeighbor, type DailyNoteNeighbors } from './daily-note-days.ts'
 export {
   dailyNoteDateMap,
   dailyNotePathOf,

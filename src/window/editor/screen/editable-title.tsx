@@ -1,5 +1,5 @@
 import { Bookmark, Check } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isWindowKey, Spinner } from '#core/ui/index.ts'
@@ -7,6 +7,8 @@ import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
+  /** Stands in the place of the name, which can't be changed then. */
+  titleControl?: ReactNode
   path: string
   isLoading: boolean
   hasChanges: boolean
@@ -147,9 +149,11 @@ export function EditableTitle(props: EditableTitleProps) {
   }
   return (
     <>
-      <span className="running-head cut" data-tip="Double-click to rename" onDoubleClick={() => setEdited(name)}>
-        {name}
-      </span>
+      {props.titleControl ?? (
+        <span className="running-head cut" data-tip="Double-click to rename" onDoubleClick={() => setEdited(name)}>
+          {name}
+        </span>
+      )}
       <SaveState {...props} />
       {props.isBookmarked && (
         <IconButton

@@ -261,12 +261,18 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const isHidden = state === 'locked' || state === 'unreadable'
   const views = isHidden ? [] : noteParts.views.entries.filter((view) => view.suits({ path, text }))
   const view = views.find(({ id }) => id === viewId)
+  if (viewId && !view && noteParts.views.find(viewId)?.standsAlone) setViewId(undefined)
+  const titleParts = (wanted: 'before' | 'instead' | 'after') =>
+    noteParts.title.entries
+      .filter(({ place, suits }) => place === wanted && suits(path))
+      .map(({ id, View }) => <View key={id} editor={editor} path={path} shownView={view?.id} onShowView={setViewId} />)
   return (
     <>
       {!zenMode && (
         <header className={`note-head ${isSplit && !isFocused ? 'resting' : ''}`}>
           <div>{!isPhone && <History tabId={tabId} />}</div>
           <div>
+            {titleParts('before')}
             <Title
               key={path}
               path={path}
@@ -276,10 +282,16 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
               isNew={isNew}
               onClearNewlyCreated={clearNewlyCreated}
               editor={editor}
+              titleControl={titleParts('instead')[0]}
             />
+            {titleParts('after')}
           </div>
           <div>
-            <NoteViewSwitch views={views} shown={view?.id} onChoose={setViewId} />
+            <NoteViewSwitch
+              views={view?.standsAlone ? [] : views.filter((one) => !one.standsAlone)}
+              shown={view?.id}
+              onChoose={setViewId}
+            />
             {record && !isPhone && <LifecycleStatusPicker selectedNote={record} />}
             {showPanels && editor && <EditorViewMenu editor={editor} path={path} />}
           </div>
@@ -291,9 +303,9 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
           {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
           <div className="note-page">
             <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
-            {view && editor && <view.View editor={editor} path={path} />}
+            {view && editor && <view.View editor={editor} path={path} onShowText={() => setViewId(undefined)} />}
             {over && <div className="drop-hint">{dropHints[over]}</div>}
-            {state === 'loading' && (
+            {state === 'loading' && !view?.standsAlone && (
               <div className="note-loading">
                 <IndexingSpinner />
               </div>
@@ -307,7 +319,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
               </Button>
             )}
           </div>
-          {!isHidden && editor && <NoteFooter editor={editor} path={path} />}
+          {!isHidden && !view?.standsAlone && editor && <NoteFooter editor={editor} path={path} />}
         </div>
         {!zenMode && showPanels && !isHidden && editor && <SidePanels editor={editor} path={path} />}
       </div>

@@ -57,7 +57,10 @@ export class MarkdownEditor {
   #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
   #stop = new AbortController()
 
+  #home: HTMLElement
+
   constructor(parent: HTMLElement) {
+    this.#home = parent
     this.#extensions = this.#build()
     this.view = new EditorView({ parent })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
@@ -82,6 +85,12 @@ export class MarkdownEditor {
     this.#stop.abort()
     if (getActiveEditorView() === this.view) setActiveEditor(null)
     this.view.destroy()
+  }
+
+  /** Moves the text into another part of the page, or back to its own. */
+  placeIn(parent = this.#home) {
+    parent.append(this.view.dom)
+    this.view.requestMeasure()
   }
 
   /** Shows the note of a tab; what was typed before is on its way to the disk by then. */

@@ -19,11 +19,29 @@ type SidePanel = NotePart & {
   toggle(): void
 }
 
-type NoteView = NotePart & {
-  label: string
-  /** Asked with every change of the text. */
-  suits(note: { path: string; text: string }): boolean
+type NoteView = { id: string } & Rendered<NotePartProps & { onShowText(): void }> & {
+    label: string
+    /** Switched by a part beside the title. It has the page without the footer, and ends with the notes that it suits. */
+    standsAlone?: true
+    /** Asked with every change of the text. */
+    suits(note: { path: string; text: string }): boolean
+  }
+
+export interface TitlePartProps {
+  /** Null until it is there. */
+  editor: MarkdownEditor | null
+  path: string
+  /** The id of the view that is shown instead of the text. */
+  shownView: string | undefined
+  onShowView(id?: string): void
 }
+
+type TitlePart = {
+  id: string
+  /** Beside the note's name, or in its place. */
+  place: 'before' | 'instead' | 'after'
+  suits(path: string): boolean
+} & Rendered<TitlePartProps>
 
 interface MenuSection {
   id: string
@@ -37,6 +55,8 @@ export const noteParts = {
   toolbars: createSlot<NotePart>(),
   /** Above the text, at the selection. */
   overText: createSlot<NotePart>(),
+  /** At the note's name, for some notes. */
+  title: createSlot<TitlePart>(),
   /** Under the text, where they fade while nobody needs them. */
   footers: createSlot<NoteFooter>(['tags', 'attachments']),
   /** At the text's end side. */

@@ -49,7 +49,7 @@ function Tip() {
 }
 
 export default function Diary() {
-  const { entries, reload } = useDailyNoteEntries('Diary')
+  const entries = useDailyNoteEntries('Diary')
   const [today] = useState(() => new Date())
   const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(today))
   const [travel, setTravel] = useState<'back' | 'forth' | undefined>()
@@ -78,8 +78,7 @@ export default function Diary() {
 
   async function openDay(opening: ReturnType<typeof dailyNotesController.open>) {
     const result = await opening
-    if (result.success) return reload()
-    uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
+    if (!result.success) uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
   }
   const create = (day: DiaryDay) => void openDay(dailyNotesController.createFromDiary(offsetOf(day)))
 

@@ -10,20 +10,26 @@ export interface PopoverProps {
   label: string
   /** Aligns the ends of popover and anchor instead of their starts. */
   atEnd?: boolean
+  centered?: boolean
   className?: string
   onClose(): void
   children: ReactNode
 }
 
 /** A small panel with controls. Escape and a click outside close it. */
-export function Popover({ opener, label, atEnd, className = '', onClose, children }: PopoverProps) {
+export function Popover(props: PopoverProps) {
+  const { opener, label, atEnd, centered, className = '', onClose, children } = props
   const panel = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
   useLayoutEffect(() => {
     const part = panel.current
     if (!part) return
     const before = document.activeElement === document.body ? opener : (document.activeElement as HTMLElement)
-    place(part, opener.getBoundingClientRect(), atEnd ? 'below-end' : 'below')
+    const side = centered ? 'middle' : atEnd ? 'below-end' : 'below'
+    const settle = () => place(part, opener.getBoundingClientRect(), side)
+    settle()
+    const sizes = new ResizeObserver(settle)
+    for (const element of [part, document.documentElement]) sizes.observe(element)
     const first = part.querySelector('[data-first]') ?? part.querySelector('input, select, textarea, button')
     ;((first as HTMLElement | null) ?? part).focus()
     const leave = (event: PointerEvent) => {
@@ -32,10 +38,11 @@ export function Popover({ opener, label, atEnd, className = '', onClose, childre
     }
     addEventListener('pointerdown', leave, true)
     return () => {
+      sizes.disconnect()
       removeEventListener('pointerdown', leave, true)
       if (part.contains(document.activeElement) || document.activeElement === document.body) before.focus()
     }
-  }, [opener, atEnd])
+  }, [opener, atEnd, centered])
   return createPortal(
     <div
       // A menu stays open as long as a popover of one of its entries is used.

@@ -1,0 +1,153 @@
+import type { MarkedToken, Token, Tokens } from 'marked'
+import { createElement, type Key, type ReactNode } from 'react'
+import { shellController } from '#core/platform/index.ts'
+import { showPicture } from '#core/vault/index.ts'
+import { Checkbox } from '#core/ui/index.ts'
+import { vaultAssetUrl } from '#shared/asset-address.ts'
+
+const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
+const PICTURE = /\.(?:png|jpe?g|gif|svg|webp|bmp|ico)$/i
+const DIRECT_URL = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/i
+
+const Picture = ({ url, name }: { url: string; name: string }) => (
+  <img
+    alt={name}
+    loading="lazy"
+    ref={(image) => {
+      if (image) showPicture(image, url)
+    }}
+  />
+)
+
+/** Character references such as "&amp;" are left as they are by the lexer. */
+const withoutReferences = (text: string): string =>
+  /&[#\w]+;/.test(text)
+    ? text.replace(/&[#\w]+;/g, (name) => new DOMParser().parseFromString(name, 'text/html').body.textContent || name)
+    : text
+
+/** Links show their name only: these days are for reading. */
+export function renderInlineWikilinks(text: string, key: Key): ReactNode {
+  const parts: ReactNode[] = []
+  let end = 0
+  for (const match of text.matchAll(WIKILINK)) {
+    const [whole, embeds, written = '', alias] = match
+    const target = written.trim()
+    const name = alias ?? target
+    const id = `${key}-${match.index}`
+    parts.push(text.slice(end, match.index))
+    end = match.index + whole.length
+    if (!embeds)
+      parts.push(
+        <span key={id} data-wikilink title={`Open ${target}`}>
+          {name}
+        </span>,
+      )
+    else if (PICTURE.test(target)) parts.push(<Picture key={id} url={vaultAssetUrl(target)} name={name} />)
+    else
+      parts.push(
+        <span key={id} title={`Embedded ${target}`}>
+          Embedded: {name}
+        </span>,
+      )
+  }
+  return parts.length ? [...parts, text.slice(end)] : text
+}
+
+const children = (tokens: readonly Token[] | undefined): ReactNode =>
+  tokens?.map((token, at) => renderMarkdownNode(token, at))
+
+const renderLink = ({ href, tokens }: Tokens.Link, key: Key) => (
+  <a
+    key={key}
+    href={href}
+    onClick={(event) => {
+      event.preventDefault()
+      if (/^https?:\/\//i.test(href)) void shellController.openExternal(href)
+    }}
+  >
+    {children(tokens)}
+  </a>
+)
+
+const renderList = ({ ordered, start, items }: Tokens.List, key: Key) =>
+  createElement(
+    ordered ? 'ol' : 'ul',
+    { key, ...(ordered && { start }) },
+    items.map((item, at) => renderMarkdownNode(item, at)),
+  )
+
+const renderTable = ({ header, rows }: Tokens.Table, key: Key) => (
+  <table key={key}>
+    <tbody>
+      {[header, ...rows].map((row, at) => (
+        <tr key={at}>
+          {row.map((cell, column) => (
+            <td key={column} style={{ textAlign: cell.align ?? undefined }}>
+              {children(cell.tokens)}
+            </td>
+          ))}
+        </tr>
+      ))}
+    </tbody>
+  </table>
+)
+
+export function renderMarkdownNode(given: Token, key: Key): ReactNode {
+  const node = given as MarkedToken
+  switch (node.type) {
+    case 'text':
+      return node.tokens ? children(node.tokens) : renderInlineWikilinks(withoutReferences(node.text), key)
+    case 'escape':
+      return node.text
+    case 'paragraph':
+      return <p key={key}>{children(node.tokens)}</p>
+    case 'heading':
+      return createElement(`h${node.depth}`, { key }, children(node.tokens))
+    case 'strong':
+      return <strong key={key}>{children(node.tokens)}</strong>
+    case 'em':
+      return <em key={key}>{children(node.tokens)}</em>
+    case 'del':
+      return <del key={key}>{children(node.tokens)}</del>
+    case 'codespan':
+      return <code key={key}>{node.text}</code>
+    case 'code':
+      return (
+        <pre key={key} data-language={node.lang || undefined}>
+          <code>{node.text}</code>
+        </pre>
+      )
+    case 'blockquote':
+      return <blockquote key={key}>{children(node.tokens)}</blockquote>
+    case 'br':
+      return <br key={key} />
+    case 'hr':
+      return <hr key={key} />
+    case 'link':
+      return renderLink(node, key)
+    case 'image':
+      return (
+        <Picture key={key} url={DIRECT_URL.test(node.href) ? node.href : vaultAssetUrl(node.href)} name={node.text} />
+      )
+    case 'list':
+      return renderList(node, key)
+    case 'list_item':
+      return (
+        <li key={key} data-task={node.task || undefined}>
+          {children(node.tokens)}
+        </li>
+      )
+    case 'checkbox':
+      return <Checkbox key={key} label="Task" checked={node.checked} disabled onChange={() => {}} />
+    case 'table':
+      return renderTable(node, key)
+    case 'html':
+      return <pre key={key}>{node.raw}</pre>
+    // Where a link leads is told at the link.
+    case 'def':
+    case 'space':
+      return null
+    default:
+      return children((given as Tokens.Generic).tokens)
+  }
+}
