@@ -14,6 +14,7 @@ export function DailyNoteCalendar({ path, onShowView }: TitlePartProps) {
   const trigger = useRef<HTMLButtonElement>(null)
   const [opener, setOpener] = useState<HTMLElement | null>(null)
   const date = dailyNoteDateOf(path) ?? todayDateString()
+  const label = parseLocalDate(date).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
 
   function toggle() {
     if (!opener) dailyNotesController.calendarOpened()
@@ -26,13 +27,13 @@ export function DailyNoteCalendar({ path, onShowView }: TitlePartProps) {
         ref={trigger}
         type="button"
         className={`${styles.trigger} running-head`}
-        aria-label="Choose daily note date"
+        aria-label={`Choose daily note date: ${label}`}
         aria-haspopup="dialog"
         aria-expanded={opener !== null}
         onClick={toggle}
       >
         <Icon of={Calendar} />
-        {parseLocalDate(date).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' })}
+        {label}
         <Icon of={ChevronDown} />
       </button>
       {opener && (

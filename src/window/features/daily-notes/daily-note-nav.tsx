@@ -13,7 +13,8 @@ import type { TitlePartProps } from '#editor/screen/note-parts.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
 import styles from './daily-notes.module.css'
 
-export const SCROLL_VIEW = 'daily-scroll'
+/** As `entry.ts` names it. */
+const SCROLL_VIEW = 'daily-scroll'
 
 export type Direction = 'previous' | 'next'
 

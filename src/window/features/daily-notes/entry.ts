@@ -1,18 +1,32 @@
 import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { noteParts } from '#editor/screen/note-parts.ts'
-import { DailyNoteCalendar } from './daily-note-calendar.tsx'
-import { AfterTitle, BeforeTitle, SCROLL_VIEW } from './daily-note-nav.tsx'
 
 const suits = (path: string) => dailyNoteDateOf(path) !== null
+const titleParts = () => import('./title-parts.ts')
 
-noteParts.title.add({ id: 'daily-note-previous', place: 'before', suits, View: BeforeTitle })
-noteParts.title.add({ id: 'daily-note-calendar', place: 'instead', suits, View: DailyNoteCalendar })
-noteParts.title.add({ id: 'daily-note-next', place: 'after', suits, View: AfterTitle })
+noteParts.title.add({
+  id: 'daily-note-previous',
+  place: 'before',
+  suits,
+  load: async () => ({ default: (await titleParts()).BeforeTitle }),
+})
+noteParts.title.add({
+  id: 'daily-note-calendar',
+  place: 'instead',
+  suits,
+  load: async () => ({ default: (await titleParts()).DailyNoteCalendar }),
+})
+noteParts.title.add({
+  id: 'daily-note-next',
+  place: 'after',
+  suits,
+  load: async () => ({ default: (await titleParts()).AfterTitle }),
+})
 
 if (!isNativeMobile())
   noteParts.views.add({
-    id: SCROLL_VIEW,
+    id: 'daily-scroll',
     label: 'Daily notes',
     standsAlone: true,
     suits: ({ path }) => suits(path),

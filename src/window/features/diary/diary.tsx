@@ -103,39 +103,41 @@ export default function Diary() {
   return (
     <div className={styles.page}>
       <ViewHeader title="Diary" icon={BookOpen} />
-      <div className={styles.head}>
-        <div>
-          <h2>
-            Diary
-            {streak > 0 && (
-              <span className={styles.streak}>
-                <Icon of={Flame} />
-                {days(streak)}
-              </span>
-            )}
-          </h2>
-          <p>Your daily notes journal</p>
-        </div>
-        <TextField
-          label="Search the diary"
-          placeholder="Search..."
-          icon={Search}
-          clearable
-          value={search}
-          onChange={setSearch}
-        />
-        <span>
-          <IconButton icon={List} label="List view" pressed={mode === 'list'} onClick={() => setMode('list')} />
-          <IconButton
-            icon={CalendarDays}
-            label="Calendar view"
-            pressed={mode === 'calendar'}
-            onClick={() => setMode('calendar')}
+      <div className={styles.fixed}>
+        <div className={styles.head}>
+          <div>
+            <h2>
+              Diary
+              {streak > 0 && (
+                <span className={styles.streak}>
+                  <Icon of={Flame} />
+                  <span className="number">{days(streak)}</span>
+                </span>
+              )}
+            </h2>
+            <p>Your daily notes journal</p>
+          </div>
+          <TextField
+            label="Search the diary"
+            placeholder="Search..."
+            icon={Search}
+            clearable
+            value={search}
+            onChange={setSearch}
           />
-        </span>
-        <Button kind="main" onClick={() => void openDay(dailyNotesController.open(0, { open: true }))}>
-          Open Today
-        </Button>
+          <span>
+            <IconButton icon={List} label="List view" pressed={mode === 'list'} onClick={() => setMode('list')} />
+            <IconButton
+              icon={CalendarDays}
+              label="Calendar view"
+              pressed={mode === 'calendar'}
+              onClick={() => setMode('calendar')}
+            />
+          </span>
+          <Button kind="main" onClick={() => void openDay(dailyNotesController.open(0, { open: true }))}>
+            Open Today
+          </Button>
+        </div>
       </div>
       {wanted && entries ? (
         <DiaryMatches entries={entries} search={wanted} />

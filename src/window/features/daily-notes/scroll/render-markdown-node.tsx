@@ -1,8 +1,9 @@
+import { Square, SquareCheck } from 'lucide-react'
 import type { MarkedToken, Token, Tokens } from 'marked'
 import { createElement, type Key, type ReactNode } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { showPicture } from '#core/vault/index.ts'
-import { Checkbox } from '#core/ui/index.ts'
+import { Icon } from '#core/ui/index.ts'
 import { vaultAssetUrl } from '#shared/asset-address.ts'
 
 const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
@@ -38,7 +39,7 @@ export function renderInlineWikilinks(text: string, key: Key): ReactNode {
     end = match.index + whole.length
     if (!embeds)
       parts.push(
-        <span key={id} data-wikilink title={`Open ${target}`}>
+        <span key={id} className="cm-md-link" title={`Open ${target}`}>
           {name}
         </span>,
       )
@@ -59,6 +60,7 @@ const children = (tokens: readonly Token[] | undefined): ReactNode =>
 const renderLink = ({ href, tokens }: Tokens.Link, key: Key) => (
   <a
     key={key}
+    className="cm-md-link"
     href={href}
     onClick={(event) => {
       event.preventDefault()
@@ -77,7 +79,7 @@ const renderList = ({ ordered, start, items }: Tokens.List, key: Key) =>
   )
 
 const renderTable = ({ header, rows }: Tokens.Table, key: Key) => (
-  <table key={key}>
+  <table key={key} className="cm-md-table">
     <tbody>
       {[header, ...rows].map((row, at) => (
         <tr key={at}>
@@ -102,7 +104,11 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
     case 'paragraph':
       return <p key={key}>{children(node.tokens)}</p>
     case 'heading':
-      return createElement(`h${node.depth}`, { key }, children(node.tokens))
+      return createElement(
+        `h${node.depth}`,
+        { key, className: `cm-md-heading cm-md-heading-${node.depth}` },
+        children(node.tokens),
+      )
     case 'strong':
       return <strong key={key}>{children(node.tokens)}</strong>
     case 'em':
@@ -110,7 +116,11 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
     case 'del':
       return <del key={key}>{children(node.tokens)}</del>
     case 'codespan':
-      return <code key={key}>{node.text}</code>
+      return (
+        <code key={key} className="cm-md-code">
+          {node.text}
+        </code>
+      )
     case 'code':
       return (
         <pre key={key} data-language={node.lang || undefined}>
@@ -138,11 +148,15 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
         </li>
       )
     case 'checkbox':
-      return <Checkbox key={key} label="Task" checked={node.checked} disabled onChange={() => {}} />
+      return (
+        <span key={key} role="img" aria-label={node.checked ? 'Done' : 'To do'} data-done={node.checked}>
+          <Icon of={node.checked ? SquareCheck : Square} />
+        </span>
+      )
     case 'table':
       return renderTable(node, key)
     case 'html':
-      return <pre key={key}>{node.raw}</pre>
+      return node.block ? <pre key={key}>{node.raw}</pre> : <code key={key}>{node.raw}</code>
     // Where a link leads is told at the link.
     case 'def':
     case 'space':

@@ -1,0 +1,68 @@
+import { afterEach, expect, test } from 'vitest'
+import { dateFromToday, parseLocalDate } from '../src/shared/paths/date-keys.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const today = dateFromToday(0)
+const fileOf = (daysFromToday: number) => `Daily Notes - Yorv/${dateFromToday(daysFromToday)}.md`
+const title = (daysFromToday: number) =>
+  parseLocalDate(dateFromToday(daysFromToday)).toLocaleDateString('en-US', {
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+  })
+
+test('a mood leaves the rest of the note alone, and the days can be walked through and written in', async () => {
+  const front = 'version: 1.10\nid: "007"\nplace:\n  city: Ulm\n'
+  yorv = await Driver.start({
+    notes: {
+      [fileOf(0)]: `---\n${front}---\nSailed home\n`,
+      [fileOf(-1)]: 'Mended the sail\n',
+      [fileOf(-4)]: 'Bought rope\n',
+    },
+  })
+  const { page } = yorv
+  await yorv.press('Control+d')
+  await yorv.untilWritingIn('Sailed home')
+
+  await yorv.press('Control+End')
+  await yorv.type('/mood')
+  await page.getByText('Log Mood').first().waitFor()
+  await yorv.press('Enter')
+  await page.getByRole('radio', { name: 'Good' }).click()
+  await page.getByRole('button', { name: 'hopeful' }).click()
+  await page.getByRole('button', { name: 'Log Mood' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const note = await yorv.read(fileOf(0))
+  expect(note.startsWith(`---\n${front}mood: 4\nmood_label: good\nmood_tags: ["hopeful"]\nmood_logged: `)).toBe(true)
+  expect(note.endsWith('Z"\n---\nSailed home\n')).toBe(true)
+
+  await yorv.runCommand('Mood History')
+  await page.getByRole('button', { name: /^good - / }).click()
+  await yorv.untilWritingIn('Sailed home')
+  await yorv.runCommand('Diary')
+  await page.getByRole('img', { name: 'Mood: good' }).waitFor()
+  await page.getByPlaceholder('Search...').fill('rope')
+  await page.getByRole('group', { name: 'Entries found' }).getByRole('button').click()
+  await yorv.untilWritingIn('Bought rope')
+
+  await page.getByRole('button', { name: 'Next daily note' }).click()
+  await yorv.untilWritingIn('Mended the sail')
+  await page.getByRole('button', { name: `Choose daily note date: ${title(-1)}` }).click()
+  await page.locator(`[data-date="${dateFromToday(-1)}"]:focus`).waitFor()
+  await yorv.press('ArrowLeft', 'Enter')
+  await page.getByRole('button', { name: title(-2) }).waitFor()
+  await yorv.untilSaved(fileOf(-2), `# ${dateFromToday(-2)}\n\n`)
+
+  await page.getByRole('button', { name: 'Browse daily notes continuously' }).click()
+  const day = (date: string) => page.locator(`[data-daily-note-scroll-day="${date}"]`)
+  await day(today).getByText('Sailed home').waitFor()
+  await day(today).hover()
+  await day(today).getByRole('button', { name: 'Edit this day' }).click()
+  await day(today).locator('.cm-content:focus').waitFor()
+  await yorv.press('Control+End')
+  await yorv.type('and slept')
+  await yorv.until('the typed text', async () => (await yorv.read(fileOf(0))).endsWith('Sailed home\nand slept'))
+})
