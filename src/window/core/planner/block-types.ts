@@ -54,7 +54,7 @@ export function parseBlockTypes(text: string | null | undefined): readonly Plann
 export const serializeBlockTypes = (types: readonly PlannerBlockType[]): string =>
   JSON.stringify(types.map(({ id, name, color }) => ({ id, name, color })))
 
-export const blockTypeSlug = (name: string): string =>
+const blockTypeSlug = (name: string): string =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')

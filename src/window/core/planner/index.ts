@@ -1,7 +1,6 @@
 export {
   BLOCK_TYPE_PALETTE,
   blockTypeRgb,
-  blockTypeSlug,
   DEFAULT_BLOCK_TYPES,
   newBlockType,
   parseBlockTypes,
@@ -9,27 +8,17 @@ export {
   type PlannerBlockType,
 } from './block-types.ts'
 export {
-  CALENDAR_LINK_FIELD,
   calendarLinkOf,
   EMPTY_CALENDAR_STATE,
   linkedBlockChanges,
   type CalendarItem,
-  type LinkedBlockChange,
   type LiveEvent,
   type PlannerCalendarState,
   type PlannerDay,
 } from './planner-calendar.ts'
 export { plannerController } from './planner-controller.ts'
-export {
-  isWeekendDay,
-  longDayLabel,
-  minutesIntoDay,
-  weekDates,
-  weekdayShort,
-  weekRangeLabel,
-  weekStartDate,
-  type WeekStart,
-} from './planner-dates.ts'
+export { findRecurringBlocksNote } from './planner-notes.ts'
+export { isWeekendDay, longDayLabel, weekDates, weekdayShort, weekRangeLabel, weekStartDate } from './planner-dates.ts'
 export {
   readPlannerCreateKind,
   readPlannerStatsShown,
@@ -43,7 +32,6 @@ export {
   formatPlannerRange,
   formatPlannerTime,
   hourLabel,
-  systemTimeFormat,
   usePlannerTimeFormat,
   type PlannerTimeFormat,
 } from './planner-times.ts'
@@ -88,8 +76,6 @@ export {
   UNTYPED_BLOCK_TYPE,
   WEEKDAY_LETTERS,
   withHttpScheme,
-  type AnchorRect,
-  type BlockSize,
 } from './planner-view.ts'
 export {
   describeRecurrenceRule,
@@ -97,13 +83,9 @@ export {
   matchesRecurrenceRule,
   parseRecurrenceRule,
   suggestRecurrenceRules,
-  WEEKDAY_ABBREVIATIONS,
-  type RecurrenceRule,
-  type RecurrenceSuggestion,
 } from './recurrence-rules.ts'
 export { occurrenceOf, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
 export {
-  findScheduleInsertIndex,
   StaleTimeBlockError,
   timeBlockGrammar,
   type NewTimeBlock,

@@ -4,16 +4,14 @@ import { useSetting } from '../settings/use-setting.ts'
 
 export type PlannerTimeFormat = '12h' | '24h'
 
-const localeFormat = once((): PlannerTimeFormat => {
+/** How the user's locale writes hours. */
+const systemTimeFormat = once((): PlannerTimeFormat => {
   try {
     return new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12 ? '12h' : '24h'
   } catch {
     return '24h'
   }
 })
-
-/** How the user's locale writes hours. */
-export const systemTimeFormat = (): PlannerTimeFormat => localeFormat()
 
 export const resolveTimeFormat = (setting: PlannerTimeFormat | 'auto' | undefined): PlannerTimeFormat =>
   setting === '12h' || setting === '24h' ? setting : systemTimeFormat()

@@ -3,6 +3,7 @@ import { parseMinutesOfDay, withoutFrontMatter } from '#shared/markdown/index.ts
 import { daysBetween, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import { plannedDateOf, type TaskInfo } from '#shared/tasks/index.ts'
 import type { IconShape } from '../ui/parts/icon.tsx'
+import type { Spot } from '../ui/parts/place.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { once } from '../lib/once.ts'
 import { weekdayShort } from './planner-dates.ts'
@@ -125,15 +126,7 @@ export function parseHHMM(text: string): number | null {
   return hours && minutes ? parseMinutesOfDay(hours, minutes, 24 * 60) : null
 }
 
-/** In window pixels. */
-export interface AnchorRect {
-  top: number
-  left: number
-  right: number
-  bottom: number
-}
-
-export function rectOf(element: Element): AnchorRect {
+export function rectOf(element: Element): Spot {
   const { top, left, right, bottom } = element.getBoundingClientRect()
   return { top, left, right, bottom }
 }

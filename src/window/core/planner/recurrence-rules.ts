@@ -8,13 +8,13 @@ export type RecurrenceRule =
   | { kind: 'monthly'; nth: number | 'last'; day: number }
   | { kind: 'yearly'; month: number; day: number }
 
-export interface RecurrenceSuggestion {
+interface RecurrenceSuggestion {
   /** The text of the rule. */
   value: string
   label: string
 }
 
-export const WEEKDAY_ABBREVIATIONS: readonly string[] = WEEKDAY_NAMES.map((name) => name.slice(0, 3))
+const WEEKDAY_ABBREVIATIONS: readonly string[] = WEEKDAY_NAMES.map((name) => name.slice(0, 3))
 const ORDINALS = ['first', 'second', 'third', 'fourth', 'fifth']
 
 const weekdayOf = (abbreviation: string) => WEEKDAY_ABBREVIATIONS.indexOf(abbreviation)

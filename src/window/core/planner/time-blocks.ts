@@ -111,10 +111,7 @@ const SCHEDULE_HEADING = /^#{1,6}\s+schedule\s*$/i
 const headingLevel = (line: string) => /^(#{1,6})\s+\S/.exec(line)?.[1]!.length ?? 0
 
 /** Where a block that starts at this minute belongs in a note. */
-export function findScheduleInsertIndex(
-  lines: readonly string[],
-  start: number,
-): { index: number; needsHeading: boolean } {
+function findScheduleInsertIndex(lines: readonly string[], start: number): { index: number; needsHeading: boolean } {
   const prose = proseOf(lines)
   const heading = prose.findIndex((line) => SCHEDULE_HEADING.test(line))
   if (heading < 0) return { index: lines.length, needsHeading: true }

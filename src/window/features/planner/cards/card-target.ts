@@ -1,4 +1,5 @@
-import type { AnchorRect, CalendarItem, RecurringSeries, SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
+import type { CalendarItem, RecurringSeries, SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 
 /** A range that was chosen on the grid, or a day of which only a task is wanted. */
 export interface CreateTarget {
@@ -7,7 +8,7 @@ export interface CreateTarget {
   start: number
   end: number
   method: 'click' | 'drag'
-  anchor: AnchorRect
+  anchor: Spot
   as?: 'task'
   noTime?: true
 }
@@ -18,7 +19,7 @@ export interface BlockTarget {
   /** The daily note. */
   path: string
   block: TimeBlock
-  anchor: AnchorRect
+  anchor: Spot
 }
 
 export interface OccurrenceTarget {
@@ -27,7 +28,7 @@ export interface OccurrenceTarget {
   series: RecurringSeries
   /** The note of the recurring blocks. */
   seriesPath: string
-  anchor: AnchorRect
+  anchor: Spot
   /** The series as a whole, not one of its days. */
   seriesOnly?: true
 }
@@ -35,7 +36,7 @@ export interface OccurrenceTarget {
 export interface EventTarget {
   kind: 'event'
   event: CalendarItem
-  anchor: AnchorRect
+  anchor: Spot
 }
 
 /** What a card shows. */

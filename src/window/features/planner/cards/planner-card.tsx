@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
 import {
-  type AnchorRect,
   PLANNER_CARD_MARGIN,
   PLANNER_CARD_WIDTH,
   type PlannerBlockType,
@@ -8,6 +7,7 @@ import {
   type RecurringSeries,
   type TimeBlock,
 } from '#core/planner/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 import { Modal } from '#core/ui/index.ts'
 import type { BlockCalendarLink, OnCardChanged, PlannerCardTarget } from './card-target.ts'
 import styles from './cards.module.css'
@@ -35,7 +35,7 @@ const LABELS = {
 } as const
 
 /** Beside the anchor, where there is room, and inside the window. */
-export function cardCorner(anchor: AnchorRect, height: number, room: { width: number; height: number }) {
+export function cardCorner(anchor: Spot, height: number, room: { width: number; height: number }) {
   const margin = PLANNER_CARD_MARGIN
   const width = Math.min(PLANNER_CARD_WIDTH, room.width - 2 * margin)
   let left = anchor.right + margin

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { type AnchorRect, CARRIED_POPOVER_WIDTH, clampPlannerValue } from '#core/planner/index.ts'
+import { CARRIED_POPOVER_WIDTH, clampPlannerValue } from '#core/planner/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 import styles from './carried-over-popover.module.css'
 
 /** The buttons that open the popover name it as what they control, and toggle it themselves. */
@@ -10,7 +11,7 @@ const MARGIN = 8
 const HIGHEST = 320
 
 interface CarriedOverPopoverProps {
-  anchor: AnchorRect
+  anchor: Spot
   label: string
   onClose(): void
   /** Task chips that can be dragged onto the grid. */

@@ -3,7 +3,6 @@ import { useEffect, useMemo, useState, type ReactNode } from 'react'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import {
-  type AnchorRect,
   formatPlannerTime,
   longDayLabel,
   notePreviewLines,
@@ -17,6 +16,7 @@ import {
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 import { tasksStore } from '#core/tasks/index.ts'
 import { Button, Dot, Icon, IconButton, Modal, Row } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -33,8 +33,8 @@ export interface PlannerDayPanelProps {
   types: readonly PlannerBlockType[]
   timeFormat: PlannerTimeFormat
   onClose(): void
-  onOpenBlock(date: string, path: string, block: TimeBlock, anchor: AnchorRect): void
-  onOpenOccurrence(occurrence: SeriesOccurrence, anchor: AnchorRect): void
+  onOpenBlock(date: string, path: string, block: TimeBlock, anchor: Spot): void
+  onOpenOccurrence(occurrence: SeriesOccurrence, anchor: Spot): void
 }
 
 /** The first lines of a note; null while it is read. */

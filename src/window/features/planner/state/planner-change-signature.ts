@@ -1,4 +1,4 @@
-import { findRecurringBlocksNote } from '#core/planner/planner-notes.ts'
+import { findRecurringBlocksNote } from '#core/planner/index.ts'
 import { dailyNotePathOf } from '#core/daily-notes/index.ts'
 import { findNote } from '#core/workspace/note-list.ts'
 import { appStore } from '#core/workspace/index.ts'
