@@ -5,6 +5,7 @@ import {
   toOneLine,
   type TimeBlockLine,
 } from '#shared/markdown/index.ts'
+import { StoredText } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 
 export interface TimeBlockAttachment {
@@ -47,7 +48,8 @@ export class StaleTimeBlockError extends Error {
   }
 }
 
-const linesOf = (text: string) => text.split(/\r\n?|\n/)
+/** Files may have other line ends, and a mark at their start, than the texts that `rewriteNote` gives. */
+const linesOf = (text: string) => new StoredText(text).text.split('\n')
 
 export function formatTimeBlockLine(block: NewTimeBlock, indent = ''): string {
   const { start, end, title, tag, fields = {}, isTask = true, done, symbol } = block
