@@ -150,15 +150,17 @@ function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, i
   }, [editor, isFocused, state, text])
 }
 
-/** A board is worked on as a board, as long as the window has the screen for it. */
-function useBoardScreen({ state, path, text }: ShownNote) {
-  const isBoard = state === 'loaded' && isKanbanNoteContent(text)
-  useEffect(() => {
-    if (!isBoard || !path || isNativeMobile() || !mainViews.find('kanban-board')) return
+/** Answers whether the note is a board. It is worked on as one, as long as the window has the screen for it. */
+function useBoardScreen({ state, path, text }: ShownNote): boolean {
+  const hasScreen = !isNativeMobile() && mainViews.find('kanban-board') !== undefined
+  const isBoard = hasScreen && state === 'loaded' && isKanbanNoteContent(text)
+  useLayoutEffect(() => {
+    if (!isBoard || !path) return
     navigationController.openKanbanBoard(path)
     // The way back from the boards must not lead here again.
     appStore.setState({ previousActiveTabId: null })
   }, [isBoard, path])
+  return isBoard
 }
 
 const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
@@ -254,11 +256,11 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   }, [path, isFocused])
 
   useOutline(editor, shown, isFocused)
-  useBoardScreen(shown)
+  const isBoard = useBoardScreen(shown)
 
   const parts = ({ entries }: Pick<typeof noteParts.toolbars, 'entries'>) =>
     editor && entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
-  const isHidden = state === 'locked' || state === 'unreadable'
+  const isHidden = isBoard || state === 'locked' || state === 'unreadable'
   const views = isHidden ? [] : noteParts.views.entries.filter((view) => view.suits({ path, text }))
   const view = views.find(({ id }) => id === viewId)
   if (viewId && !view && noteParts.views.find(viewId)?.standsAlone) setViewId(undefined)

@@ -19,14 +19,14 @@ export interface KanbanColumnProps {
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
 
-function Composer({ onAdd, onClose }: { onAdd(text: string): Promise<boolean>; onClose(): void }) {
-  const [text, setText] = useState('')
-  async function add() {
-    if (!text.trim()) return
-    setText('')
-    // What could not be added comes back, above what was typed meanwhile.
-    if (!(await onAdd(text))) setText((typed) => (typed ? `${text}\n${typed}` : text))
-  }
+interface ComposerProps {
+  text: string
+  onChange(text: string): void
+  onAdd(): void
+  onClose(): void
+}
+
+function Composer({ text, onChange, onAdd, onClose }: ComposerProps) {
   return (
     <div className={styles.composer}>
       <TextArea
@@ -35,19 +35,19 @@ function Composer({ onAdd, onClose }: { onAdd(text: string): Promise<boolean>; o
         label="New task"
         placeholder="What needs to be done?"
         value={text}
-        onChange={setText}
+        onChange={onChange}
         onKeyDown={(event) => {
           if (event.key === 'Escape') onClose()
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
-          void add()
+          onAdd()
         }}
       />
       <footer>
         <Button kind="plain" onClick={onClose}>
           Cancel
         </Button>
-        <Button kind="main" disabled={!text.trim()} onClick={() => void add()}>
+        <Button kind="main" disabled={!text.trim()} onClick={onAdd}>
           Add
         </Button>
       </footer>
@@ -57,7 +57,16 @@ function Composer({ onAdd, onClose }: { onAdd(text: string): Promise<boolean>; o
 
 export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: KanbanColumnProps) {
   const [isNaming, setNaming] = useState(false)
-  const [isAdding, setAdding] = useState(false)
+  /** What is being written in the composer; null while it is closed. */
+  const [draft, setDraft] = useState<string | null>(null)
+
+  async function add() {
+    if (!draft?.trim()) return
+    setDraft('')
+    // What could not be added comes back, above what was typed meanwhile.
+    if (!(await actions.onAddTask(draft))) setDraft((typed) => (typed ? `${draft}\n${typed}` : draft))
+  }
+
   const title = isNaming ? (
     <NameField
       name={label}
@@ -77,8 +86,12 @@ export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: Kanb
       title={title}
       tint={LANE_TINTS[columnIndex]}
       count={tasks.length}
-      tools={<IconButton icon={Plus} label="Add task" onClick={() => setAdding(true)} />}
-      footer={isAdding && <Composer onAdd={actions.onAddTask} onClose={() => setAdding(false)} />}
+      tools={<IconButton icon={Plus} label="Add task" onClick={() => setDraft((typed) => typed ?? '')} />}
+      footer={
+        draft !== null && (
+          <Composer text={draft} onChange={setDraft} onAdd={() => void add()} onClose={() => setDraft(null)} />
+        )
+      }
     >
       {tasks.map((task, index) => (
         <KanbanCard

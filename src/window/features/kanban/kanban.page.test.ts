@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+const card = (text: string, column: number, position: number) => ({
+  id: text,
+  text,
+  column,
+  position,
+  createdAt: '2026-01-01T00:00:00.000Z',
+  updatedAt: '2026-01-01T00:00:00.000Z',
+})
+const columns = ['Todo', 'In Progress', 'Done']
+
+/** What stands on the screen, and in the file. */
+async function showBoard(tasks: object[], answers = {}) {
+  const json = JSON.stringify({ version: 1, name: 'Plan', color: 'teal', columns, tasks }, null, 2)
+  const { files } = await bench.show('features/kanban/open-board.fixture.tsx', {
+    props: { path: '/vault/_kanban/Plan.md' },
+    notes: { '_kanban/Plan.md': `# Plan\n\n\`\`\`yorv-kanban\n${json}\n\`\`\`\n` },
+    answers,
+  })
+  const lanes = bench.page.locator('section')
+  await lanes.first().waitFor()
+  const shown = () =>
+    lanes.evaluateAll((all) =>
+      all.map((lane) => [...lane.querySelectorAll('li > [title]')].map((text) => text.textContent)),
+    )
+  const stored = () => {
+    const [, data] = /```yorv-kanban\n(.*)\n```/s.exec(files.get('/vault/_kanban/Plan.md')!)!
+    const cards = (JSON.parse(data!).tasks as ReturnType<typeof card>[]).sort((a, b) => a.position - b.position)
+    return columns.map((_, column) => cards.filter((one) => one.column === column).map(({ text }) => text))
+  }
+  const untilBoth = async (expected: string[][]) => {
+    await expect.poll(shown).toEqual(expected)
+    await expect.poll(stored).toEqual(expected)
+    // A card that is still on its way to its place holds up the next one.
+    await bench.page.locator('[data-dnd-overlay] > *').waitFor({ state: 'detached' })
+  }
+  return { untilBoth, shown, stored, lane: (index: number) => lanes.nth(index) }
+}
+
+test('cards are written one after the other, and moved by mouse, keys and buttons', async () => {
+  const { untilBoth, lane } = await showBoard([card('a', 0, 0), card('b', 0, 1), card('c', 1, 7)])
+  const { page } = bench
+  await lane(0).getByRole('button', { name: 'Add task' }).click()
+  await page.keyboard.type('d')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('e')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await untilBoth([['a', 'b', 'd', 'e'], ['c'], []])
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  const drag = async (text: string, to: { x: number; y: number }) => {
+    const from = (await page.locator(`li > [title]`, { hasText: text }).boundingBox())!
+    await page.mouse.move(from.x + 30, from.y + 10)
+    await page.mouse.down()
+    await page.mouse.move(to.x, to.y, { steps: 8 })
+    await page.locator('[data-dnd-overlay]', { hasText: text }).waitFor()
+  }
+  // To the empty part of a column: the end.
+  const done = (await lane(2).boundingBox())!
+  await drag('b', { x: done.x + 60, y: done.y + 200 })
+  await expect.poll(() => lane(2).locator('li').count()).toBe(1)
+  await page.mouse.up()
+  await untilBoth([['a', 'd', 'e'], ['c'], ['b']])
+  // Above the card under the pointer.
+  const c = (await lane(1).locator('li').boundingBox())!
+  await drag('e', { x: c.x + 60, y: c.y + 8 })
+  await expect.poll(() => lane(1).locator('li').count()).toBe(2)
+  await page.mouse.up()
+  await untilBoth([['a', 'd'], ['e', 'c'], ['b']])
+
+  const a = page.locator('li > [title]', { hasText: 'a' })
+  await a.focus()
+  await page.keyboard.press('Space')
+  await page.locator('[data-dnd-overlay]', { hasText: 'a' }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => lane(0).locator('li').last().textContent()).toBe('a')
+  await page.keyboard.press('Space')
+  await untilBoth([['d', 'a'], ['e', 'c'], ['b']])
+
+  await lane(0).locator('li').last().getByRole('button', { name: 'Move right' }).press('Enter')
+  // It keeps its number, and the focus.
+  await untilBoth([['d'], ['e', 'c', 'a'], ['b']])
+  await page.keyboard.press('Enter')
+  await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
+})
+
+test('what could not be written is told, and comes back', async () => {
+  const writeNoteText = () => Promise.reject(new Error('disk full'))
+  const { shown, lane } = await showBoard([card('a', 0, 0)], { writeNoteText })
+  const { page } = bench
+  await lane(0).getByRole('button', { name: 'Add task' }).click()
+  await page.keyboard.type('Call the harbour')
+  await page.keyboard.press('Enter')
+  await page.getByText('disk full').waitFor()
+  await expect.poll(() => page.getByPlaceholder('What needs to be done?').inputValue()).toBe('Call the harbour')
+  await page.getByRole('button', { name: 'Delete task' }).press('Enter')
+  await expect.poll(shown).toEqual([['a'], [], []])
+})

@@ -1,0 +1,74 @@
+import { appendFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { accessibilityFaults } from './accessibility.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+test('a new board keeps quick changes and foreign text over a restart; a damaged one is left alone', async () => {
+  const broken = '# Old\n\n```yorv-kanban\n{ "version": 1,\n```\nMy notes\n'
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', '_kanban/Old.md': broken } })
+  await yorv.openNote('Plan', 'Mine')
+  await yorv.press('Control+Shift+K')
+  await yorv.page.getByRole('button', { name: 'Create Board' }).click()
+  await yorv.type('Q3: refit')
+  await yorv.press('Enter')
+  const column = (index: number) => yorv.page.locator('main section').nth(index)
+  const cards = (index: number) => column(index).getByRole('listitem').allTextContents()
+  await column(0).getByRole('button', { name: 'Add task' }).click()
+  for (const text of ['Lamps', 'Chairs', 'Shelves']) {
+    await yorv.type(text)
+    await yorv.press('Enter')
+  }
+  await yorv.press('Escape')
+  await expect.poll(() => cards(0)).toEqual(['Lamps', 'Chairs', 'Shelves'])
+  await appendFile(join(yorv.vault, '_kanban/Q3- refit.md'), 'Written below\n')
+  // Each before the one before is written.
+  await yorv.page.evaluate(() => {
+    const press = (card: number, label: string) =>
+      document.querySelectorAll('main li')[card]!.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()
+    press(1, 'Move right')
+    press(0, 'Move right')
+    press(0, 'Delete task')
+  })
+  await yorv.until('the cards in their note', async () => {
+    const text = await yorv.read('_kanban/Q3- refit.md')
+    return (
+      !text.includes('Shelves') && text.match(/"column": 1/g)?.length === 2 && text.endsWith('```\nWritten below\n')
+    )
+  })
+  await yorv.quit()
+  await yorv.launch()
+
+  await yorv.press('Control+Shift+K')
+  await yorv.page.getByRole('button', { name: 'Q3: refit 2 tasks' }).click()
+  await expect.poll(() => cards(1)).toEqual(['Lamps', 'Chairs'])
+  await yorv.row('Old').click()
+  await yorv.page.getByText('This board can’t be read').waitFor()
+  expect(await yorv.read('_kanban/Old.md')).toBe(broken)
+})
+
+test("a note's checklist is worked as three columns", async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Refit\r\n- [ ] Lamps #work\r\n  - [/] Chairs\r\n- [>] Old\r\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'Refit')
+  await page.getByRole('radio', { name: 'Kanban view' }).click()
+  const card = (text: string) => page.getByRole('listitem').filter({ hasText: text })
+  await card('Lamps').getByRole('button', { name: 'Move to in progress' }).press('Enter')
+  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work\r\n  - [/] Chairs\r\n- [>] Old\r\n')
+  expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  const [from, to] = [
+    (await card('Chairs').boundingBox())!,
+    (await page.getByText('To Do', { exact: true }).boundingBox())!,
+  ]
+  await page.mouse.move(from.x + 60, from.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 40, to.y + 200, { steps: 8 })
+  await expect.poll(async () => (await card('Chairs').boundingBox())!.x).toBeLessThan(from.x - 100)
+  await page.mouse.up()
+  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
+})
