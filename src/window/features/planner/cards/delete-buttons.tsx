@@ -16,6 +16,12 @@ export function DeleteButtons({ kind, onDelete }: DeleteButtonsProps) {
   const armed = { block: 'Delete?', day: 'This day', series: 'Whole series' }[kind]
   return (
     <>
+      {/* Not where the first click was: a double click would delete every day. */}
+      {isArmed && isDay && (
+        <button type="button" className={`button danger ${styles.armed}`} onClick={() => onDelete(true)}>
+          Whole series
+        </button>
+      )}
       <button
         type="button"
         className={isArmed ? `button danger ${styles.armed}` : 'icon-button'}
@@ -25,11 +31,6 @@ export function DeleteButtons({ kind, onDelete }: DeleteButtonsProps) {
       >
         {isArmed ? armed : <Icon of={Trash2} />}
       </button>
-      {isArmed && isDay && (
-        <button type="button" className={`button danger ${styles.armed}`} onClick={() => onDelete(true)}>
-          Whole series
-        </button>
-      )}
     </>
   )
 }

@@ -1,4 +1,4 @@
-import { Clock, FileText, Repeat, Timer } from 'lucide-react'
+import { CalendarDays, Clock, FileText, Repeat, Timer } from 'lucide-react'
 import { useState } from 'react'
 import {
   longDayLabel,
@@ -142,7 +142,7 @@ export function ExistingItem(props: ExistingItemProps) {
           />
         </div>
       </CardLine>
-      <CardLine icon={Repeat}>
+      <CardLine icon={link ? CalendarDays : Repeat}>
         {link ? (
           <CalendarNote missing={link.missing} busy={isBusy} onUnlink={() => void act(changes.unlink)} />
         ) : block?.fields.series ? (
