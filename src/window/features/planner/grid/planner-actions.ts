@@ -58,7 +58,9 @@ export function createPlannerActions() {
   /** Beside the right bar instead of over it. */
   function besidePlanner(anchor: Spot): Spot {
     if (latest().surface !== 'right_bar' || !elements.planner) return anchor
-    return { ...anchor, left: Math.min(anchor.left, elements.planner.getBoundingClientRect().left) }
+    // Measured rectangles can't be spread.
+    const { top, right, bottom } = anchor
+    return { top, right, bottom, left: Math.min(anchor.left, elements.planner.getBoundingClientRect().left) }
   }
 
   function openCard(card: PlannerCardTarget): void {
