@@ -1,14 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import {
-  PLANNER_CARD_MARGIN,
-  PLANNER_CARD_WIDTH,
-  type PlannerBlockType,
-  type PlannerTimeFormat,
-  type RecurringSeries,
-  type TimeBlock,
-} from '#core/planner/index.ts'
-import type { Spot } from '#core/ui/parts/place.ts'
+import type { PlannerBlockType, PlannerTimeFormat, RecurringSeries, TimeBlock } from '#core/planner/index.ts'
 import { Modal } from '#core/ui/index.ts'
+import { cardCorner } from './card-corner.ts'
 import type { BlockCalendarLink, OnCardChanged, PlannerCardTarget } from './card-target.ts'
 import styles from './cards.module.css'
 import { PlannerEventCard } from './planner-event-card.tsx'
@@ -33,17 +26,6 @@ const LABELS = {
   block: 'Time block',
   occurrence: 'Time block',
 } as const
-
-/** Beside the anchor, where there is room, and inside the window. */
-export function cardCorner(anchor: Spot, height: number, room: { width: number; height: number }) {
-  const margin = PLANNER_CARD_MARGIN
-  const width = Math.min(PLANNER_CARD_WIDTH, room.width - 2 * margin)
-  let left = anchor.right + margin
-  if (left + width > room.width - margin) left = anchor.left - margin - width
-  if (left < margin) left = Math.max(margin, (room.width - width) / 2)
-  const lowest = Math.max(margin, room.height - height - margin)
-  return { left, top: Math.min(Math.max(margin, anchor.top - 8), lowest) }
-}
 
 /** The card of one item, beside it. */
 export function PlannerCard({ target, types, timeFormat, series, linkOf, onClose, ...rest }: PlannerCardProps) {

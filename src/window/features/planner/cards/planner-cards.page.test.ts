@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { AppBridge, CalendarEvent } from '#shared/channels/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench } from '#tests/screen-bench/index.ts'
 
@@ -22,14 +23,25 @@ const recurring = `## Schedule
 
 beforeEach(() => bench.page.clock.setFixedTime(`${DATE}T08:00`))
 
-async function showDay(notes: Record<string, string> = { [DAILY]: note, [SERIES]: recurring, 'Outline.md': '' }) {
+interface ShowOptions {
+  surface?: 'dashboard' | 'right_bar'
+  answers?: Partial<AppBridge>
+}
+
+const vault = { [DAILY]: note, [SERIES]: recurring, 'Outline.md': '' }
+
+async function showDay(
+  notes: Record<string, string> = vault,
+  { surface = 'dashboard', answers = {} }: ShowOptions = {},
+) {
   const { page } = bench
   await page.setViewportSize({ width: 1000, height: 760 })
   const settings = { 'planner.timeFormat': '24h' }
   const world = await bench.show('features/planner/grid/planner.fixture.tsx', {
-    props: { width: 560, height: 740 },
+    props: { width: 560, height: 740, surface },
     notes,
     settings,
+    answers,
   })
   const read = (path: string) => world.files.get(`/vault/${path}`)
   const open = async (name: RegExp) => {
@@ -40,9 +52,10 @@ async function showDay(notes: Record<string, string> = { [DAILY]: note, [SERIES]
 }
 
 test('what is typed quickly into a card all reaches the note, even when the card is closed at once', async () => {
-  const { page, read, open } = await showDay()
+  const { page, read, open } = await showDay(vault, { surface: 'right_bar' })
   const card = await open(/^Seating plan/)
   const title = card.getByRole('textbox', { name: 'Block title' })
+  await title.click()
   await title.fill('Seats and lamps')
   await page.keyboard.press('Tab')
   // A later start comes before a later end.
@@ -138,4 +151,80 @@ test('settings take effect at once', async () => {
   await page.getByRole('button', { name: 'Seating plan, 9:45am - 12pm, Focus' }).click()
   await page.getByRole('dialog').getByRole('radio', { name: 'Focus', checked: true }).waitFor()
   expect(await page.getByRole('radio', { name: 'Admin' }).count()).toBe(0)
+})
+
+const calendarEvent = (eventKey: string, title: string, start: string, end: string) =>
+  ({
+    eventKey,
+    title,
+    startAt: `${DATE}T${start}:00`,
+    endAt: `${DATE}T${end}:00`,
+    attendees: [{ email: 'me', self: true }, { email: 'ada' }],
+    location: '',
+    conferenceUrl: 'meet.example.com/x',
+  }) as unknown as CalendarEvent
+
+test('notes of an event let a block follow it; a drawing under a block shows as a picture', async () => {
+  const drawing = { elements: [{ id: 'a', type: 'rectangle', x: 0, y: 0, width: 90, height: 50, seed: 1 }] }
+  const text = '## Schedule\n- [ ] 13:00-14:00 Draw\n    - [[Floor.excalidraw]]\n'
+  const events = [{ event: calendarEvent('e1', 'Budget call', '10:00', '11:00') }]
+  const { page, read, open, bridge } = await showDay(
+    { [DAILY]: text, 'Floor.excalidraw': JSON.stringify(drawing), 'Budget.md': '' },
+    {
+      answers: {
+        calendarGetEventsForRange: async () => ({
+          connected: true,
+          fromCache: false,
+          fetchedAt: Date.parse(DATE),
+          days: [{ date: DATE, events }],
+        }),
+        calendarCreateMeetingNote: async () => ({ success: true, path: '/vault/Budget.md', created: true }),
+      },
+    },
+  )
+  const opened = vi.fn(async () => true)
+  bridge.openExternal = opened
+  const card = await open(/^Budget call/)
+  await card.getByText('1 guest').waitFor()
+  await card.getByRole('button', { name: 'Join' }).click()
+  await expect.poll(() => opened.mock.calls).toEqual([['https://meet.example.com/x']])
+  await card.getByRole('button', { name: 'Take notes' }).click()
+  await expect
+    .poll(() => read(DAILY))
+    .toContain('## Schedule\n- [ ] 10:00-11:00 Budget call #meeting @gcal:e1\n    - [[Budget]]\n')
+  await open(/^Budget call/)
+  await card.getByRole('button', { name: 'Unlink' }).click()
+  await card.getByRole('combobox', { name: 'Repeat' }).waitFor()
+  expect(read(DAILY)).not.toContain('@gcal')
+  await page.keyboard.press('Escape')
+
+  await open(/^Draw/)
+  await card.locator('.planner-sketch-thumb svg').waitFor()
+})
+
+test('a day is summed up; what is left from earlier days can be dragged onto it', async () => {
+  const { page, read } = await showDay({
+    [DAILY]: `${note}\n- [x] Buy rye flour ✅ ${DATE}\n`,
+    'Plan.md': '- [ ] Pay the joiner 📅 2027-01-05\n',
+  })
+  await page.getByRole('button', { name: /1 overdue/ }).click()
+  const left = page.getByRole('group', { name: 'Still open from earlier days: 1 overdue' })
+  const hour = (await page.getByText('08:00', { exact: true }).boundingBox())!
+  await left.getByText('Pay the joiner').hover()
+  await page.mouse.down()
+  await page.mouse.move(hour.x + 200, hour.y + 10, { steps: 5 })
+  await page.mouse.move(hour.x + 200, hour.y + hour.height / 2 + 4, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(() => read('Plan.md')).toMatch(/^- \[ \] 08:00 - 08:30 Pay the joiner .*2027-01-07/)
+  await left.waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: /Thu/ }).first().click()
+  const panel = page.getByRole('dialog', { name: 'Your day, Thursday, January 7' })
+  await panel.getByText('Slept well.').waitFor()
+  await panel.getByText('Evening: read.').waitFor()
+  await panel.getByText('Buy rye flour').last().waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await panel.getByRole('button', { name: /Seating plan/ }).click()
+  await page.getByRole('dialog', { name: 'Time block' }).waitFor()
+  expect(await panel.count()).toBe(0)
 })
