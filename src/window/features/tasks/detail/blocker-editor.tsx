@@ -68,7 +68,7 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
           label="Find a task to wait for"
           placeholder="Find a task to wait for"
           value={typed}
-          dir="auto"
+          dir={typed ? 'auto' : undefined}
           onChange={setTyped}
         />
         {offered.map((other) => (

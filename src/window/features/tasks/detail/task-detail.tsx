@@ -191,7 +191,9 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
       <footer>
         {isAsking ? (
           <>
-            <span role="alert">Delete its line from the note?</span>
+            <span role="alert" dir="auto">
+              Delete its line from the note?
+            </span>
             <Button kind="plain" autoFocus onClick={() => setAsking(false)}>
               Cancel
             </Button>

@@ -155,7 +155,8 @@ export function TaskInput(props: TaskInputProps) {
         aria-label={placeholder}
         placeholder={placeholder}
         value={draft.text}
-        dir="auto"
+        // An empty field is aligned as its placeholder.
+        dir={draft.text ? 'auto' : undefined}
         spellCheck={false}
         autoComplete="off"
         onChange={(event) => setDraft({ ...draft, text: event.target.value })}

@@ -19,7 +19,8 @@ export function PriorityChip({ priority, ...rest }: ChipProps & { priority: Task
       {...rest}
     >
       <i className="dot" />
-      <span aria-hidden>{chip}</span>
+      {/* Not text: the name says it in full. */}
+      <span data-text={chip} />
     </button>
   )
 }
