@@ -3,11 +3,13 @@ import {
   PLANNER_DRAG_THRESHOLD,
   PLANNER_HOUR_HEIGHT,
   plannerController,
+  rectOf,
   showPlannerError,
   snapToGrid,
   taskKey,
 } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo, type TimedTask } from '#core/tasks/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { draggedTaskOf, endTaskDrag } from '#features/tasks/index.ts'
 import type { PlannerActions } from './planner-actions.ts'
@@ -120,11 +122,11 @@ export function createGridDrag(actions: PlannerActions) {
   }
 
   /** Set by an item while its press is on the way to the grid, which stays where it is when the item is hidden. */
-  let pressed: (PressedItem & { mode: 'move' | 'resize'; rect: DOMRect }) | null = null
+  let pressed: (PressedItem & { mode: 'move' | 'resize'; rect: Spot }) | null = null
 
   return {
     pressItem(event: PressEvent<HTMLElement>, item: PressedItem, mode: 'move' | 'resize'): void {
-      pressed ??= { ...item, mode, rect: event.currentTarget.getBoundingClientRect() }
+      pressed ??= { ...item, mode, rect: rectOf(event.currentTarget) }
     },
 
     pressGrid(event: PressEvent<HTMLElement>): void {

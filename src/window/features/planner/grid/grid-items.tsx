@@ -8,6 +8,7 @@ import {
   isDoneTask,
   minutesToPixels,
   occurrenceKey,
+  rectOf,
   resolveBlockType,
   taskKey,
   type CalendarItem,
@@ -16,6 +17,7 @@ import {
 } from '#core/planner/index.ts'
 import type { TimedTask } from '#core/tasks/index.ts'
 import { Icon } from '#core/ui/index.ts'
+import type { Spot } from '#core/ui/parts/place.ts'
 import { PlannerItemRow } from '../day-panel/planner-item-row.tsx'
 import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
 import type { PressedItem } from './grid-drag.ts'
@@ -64,7 +66,7 @@ interface GridItemProps {
   /** Without it the item can't be dragged. */
   press?: PressedItem
   canResize?: boolean
-  onOpen(rect: DOMRect): void
+  onOpen(rect: Spot): void
   children: ReactNode
 }
 
@@ -73,7 +75,7 @@ function GridItem({ range, lane, rgb, look, label, tip, press, canResize, onOpen
   const { drag } = usePlannerParts()
   // The pointer's clicks are told from drags when it is released.
   const open = (event: MouseEvent<HTMLElement>) => {
-    if (!press || event.detail === 0) onOpen(event.currentTarget.parentElement!.getBoundingClientRect())
+    if (!press || event.detail === 0) onOpen(rectOf(event.currentTarget.parentElement!))
   }
   return (
     <div

@@ -32,6 +32,9 @@ interface PrintedItem {
 
 const UNTYPED_COLOR = '#64748b'
 const SMALLEST_ITEM = 14
+/** Lower items have one line. */
+const TWO_LINES = 24
+const THREE_LINES = 34
 
 const STYLE = `
   @page { size: A4 landscape; margin: 10mm }
@@ -47,9 +50,11 @@ const STYLE = `
   .day { border-inline-start: 1px solid #d5dae2 }
   .hours span { position: absolute; inset-inline-end: 6px; translate: 0 -50%; color: #5f6876; white-space: nowrap }
   .day hr { position: absolute; inset-inline: 0; border: 0; border-top: 1px solid #e6e9ee }
-  .item { position: absolute; overflow: hidden; padding: 1px 4px; border-radius: 3px; background: rgba(var(--rgb), .16); overflow-wrap: anywhere }
+  .item { position: absolute; overflow: hidden; padding: 1px 4px; border-radius: 3px; background: color-mix(in srgb, rgb(var(--rgb)) 16%, #fff); overflow-wrap: anywhere }
   .item b { display: block; font-weight: 600 }
   .item small { display: block; font-size: 8px; color: #4c5563 }
+  .low { line-height: 1; white-space: nowrap }
+  .low > * { display: inline; margin-inline-end: 4px }
   .event { background: #eceef1 }
   .done { opacity: .6 }`
 
@@ -96,16 +101,18 @@ function build(input: PlannerPrintInput): string {
     const lanes = layoutLanes(items.map(({ start, end }, at) => ({ key: String(at), start, end })))
     const printed = items.map(({ start, end, title: name, rgb, detail, look }, at) => {
       const { lane, lanes: count } = lanes.get(String(at))!
+      const height = Math.max(SMALLEST_ITEM, topOf(end) - topOf(start) - 2)
       const place = [
         `top:${topOf(start)}px`,
-        `height:${Math.max(SMALLEST_ITEM, topOf(end) - topOf(start) - 2)}px`,
+        `height:${height}px`,
         `inset-inline-start:calc(${(lane / count) * 100}% + 1px)`,
         `width:calc(${100 / count}% - 2px)`,
         ...(rgb ? [rgbStyle(rgb)] : []),
       ]
       const time = `<small>${escapeHtmlAttribute(`${labels.time(start)} - ${labels.time(end)}`)}</small>`
-      const more = detail && `<small>${escapeHtmlAttribute(detail)}</small>`
-      return `<div class="item ${look}" style="${place.join(';')}"><b>${escapeHtmlAttribute(name)}</b>${time}${more}</div>`
+      const more =
+        detail && (height < TWO_LINES || height >= THREE_LINES) ? `<small>${escapeHtmlAttribute(detail)}</small>` : ''
+      return `<div class="item ${look} ${height < TWO_LINES ? 'low' : ''}" style="${place.join(';')}"><b>${escapeHtmlAttribute(name)}</b>${time}${more}</div>`
     })
     return `<div class="day">${lines}${printed.join('')}</div>`
   }
