@@ -70,6 +70,17 @@ test('a block is moved to another day and stretched, and opens when it is only c
   await page.getByRole('dialog', { name: 'Time block' }).waitFor()
 })
 
+test('the right bar shows one day, and cards beside it', async () => {
+  const notes = { [WEDNESDAY]: '## Schedule\n- 12:00-13:00 Eat\n', [THURSDAY]: '## Schedule\n- 12:00-13:00 Rest\n' }
+  await showPlanner(notes, {}, { surface: 'right_bar', width: 300, height: 700 })
+  const { page } = bench
+  await page.getByRole('button', { name: 'Thu 7' }).click()
+  await page.getByRole('button', { name: 'Rest, 12:00 - 13:00' }).click()
+  await page.getByRole('button', { name: 'Close' }).click()
+  expect(await page.getByRole('button', { name: /^Eat/ }).count()).toBe(0)
+  expect(await page.getByRole('button', { name: 'Print this week' }).count()).toBe(0)
+})
+
 test('one day of a series that is moved leaves the others as they are', async () => {
   const { files } = await showPlanner({
     [SERIES]: '## Schedule\n- 09:00-10:00 Row @repeat:weekdays @id:abcdef @from:2027-01-06\n',
