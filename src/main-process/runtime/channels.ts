@@ -86,6 +86,10 @@ function registerFileChannels(context: Context & VaultServices) {
     assertInsideVault(path)
     return files.readFile(path)
   })
+  channels.handle('runtime:fs:read-files', (_page, paths) => {
+    for (const path of paths) assertInsideVault(path)
+    return Promise.all(paths.map((path) => files.readFile(path).catch(() => null)))
+  })
   channels.handle('runtime:fs:write-file', async (_page, path, text) => {
     assertInsideVault(path)
     await replaceNoteText(path, text)

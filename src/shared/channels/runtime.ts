@@ -21,6 +21,8 @@ export const runtimeChannels = {
       (path: string, text: string, given: { expected: string | null; keepsOther?: boolean }) => NoteWriteAnswer
     >()('runtime:notes:write'),
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
+  /** For many at once; null for each that can't be read. */
+  runtimeFsReadFiles: request<(paths: string[]) => (string | null)[]>()('runtime:fs:read-files'),
   runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
   runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
   runtimeFsRename: request<(oldPath: string, newPath: string) => void>()('runtime:fs:rename'),

@@ -126,16 +126,14 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
     },
     /** Leaves out what is empty or can't be read. */
     async readContentMap(paths: readonly string[]): Promise<Record<string, string>> {
-      const read = async (path: string): Promise<[string, string][]> => {
-        try {
-          const text = await fs.readFile(path)
+      const texts = await fs.readFiles([...paths])
+      return Object.fromEntries(
+        paths.flatMap((path, at) => {
+          const text = texts[at]
+          if (text === null) console.warn('[dailyNotesController] failed to read note content', path)
           return text ? [[path, text]] : []
-        } catch (error) {
-          console.warn('[dailyNotesController] failed to read note content', error)
-          return []
-        }
-      }
-      return Object.fromEntries((await Promise.all(paths.map(read))).flat())
+        }),
+      )
     },
 
     openFromDiary(path: string): void {

@@ -28,8 +28,8 @@ export interface DailyNoteList {
 }
 
 const PREVIEW_LENGTH = 200
-/** Read at once: one after another would take its time after years of notes, and all would fill the way to the files. */
-const READ_AT_ONCE = 32
+/** One after another, years of notes would take their time; all together they would hold up the page. */
+const READ_AT_ONCE = 100
 
 const longDate = once(
   () => new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' }),
@@ -72,46 +72,54 @@ interface KnownNote {
   entry: Promise<DailyNoteEntry | null>
 }
 
-/** Those of the folder that was listed last, so that years of notes are read once. Listings at the same time share them. */
-let known: ReadonlyMap<string, KnownNote> = new Map()
+/** Those of the folder that was listed last: years of notes are read once, also when two listings run at a time. */
+const known = new Map<string, KnownNote>()
+
+interface DatedFile {
+  path: string
+  file: FileInfo
+  date: string
+}
+
+/** Reads together what is not known yet. Leaves out what can't be read. */
+async function readEntries(fs: FsDriver, files: readonly DatedFile[]): Promise<DailyNoteEntry[]> {
+  const stateOf = ({ file, date }: DatedFile) => `${file.changeToken} ${date}`
+  const fresh = files.filter((one) => known.get(one.path)?.state !== stateOf(one))
+  const texts = fresh.length ? fs.readFiles(fresh.map(({ path }) => path)) : Promise.resolve([])
+  async function read({ path, file, date }: DatedFile, at: number) {
+    const text = await texts.then(
+      (all) => all[at] ?? null,
+      () => null,
+    )
+    if (text !== null) return entryOf(path, file.name, date, text)
+    console.warn('[ListDailyNotesService] failed to read daily note', path)
+    known.delete(path)
+    return null
+  }
+  fresh.forEach((one, at) => known.set(one.path, { state: stateOf(one), entry: read(one, at) }))
+  const entries = await Promise.all(files.flatMap(({ path }) => known.get(path)?.entry ?? []))
+  return entries.filter((entry) => !!entry)
+}
 
 export const ListDailyNotesService = {
   /** All of them, or those of one day. */
   async call(fs: FsDriver, vaultPath: string, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList> {
-    async function read(path: string, name: string, date: string): Promise<DailyNoteEntry | null> {
-      try {
-        return entryOf(path, name, date, await fs.readFile(path))
-      } catch (error) {
-        console.warn('[ListDailyNotesService] failed to read daily note', error)
-        return null
-      }
-    }
-    const next = new Map<string, KnownNote>()
-    async function find({ name, changeToken }: FileInfo, date: string): Promise<DailyNoteEntry[]> {
-      const path = `${folder}/${name}`
-      const state = `${changeToken} ${date}`
-      const last = known.get(path)
-      const note = last?.state === state ? last : { state, entry: read(path, name, date) }
-      next.set(path, note)
-      const entry = await note.entry
-      if (!entry) next.delete(path)
-      return entry ? [entry] : []
-    }
     const folder = dailyNotesFolderOf(vaultPath, settings.folder)
     try {
       if (!(await fs.exists(folder))) return { success: true, entries: [] }
-      const named = (await fs.readdir(folder)).flatMap((file) => {
-        const day =
-          file.name.endsWith('.md') && !file.isDirectory ? parseDailyNoteName(file.name, settings.dateFormat) : null
+      const dated = (await fs.readdir(folder)).flatMap((file): DatedFile[] => {
+        const isNote = file.name.endsWith('.md') && !file.isDirectory
+        const day = isNote ? parseDailyNoteName(file.name, settings.dateFormat) : null
         const date = day && localDateKey(day)
-        return date && (!onlyDate || date === onlyDate) ? [{ file, date }] : []
+        return date && (!onlyDate || date === onlyDate) ? [{ path: `${folder}/${file.name}`, file, date }] : []
       })
       const entries: DailyNoteEntry[] = []
-      for (let at = 0; at < named.length; at += READ_AT_ONCE) {
-        const group = named.slice(at, at + READ_AT_ONCE)
-        entries.push(...(await Promise.all(group.map(({ file, date }) => find(file, date)))).flat())
+      for (let at = 0; at < dated.length; at += READ_AT_ONCE)
+        entries.push(...(await readEntries(fs, dated.slice(at, at + READ_AT_ONCE))))
+      if (!onlyDate) {
+        const paths = new Set(dated.map(({ path }) => path))
+        for (const path of known.keys()) if (!paths.has(path)) known.delete(path)
       }
-      if (!onlyDate) known = next
       const newestFirst = (one: DailyNoteEntry, other: DailyNoteEntry) =>
         one.date < other.date ? 1 : one.date > other.date ? -1 : 0
       return { success: true, entries: entries.sort(newestFirst) }

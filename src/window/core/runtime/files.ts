@@ -4,6 +4,8 @@ import { requireAppBridge } from './bridge.ts'
 /** Files of the vault, by absolute path; the main process rejects paths outside it. */
 export interface FsDriver {
   readFile(path: string): Promise<string>
+  /** Null for each that can't be read. */
+  readFiles(paths: string[]): Promise<(string | null)[]>
   writeFile(path: string, text: string): Promise<void>
   /** Undefined if the driver supports only text. */
   writeFileBytes?(path: string, bytes: Uint8Array): Promise<void>
@@ -20,6 +22,7 @@ export interface FsDriver {
 
 export const createFsDriver = (): FsDriver => ({
   readFile: async (path) => requireAppBridge().runtimeFsReadFile(path),
+  readFiles: async (paths) => requireAppBridge().runtimeFsReadFiles(paths),
   writeFile: async (path, text) => requireAppBridge().runtimeFsWriteFile(path, text),
   deleteFile: async (path) => requireAppBridge().runtimeFsDeleteFile(path),
   rename: async (oldPath, newPath) => requireAppBridge().runtimeFsRename(oldPath, newPath),

@@ -106,6 +106,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       if (text === undefined) throw new Error(`ENOENT: no such file or directory, open '${path}'`)
       return text
     },
+    runtimeFsReadFiles: async (paths) => paths.map((path) => files.get(path) ?? null),
     runtimeFsWriteFile: async (path, text) => void files.set(path, text),
     runtimeFsExists: async (path) => exists(path),
     runtimeFsIsSameFile: async (path, other) => path === other,
