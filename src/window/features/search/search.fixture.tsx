@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import { noteRecordFromScan } from '#core/note-files/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import Search from './search-modal.tsx'
+import UnifiedSearch from './search-panel.tsx'
+
+interface SearchScreenProps {
+  kind: 'panel' | 'modal'
+  /** By their path in the vault. */
+  files: string[]
+}
+
+/** A search over a workspace with these files; what it opens is told in the title. */
+export function SearchScreen({ kind, files }: SearchScreenProps) {
+  const [isOpen, setOpen] = useState(true)
+  useState(() => {
+    const date = new Date()
+    const notes = files.map((file) => {
+      const name = file.slice(file.lastIndexOf('/') + 1).replace(/\.md$/, '')
+      return noteRecordFromScan({ path: `/vault/${file}`, name, created: date, modified: date, isDirectory: false })
+    })
+    const tags = ['projects', 'people'].map((tag) => ({ name: tag, color: '', count: 1 }))
+    appStore.setState({ notes, tags })
+    appStore.subscribe(({ tabs }) => void (document.title = tabs.map(({ path }) => path).join(' ')))
+  })
+  if (!isOpen) return <p>Closed</p>
+  const close = () => setOpen(false)
+  if (kind === 'modal') return <Search onClose={close} />
+  return (
+    <main style={{ display: 'flex', width: 300, height: 700 }}>
+      <UnifiedSearch asked={1} onClose={close} />
+    </main>
+  )
+}

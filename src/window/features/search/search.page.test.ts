@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import type { FindInFilesRequest } from '#shared/channels/search.ts'
+import { NoteModel } from '#shared/database/index.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench, type ScreenOptions, type ScreenWorld } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+const NOTES = {
+  'Plan.md': 'The harbour opens in spring.\nSee a.b and **axb**.',
+  'Work/Harbour.md': 'Boats and ropes',
+  'Work/Log.md': 'harbour\nHARBOUR master\n',
+  'Secret/Harbour keys.md.yorv-lock': 'x',
+}
+
+const show = (kind: 'panel' | 'modal', options: ScreenOptions = {}) =>
+  bench.show('features/search/search.fixture.tsx', {
+    component: 'SearchScreen',
+    props: { kind, files: Object.keys(NOTES) },
+    notes: NOTES,
+    ...options,
+  })
+
+function indexNotes({ index }: ScreenWorld) {
+  const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+  for (const [path, text] of Object.entries(NOTES)) insert.run(`/vault/${path}`, path.replace(/.*\/|\.md$/g, ''), text)
+}
+
+test('the panel finds names, lines as they are typed, and tags', async () => {
+  const requests: FindInFilesRequest[] = []
+  const world = await show('panel')
+  const { findInFiles } = world.bridge
+  Object.assign(world.bridge, {
+    findInFiles: (request: FindInFilesRequest) => {
+      requests.push(request)
+      return findInFiles(request)
+    },
+  })
+  world.index.upsertNote({ path: '/vault/Plan.md', title: 'Plan', created: 1, modified: 1 })
+  world.index.updateTagsForNote('/vault/Plan.md', ['projects'])
+  const { page } = bench
+  const field = page.getByRole('textbox', { name: 'Search vault' })
+  const section = (name: string) => page.getByRole('region', { name: `${name} search results` })
+  const rows = (name: string) => section(name).getByRole('button').allInnerTexts()
+
+  await field.pressSequentially('harbour')
+  // A locked file is not listed, and counts for nothing.
+  await page.getByText('4 results').waitFor()
+  expect(await rows('Files')).toEqual(['Harbour'])
+  expect(requests.map(({ query }) => query)).toEqual(['harbour'])
+  await section('Matches').getByRole('button', { name: 'HARBOUR master' }).click()
+  await expect.poll(() => page.title()).toBe('/vault/Work/Log.md')
+  await section('Matches').getByRole('button', { name: /^Log/ }).click()
+  expect(await section('Matches').getByText('HARBOUR master').count()).toBe(0)
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  await field.fill('a.b')
+  await page.getByText('1 result', { exact: true }).waitFor()
+  await field.fill('#pro')
+  await section('Tags').getByRole('button', { name: 'Plan' }).waitFor()
+  expect(await rows('Tags')).toEqual(['projects\n1', 'Plan\ntag'])
+  expect(await page.getByRole('button', { name: 'content', exact: true }).isDisabled()).toBe(true)
+  expect(requests).toHaveLength(2)
+
+  await field.fill('harbour')
+  await page.getByRole('button', { name: 'Filter by lens and time' }).click()
+  await page.getByRole('button', { name: 'Lens: All notes' }).click()
+  await page.getByRole('menuitemradio', { name: 'Background' }).click()
+  await page.getByText('Filtered to background').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('Search your vault').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('Closed').waitFor()
+})
+
+test('the dialog shows each note once, by name, by words or by meaning', async () => {
+  const semantic = (name: string, source: 'semantic' | 'fts') => ({
+    path: `/vault/${name}.md`,
+    title: name,
+    snippet: '**Boats** and ropes',
+    score: 1,
+    source,
+  })
+  const world = await show('modal', {
+    answers: {
+      semanticSearch: async () => [
+        semantic('Work/Harbour', 'semantic'),
+        semantic('Work/Log', 'fts'),
+        semantic('Mooring', 'semantic'),
+      ],
+    },
+  })
+  indexNotes(world)
+  const { page } = bench
+  const groups = () =>
+    page.getByRole('group').evaluateAll((all) => all.map((group) => (group as HTMLElement).innerText.split('\n')))
+  const field = page.getByRole('combobox', { name: 'Search Notes' })
+  await field.pressSequentially('harbuor')
+  await page.getByRole('option', { name: 'Mooring' }).waitFor()
+  expect(await groups()).toEqual([
+    ['NOTES', 'Harbour', 'Work', 'Harbour keys', 'Secret'],
+    ['RELATED BY MEANING', 'Mooring', 'Boats and ropes...'],
+  ])
+  await field.fill('axb harbour')
+  await page.getByRole('option', { name: 'Plan' }).waitFor()
+  expect(await page.getByRole('option', { name: 'Plan' }).locator('mark').allInnerTexts()).toEqual(['harbour', 'axb'])
+  expect(await accessibilityFaults(page)).toEqual([])
+  await field.fill('plan')
+  await page.getByRole('option', { name: 'Plan', selected: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Closed').waitFor()
+  await expect.poll(() => page.title()).toBe('/vault/Plan.md')
+})
