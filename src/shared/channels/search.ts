@@ -6,6 +6,8 @@ export interface FindInFilesRequest {
   caseSensitive: boolean
   /** Absolute paths, searched in this order. */
   filePaths: string[]
+  /** Of a list that was sent before, searched instead of `filePaths`. */
+  pathList?: number
 }
 
 export interface FindMatch {
@@ -40,5 +42,10 @@ export interface FindInFilesResult {
 /** Find in files. */
 export const searchChannels = {
   findInFiles: request<(request: FindInFilesRequest) => FindInFilesResult>()('find-in-files'),
+  /**
+   * Sends the paths of a large vault piece by piece, which holds up no frame, and once for many searches. The first
+   * piece of another list replaces the one before.
+   */
+  addFindInFilesPaths: request<(pathList: number, paths: string[]) => void>()('add-find-in-files-paths'),
   cancelFindInFiles: request<() => void>()('cancel-find-in-files'),
 }

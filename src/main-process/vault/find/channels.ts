@@ -3,12 +3,17 @@ import { parseIpcInput, type Page } from '../../channels/index.ts'
 import type { Context } from '../../start/context.ts'
 import { findInFiles } from './find-in-files.ts'
 
+// Not entry by entry: that makes a copy, of a whole vault's paths.
+const pathsSchema = z.custom<string[]>(
+  (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string'),
+)
+
 const findInFilesSchema = z.object({
   query: z.string(),
   useRegex: z.boolean(),
   caseSensitive: z.boolean(),
-  // Not entry by entry: that makes a copy, of a whole vault's paths.
-  filePaths: z.custom<string[]>((paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string')),
+  filePaths: pathsSchema,
+  pathList: z.number().optional(),
 })
 
 export function registerFindInFilesHandlers({
@@ -16,9 +21,22 @@ export function registerFindInFilesHandlers({
   getVaultPath,
 }: Pick<Context, 'channels' | 'getVaultPath'>): void {
   const running = new Map<AbortController, Page>()
+  const lists = new WeakMap<Page, { id: number; paths: string[] }>()
+
+  channels.handle('add-find-in-files-paths', (page, ...input) => {
+    const [id, paths] = parseIpcInput(z.tuple([z.number(), pathsSchema]), input, 'add-find-in-files-paths')
+    const list = lists.get(page)
+    if (list?.id !== id) lists.set(page, { id, paths })
+    else for (const path of paths) list.paths.push(path)
+  })
 
   channels.handle('find-in-files', async (page, input) => {
-    const request = parseIpcInput(findInFilesSchema, input, 'find-in-files')
+    const { pathList, ...request } = parseIpcInput(findInFilesSchema, input, 'find-in-files')
+    if (pathList !== undefined) {
+      const list = lists.get(page)
+      if (list?.id !== pathList) throw new Error('The list of files to search was replaced')
+      request.filePaths = list.paths
+    }
     const search = new AbortController()
     running.set(search, page)
     // Nobody could cancel it once the page has gone.

@@ -1,14 +1,7 @@
 import { create } from 'zustand'
 import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
+import { emptyFindResult } from './empty-find-result.ts'
 import type { AbortToken, SearchPort } from './search-port.ts'
-
-export const emptyFindResult = (start = performance.now(), wasCancelled = false): FindInFilesResult => ({
-  results: [],
-  totalMatches: 0,
-  totalFiles: 0,
-  searchTime: performance.now() - start,
-  wasCancelled,
-})
 
 export interface FindInFilesState {
   query: string

@@ -1,4 +1,5 @@
-export { emptyFindResult, toggled } from './find-in-files-panel.ts'
+export { emptyFindResult } from './empty-find-result.ts'
+export { toggled } from './find-in-files-panel.ts'
 export { matchInSight } from './match-in-sight.ts'
 export { searchController } from './search-controller.ts'
 export {

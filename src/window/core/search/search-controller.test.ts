@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import type { FindInFilesResult } from '#shared/channels/search.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import { emptyFindResult, findInFilesStore } from './find-in-files-panel.ts'
+import { emptyFindResult } from './empty-find-result.ts'
+import { findInFilesStore } from './find-in-files-panel.ts'
 import { createSearchController } from './search-controller.ts'
 
 const request = { query: 'x', caseSensitive: false, useRegex: false, filePaths: ['/v/a.md'] }

@@ -40,6 +40,7 @@ export function createSearchController(options: SearchControllerOptions = {}) {
     canAccessFiles: (): boolean => (options.isAvailable ?? port().isAvailable)?.() ?? true,
 
     findInFiles,
+    prepareFindInFiles: (filePaths: string[]) => (options.prepareFindInFiles ?? port().prepareFindInFiles)?.(filePaths),
     clearFindInFilesPanel: () => panel.clear(getFindInFilesStore()),
     beginFindInFilesPanelSearch: () => panel.begin(getFindInFilesStore()),
     async runFindInFilesPanelSearch(

@@ -4,6 +4,8 @@ import { getPlatformPort } from '../platform/platform-ports.ts'
 import { getRuntimeAdapters } from '../runtime/adapters.ts'
 import { findAppBridge, requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import { emptyFindResult } from './empty-find-result.ts'
+import { PATHS_AT_ONCE, sendPaths } from './sent-paths.ts'
 
 export type { HybridSearchResult }
 
@@ -13,6 +15,8 @@ export type AbortToken = AbortSignal
 export interface SearchPort {
   db: RuntimeDatabase
   findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult>
+  /** While the user still types: the files of the next search. */
+  prepareFindInFiles?(filePaths: string[]): void
   semanticSearch?(query: string, limit: number): Promise<HybridSearchResult[]>
   /** Notes that wait for the index. */
   getIndexQueueLength?(): Promise<number>
@@ -23,13 +27,21 @@ export interface SearchPort {
 /** The main process reads the files, in workers: a page would need minutes for a large vault. */
 async function findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> {
   const bridge = requireAppBridge()
+  const isLong = request.filePaths.length > PATHS_AT_ONCE
+  const asked = isLong ? { ...request, filePaths: [], pathList: await sendPaths(request.filePaths) } : request
+  if (token?.aborted) return emptyFindResult(true)
   const cancel = () => void bridge.cancelFindInFiles()
   token?.addEventListener('abort', cancel, { once: true })
   try {
-    return await bridge.findInFiles(request)
+    return await bridge.findInFiles(asked)
   } finally {
     token?.removeEventListener('abort', cancel)
   }
+}
+
+function prepareFindInFiles(filePaths: string[]): void {
+  // The search itself tells when it fails.
+  if (filePaths.length > PATHS_AT_ONCE) sendPaths(filePaths).catch(() => {})
 }
 
 const bridgePort: SearchPort = {
@@ -37,6 +49,7 @@ const bridgePort: SearchPort = {
     return getRuntimeAdapters().db
   },
   findInFiles,
+  prepareFindInFiles,
   semanticSearch: async (query, limit) => (await findAppBridge()?.semanticSearch?.(query, limit)) ?? [],
   getIndexQueueLength: async () => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0,
   isAvailable: () => findAppBridge() !== undefined,

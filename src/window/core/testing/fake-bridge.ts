@@ -1,6 +1,6 @@
 import type { AppBridge, FileInfo, RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
-import { isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
 /** A real connection to the index database, for tests that ask it more than the gallery does. */
@@ -165,7 +165,8 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     semanticSearch: async () => [],
     findInFiles: async (request) => {
       const room = createFindRoom()
-      const results = request.filePaths.flatMap((filePath) => {
+      const paths = request.pathList === undefined ? request.filePaths : [...files.keys()].filter(isMarkdownNotePath)
+      const results = paths.flatMap((filePath) => {
         const matches = findInText(files.get(filePath) ?? '', buildFindPattern(request), room)
         return matches.length
           ? [{ filePath, fileName: pathBaseName(filePath), matchCount: matches.length, matches }]
@@ -174,6 +175,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       const totalMatches = results.reduce((total, { matchCount }) => total + matchCount, 0)
       return { results, totalMatches, totalFiles: results.length, searchTime: 0, wasCancelled: false }
     },
+    addFindInFilesPaths: async () => {},
     cancelFindInFiles: async () => {},
     refreshNoteRecords: async () => {},
     selectFolder: async () => vaultPath,

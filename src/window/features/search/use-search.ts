@@ -137,6 +137,7 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
       onError: (error) => console.error('[UnifiedSearch] Search error:', error),
     },
   )
+  useEffect(() => searchController.prepareFindInFiles(filePaths), [filePaths])
   useEffect(() => () => running.current?.abort(), [query, filePaths, isOn])
 
   const files = useMemo(() => {
