@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { FindInFilesRequest } from '#shared/channels/search.ts'
-import { NoteModel } from '#shared/database/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench, type ScreenOptions, type ScreenWorld } from '#tests/screen-bench/index.ts'
 
