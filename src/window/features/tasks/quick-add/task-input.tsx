@@ -143,6 +143,8 @@ export function TaskInput(props: TaskInputProps) {
   }
   const shared = picker && { anchor: picker.anchor, onClose: () => setPicker(null) }
   const hasKeys = !isNativeMobile()
+  // The buttons stay where they are while one of their menus has the focus.
+  const isActive = isFocused || picker !== null
   return (
     <div
       className={`field ${styles.input} ${variant === 'compact' ? styles.compact : ''}`}
@@ -181,10 +183,10 @@ export function TaskInput(props: TaskInputProps) {
         <span className={styles.state} role="status">
           <Icon of={Check} /> captured
         </span>
-      ) : hasKeys && isFocused && !isEmpty ? (
+      ) : hasKeys && isActive && !isEmpty ? (
         <Keys>↵ add</Keys>
       ) : (
-        hasKeys && !isFocused && showKeyHint && <Keys>n</Keys>
+        hasKeys && !isActive && showKeyHint && <Keys>n</Keys>
       )}
       {hasDetails && <FieldChips {...fields} />}
       {shared && picker.kind === 'date' && (

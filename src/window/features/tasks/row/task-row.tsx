@@ -1,5 +1,5 @@
 import { Hourglass, Repeat } from 'lucide-react'
-import { useState, type CSSProperties, type MouseEvent } from 'react'
+import { Fragment, useState, type CSSProperties, type MouseEvent } from 'react'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { noteTitleFromPath, relativeDayLabel, tasksController, type TaskInfo } from '#core/tasks/index.ts'
@@ -126,8 +126,20 @@ export function TaskRow(props: TaskRowProps) {
     if (!control || control.classList.contains(styles.what!)) onActivate?.(event)
   }
 
-  const noteTitle = props.showNote && noteTitleFromPath(task.note_path)
-  const when = showMetadata ? '' : [relativeDayLabel(date, isScheduled), timeLabel].filter(Boolean).join(' · ')
+  const context = [
+    props.showNote && <span className="cut">{noteTitleFromPath(task.note_path)}</span>,
+    !showMetadata && date && (
+      <span className={overdue ? styles.late : undefined}>{relativeDayLabel(date, isScheduled)}</span>
+    ),
+    !showMetadata && timeLabel && <span>{timeLabel}</span>,
+  ]
+    .filter(Boolean)
+    .map((part, index) => (
+      <Fragment key={index}>
+        {index > 0 && ' · '}
+        {part}
+      </Fragment>
+    ))
   const className = [
     'task-row',
     styles.row,
@@ -182,13 +194,7 @@ export function TaskRow(props: TaskRowProps) {
             {fields.recurrence && <Mark icon={Repeat} label={`Repeats ${fields.recurrence}`} />}
             {info.blocked && <Mark icon={Hourglass} label="Waiting for another task" />}
           </span>
-          {(noteTitle || when) && (
-            <span className={styles.context}>
-              {noteTitle && <span className="cut">{noteTitle}</span>}
-              {noteTitle && when && ' · '}
-              {when && <span className={overdue ? styles.late : undefined}>{when}</span>}
-            </span>
-          )}
+          {context.length > 0 && <span className={styles.context}>{context}</span>}
         </button>
         {showMetadata && tags.length > 0 && (
           <span
