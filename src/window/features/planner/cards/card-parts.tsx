@@ -33,8 +33,10 @@ export const CardLine = ({ icon, head, apart, children }: CardLineProps) => (
   </div>
 )
 
-export function leaveOnEnter({ key, nativeEvent, target }: KeyboardEvent) {
-  if (key === 'Enter' && !nativeEvent.isComposing && target instanceof HTMLElement) target.blur()
+export function leaveOnEnter(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+  event.preventDefault()
+  ;(event.target as HTMLElement).blur()
 }
 
 export interface Times {

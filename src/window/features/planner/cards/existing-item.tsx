@@ -119,7 +119,8 @@ export function ExistingItem(props: ExistingItemProps) {
             onClick={() => void act(changes.toggleDone)}
           />
         )}
-        <input
+        <textarea
+          rows={1}
           className={`${styles.title} ${done ? styles.done : ''}`}
           aria-label="Block title"
           placeholder="Add title"

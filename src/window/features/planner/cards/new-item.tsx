@@ -44,7 +44,7 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
   const [tag, setTag] = useState<string | null>(null)
   const [rule, setRule] = useState<string | null>(null)
   const [isSaving, setSaving] = useState(false)
-  const titleField = useRef<HTMLInputElement>(null)
+  const titleField = useRef<HTMLTextAreaElement>(null)
   const isTask = kind === 'task'
 
   async function save() {
@@ -69,7 +69,12 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
     await onChanged(null)
   }
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return
+    if (
+      event.key !== 'Enter' ||
+      event.nativeEvent.isComposing ||
+      !(event.target as HTMLElement).matches('input, textarea')
+    )
+      return
     event.preventDefault()
     void save()
   }
@@ -98,7 +103,8 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
         />
       </CardTools>
       <CardLine head>
-        <input
+        <textarea
+          rows={1}
           ref={titleField}
           data-first
           className={styles.title}
