@@ -52,4 +52,4 @@ export {
 } from './tasks-controller.ts'
 export { getTasksPort, type TasksPort } from './tasks-port.ts'
 export { tasksStore, type TasksState } from './tasks-store.ts'
-export { openTaskSource, useTaskGroups, useTaskInfos, type TaskGroups, type Tasks } from './use-tasks.ts'
+export { openTaskSource, useTaskCounts, useTaskGroups, useTaskInfos, type TaskGroups, type Tasks } from './use-tasks.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { toTaskInfos, type ActionItem } from '#shared/tasks/index.ts'
-import { taskSections } from './task-groups.ts'
+import { searchTasks, taskSections } from './task-groups.ts'
 
 const context = {
   today: '2024-05-15',
@@ -18,10 +18,9 @@ function sections(
     ([note_path, text, status = 'open'], index) =>
       ({ id: text, note_path, text, status, line_number: index }) as ActionItem,
   )
-  return taskSections(view, toTaskInfos(rows, context), context, '/v/New.md', search).map(({ label, items }) => [
-    label,
-    ...items.map(({ title }) => title),
-  ])
+  return taskSections(view, searchTasks(toTaskInfos(rows, context), search ?? ''), context, '/v/New.md').map(
+    ({ label, items }) => [label, ...items.map(({ title }) => title)],
+  )
 }
 
 test('today has headings only when something is late', () => {

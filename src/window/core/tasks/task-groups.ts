@@ -119,17 +119,21 @@ function sectionsOf(view: TaskView, infos: readonly TaskInfo[], context: TaskVie
   }
 }
 
-/** The tasks of a view under their headings; a search looks at their texts and at the names of their notes. */
+/** Looks at the texts of tasks and at the names of their notes. */
+export function searchTasks(infos: readonly TaskInfo[], search: string): readonly TaskInfo[] {
+  const wanted = search.trim().toLowerCase()
+  if (!wanted) return infos
+  return infos.filter(({ title, task }) =>
+    `${title}\n${noteTitleFromPath(task.note_path)}`.toLowerCase().includes(wanted),
+  )
+}
+
+/** The tasks of a view under their headings. */
 export function taskSections(
   view: TaskView,
   infos: readonly TaskInfo[],
   context: TaskViewContext,
   notePath: string | null = null,
-  search = '',
 ): TaskSection[] {
-  const wanted = search.trim().toLowerCase()
-  const found = wanted
-    ? infos.filter(({ title, task }) => `${title}\n${noteTitleFromPath(task.note_path)}`.toLowerCase().includes(wanted))
-    : infos
-  return sectionsOf(view, found, context, notePath).filter(({ items }) => items.length > 0)
+  return sectionsOf(view, infos, context, notePath).filter(({ items }) => items.length > 0)
 }

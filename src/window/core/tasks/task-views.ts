@@ -18,6 +18,19 @@ export function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: str
   return date && date > start ? date : start
 }
 
+export type TaskCounts = Record<'today' | 'upcoming' | 'all', number>
+
+export function countTasks(infos: readonly TaskInfo[], today: string): TaskCounts {
+  const counts = { today: 0, upcoming: 0, all: 0 }
+  for (const info of infos) {
+    if (!isOpenTaskType(info)) continue
+    counts.all++
+    if (isDueByDate(info, today)) counts.today++
+    else if ((upcomingDateOf(info, today) ?? '') > today) counts.upcoming++
+  }
+  return counts
+}
+
 export interface TaskDay {
   date: string
   items: TaskInfo[]

@@ -9,8 +9,8 @@ import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { findNote } from '../workspace/note-list.ts'
-import { taskSections, type TaskSection, type TaskView } from './task-groups.ts'
-import type { TaskViewContext } from './task-views.ts'
+import { searchTasks, taskSections, type TaskSection, type TaskView } from './task-groups.ts'
+import { countTasks, type TaskCounts, type TaskViewContext } from './task-views.ts'
 import { createTaskInfoCache } from './task-info-cache.ts'
 import { tasksController } from './tasks-controller.ts'
 import { tasksStore } from './tasks-store.ts'
@@ -60,12 +60,39 @@ export interface TaskGroups {
   count: number
 }
 
+/** What has been grouped for a search. Counts, lists and the right bar ask for the same, and a vault has many tasks. */
+interface Grouped extends Pick<Tasks, 'infos' | 'ctx'> {
+  search: string
+  found: readonly TaskInfo[]
+  groups: Map<string, TaskGroups>
+}
+const MOST_SEARCHES = 4
+let grouped: Grouped[] = []
+
+function groupedFor({ infos, ctx }: Tasks, search: string): Grouped {
+  const known = grouped.find((one) => one.infos === infos && one.ctx === ctx && one.search === search)
+  if (known) return known
+  const next = { infos, ctx, search, found: searchTasks(infos, search), groups: new Map() }
+  grouped = [next, ...grouped.filter((one) => one.infos === infos && one.ctx === ctx)].slice(0, MOST_SEARCHES)
+  return next
+}
+
 export function useTaskGroups(view: TaskView, notePath: string | null = null, search = ''): TaskGroups {
-  const { infos, ctx } = useTaskInfos()
-  return useMemo(() => {
-    const sections = taskSections(view, infos, ctx, notePath, search)
-    return { sections, count: sections.reduce((sum, { items }) => sum + items.length, 0) }
-  }, [view, infos, ctx, notePath, search])
+  const { found, ctx, groups } = groupedFor(useTaskInfos(), search)
+  const key = view === 'note' ? `note ${notePath}` : view
+  let group = groups.get(key)
+  if (!group) {
+    const sections = taskSections(view, found, ctx, notePath)
+    group = { sections, count: sections.reduce((sum, { items }) => sum + items.length, 0) }
+    groups.set(key, group)
+  }
+  return group
+}
+
+/** How many tasks some views have, without the work of listing them. */
+export function useTaskCounts(search = ''): TaskCounts {
+  const { found, ctx } = groupedFor(useTaskInfos(), search)
+  return useMemo(() => countTasks(found, ctx.today), [found, ctx])
 }
 
 /** Shows the line of a task, or the board that it stands on. */

@@ -1,6 +1,6 @@
 import { ListTodo } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { tasksController, useTaskGroups } from '#core/tasks/index.ts'
+import { tasksController, useTaskCounts } from '#core/tasks/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { ViewTabs } from '../list/view-tabs.tsx'
 import styles from './capture.module.css'
@@ -19,8 +19,7 @@ interface TaskViewTabsProps {
 }
 
 export function TaskViewTabs({ tab, onChange }: TaskViewTabsProps) {
-  const today = useTaskGroups('today').count
-  const upcoming = useTaskGroups('upcoming').count
+  const { today, upcoming } = useTaskCounts()
   return (
     <ViewTabs
       className={styles.tabs}

@@ -1,6 +1,6 @@
 import { ArrowLeft, Search } from 'lucide-react'
 import { useDeferredValue, useEffect, useRef, useState } from 'react'
-import { tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { tasksController, useTaskCounts, useTaskInfos } from '#core/tasks/index.ts'
 import { IconButton, Spinner, TextField } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import { TaskList } from '../list/task-list.tsx'
@@ -39,9 +39,7 @@ export default function TaskIndex() {
   // Long lists follow a moment later than the field.
   const search = useDeferredValue(typed)
   const { infos, isLoading } = useTaskInfos()
-  const today = useTaskGroups('today', null, search).count
-  const upcoming = useTaskGroups('upcoming', null, search).count
-  const all = useTaskGroups('all', null, search).count
+  const { today, upcoming, all } = useTaskCounts(search)
   const page = useRef<HTMLDivElement>(null)
   useTaskFieldKey()
   useEffect(() => tasksController.opened(), [])

@@ -1,6 +1,6 @@
 import { useDeferredValue, useState } from 'react'
 import { localTextStorage } from '#core/platform/index.ts'
-import { noteTitleFromPath, tasksController, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { noteTitleFromPath, tasksController, useTaskCounts, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
@@ -34,7 +34,7 @@ export default function RightBarTasks({ path }: { path: string | null }) {
   // The choice is kept: it counts again as soon as a note is open.
   const view = chosen === 'note' && !path ? 'today' : chosen
   const { isLoading } = useTaskInfos()
-  const today = useTaskGroups('today').count
+  const { today } = useTaskCounts()
   // Another tab shows its note first.
   const shownPath = useDeferredValue(path)
   const note = useTaskGroups('note', shownPath)

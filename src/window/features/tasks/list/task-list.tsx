@@ -18,20 +18,21 @@ import { TaskDetail } from '../detail/task-detail.tsx'
 import { changeTask } from '../pickers/change-task.ts'
 import { TaskRow } from '../row/task-row.tsx'
 import { limitSections } from './limit-sections.ts'
-import { RowsWhenNear } from './rows-when-near.tsx'
+import { sectionsInView } from './sections-in-view.ts'
 import { TaskBulkBar } from './task-bulk-bar.tsx'
+import { useRowSizes } from './use-row-sizes.ts'
 import { useSelection } from './use-selection.ts'
+import { useViewRange } from './use-view-range.ts'
 import styles from './task-list.module.css'
 
 /** The tick is seen before the task leaves the list. */
 const TICK_MS = 300
-const ROW_HEIGHTS = { page: 46, rail: 44 }
 
 export interface TaskListProps {
   view: TaskView
   notePath?: string | null
   /** A page of its own, or the narrow room beside a note. */
-  density: keyof typeof ROW_HEIGHTS
+  density: 'page' | 'rail'
   search?: string
   /** How many tasks are shown at most. */
   limit?: number
@@ -127,6 +128,8 @@ export function TaskList(props: TaskListProps) {
   const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
   const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
   const shown = limit === undefined ? sections : limitSections(sections, limit)
+  const { from, to } = useViewRange(list)
+  const { parts, before, after } = sectionsInView(shown, isFolded, from, to, useRowSizes(list, view))
 
   const clearSelection = () => {
     selection.clear()
@@ -180,22 +183,25 @@ export function TaskList(props: TaskListProps) {
   return (
     <div className={`${styles.list} ${styles[density]}`} ref={list}>
       {!shown.length && empty}
-      {shown.map((section, index) => (
+      <div style={{ height: before }} />
+      {parts.map(({ section, items, hasHeading }) => (
         <section key={section.key} aria-label={section.label ?? undefined}>
-          <Heading
-            section={section}
-            isFolded={isFolded(section)}
-            onFold={() => fold(section.key)}
-            onSelectAll={() => {
-              setDetailId(null)
-              setAskingToDelete(false)
-              selection.replace(section.items.map(({ task }) => task.id))
-            }}
-            onOpenSource={onOpenSource}
-          />
-          {!isFolded(section) && (
-            <RowsWhenNear items={section.items} rowHeight={ROW_HEIGHTS[density]} isAtTop={index < 10}>
-              {(info) => (
+          {hasHeading && (
+            <Heading
+              section={section}
+              isFolded={isFolded(section)}
+              onFold={() => fold(section.key)}
+              onSelectAll={() => {
+                setDetailId(null)
+                setAskingToDelete(false)
+                selection.replace(section.items.map(({ task }) => task.id))
+              }}
+              onOpenSource={onOpenSource}
+            />
+          )}
+          {items.length > 0 && (
+            <ul>
+              {items.map((info) => (
                 <li key={info.task.id}>
                   <TaskRow
                     info={info}
@@ -210,11 +216,12 @@ export function TaskList(props: TaskListProps) {
                     onSelect={() => toggleSelected(info.task.id)}
                   />
                 </li>
-              )}
-            </RowsWhenNear>
+              ))}
+            </ul>
           )}
         </section>
       ))}
+      <div style={{ height: after }} />
       {selected.length > 0 && !detail && (
         <TaskBulkBar
           count={selected.length}
