@@ -1,9 +1,9 @@
-import type { CSSProperties } from 'react'
+import { memo, useMemo, type CSSProperties } from 'react'
 import { blockKey, minutesToPixels, occurrenceKey, taskKey } from '#core/planner/index.ts'
 import type { PlannerDayView } from '../state/use-planner.ts'
 import { BlockItem, EventItem, Ghost, OccurrenceItem, StandIn, TaskItem } from './grid-items.tsx'
 import { layoutLanes, type Lane, type LaneItem } from './layout-lanes.ts'
-import { usePlannerParts, usePlannerScreen } from './planner-context.ts'
+import { useGridParts, usePlannerScreen } from './planner-context.ts'
 import styles from './grid.module.css'
 
 const GHOST = 'ghost'
@@ -21,18 +21,26 @@ function laneItemsOf({ date, day, occurrences, events, tasks }: PlannerDayView):
   ]
 }
 
+interface DayColumnProps {
+  view: PlannerDayView
+  /** The current minute; null on other days. */
+  now: number | null
+}
+
 /** One day of the grid. A drag renders only the columns that it touches. */
-export function DayColumn({ date }: { date: string }) {
-  const { planner, actions, drag } = usePlannerParts()
+export const DayColumn = memo(function DayColumn({ view, now }: DayColumnProps) {
+  const { settings, actions, drag } = useGridParts()
+  const { date } = view
   const ghost = usePlannerScreen((state) => (state.ghost?.date === date ? state.ghost : null))
   // What is dragged is shown by the ghost alone, wherever that is.
-  const draggedKey = usePlannerScreen((state) => state.ghost?.sourceKey)
+  const ownItems = useMemo(() => laneItemsOf(view), [view])
+  const draggedKey = usePlannerScreen(({ ghost: dragged }) =>
+    ownItems.some(({ key }) => key === dragged?.sourceKey) ? dragged?.sourceKey : undefined,
+  )
   const placeholder = usePlannerScreen((state) => (state.placeholder?.date === date ? state.placeholder : null))
-  const view = planner.dayOf(date)
-  const isToday = date === planner.today
-  const { workStart, workEnd } = planner.settings
+  const { workStart, workEnd } = settings
 
-  const items = laneItemsOf(view).filter(({ key }) => key !== draggedKey)
+  const items = ownItems.filter(({ key }) => key !== draggedKey)
   if (ghost) items.push(laneItem(GHOST, ghost))
   if (placeholder) items.push(laneItem(PLACEHOLDER, placeholder))
   const lanes = layoutLanes(items)
@@ -46,7 +54,7 @@ export function DayColumn({ date }: { date: string }) {
   return (
     <div
       className={styles.day}
-      data-today={isToday || undefined}
+      data-today={now !== null || undefined}
       style={{ '--work-from': workStart, '--work-to': workEnd } as CSSProperties}
       ref={(column) => actions.takeColumn(date, column)}
       onDragEnter={(event) => drag.dragOver(event, date)}
@@ -56,27 +64,27 @@ export function DayColumn({ date }: { date: string }) {
     >
       {view.events.map((item) => {
         const key = eventKeyOf(item.event.eventKey)
-        return inLane(key, (lane) => <EventItem key={key} event={item} lane={lane} />)
+        return inLane(key, (lane) => <EventItem key={key} event={item} {...lane} />)
       })}
       {path !== null &&
         blocks.map((block) => {
           const key = blockKey(date, block)
-          return inLane(key, (lane) => <BlockItem key={key} date={date} path={path} block={block} lane={lane} />)
+          return inLane(key, (lane) => <BlockItem key={key} date={date} path={path} block={block} {...lane} />)
         })}
       {view.occurrences.map((occurrence) => {
         const key = occurrenceKey(occurrence)
-        return inLane(key, (lane) => <OccurrenceItem key={key} occurrence={occurrence} lane={lane} />)
+        return inLane(key, (lane) => <OccurrenceItem key={key} occurrence={occurrence} {...lane} />)
       })}
       {view.tasks.timed.map((entry) => {
         const key = taskKey(entry.info)
-        return inLane(key, (lane) => <TaskItem key={key} entry={entry} lane={lane} />)
+        return inLane(key, (lane) => <TaskItem key={key} entry={entry} {...lane} />)
       })}
       {ghost && inLane(GHOST, (lane) => <Ghost ghost={ghost} lane={lane} />)}
       {placeholder &&
         inLane(PLACEHOLDER, (lane) => (
           <StandIn range={placeholder} lane={lane} title="(No title)" look={styles.placeholder!} />
         ))}
-      {isToday && <i className={styles.now} style={{ top: minutesToPixels(planner.now) }} />}
+      {now !== null && <i className={styles.now} style={{ top: minutesToPixels(now) }} />}
     </div>
   )
-}
+})

@@ -1,5 +1,5 @@
 import { Calendar, Check, Paperclip, Repeat, Video } from 'lucide-react'
-import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import { memo, type CSSProperties, type MouseEvent, type ReactNode } from 'react'
 import {
   blockKey,
   blockSize,
@@ -23,7 +23,7 @@ import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
 import type { PressedItem } from './grid-drag.ts'
 import type { Lane } from './layout-lanes.ts'
 import type { PlannerGhost } from './planner-drag.ts'
-import { usePlannerParts } from './planner-context.ts'
+import { useGridParts } from './planner-context.ts'
 import styles from './grid.module.css'
 
 const SMALLEST_ITEM = 18
@@ -72,7 +72,7 @@ interface GridItemProps {
 
 /** The button lies behind the text, so that the text may hold a checkbox. */
 function GridItem({ range, lane, rgb, look, label, tip, press, canResize, onOpen, children }: GridItemProps) {
-  const { drag } = usePlannerParts()
+  const { drag } = useGridParts()
   // The pointer's clicks are told from drags when it is released.
   const open = (event: MouseEvent<HTMLElement>) => {
     if (!press || event.detail === 0) onOpen(rectOf(event.currentTarget.parentElement!))
@@ -92,19 +92,18 @@ function GridItem({ range, lane, rgb, look, label, tip, press, canResize, onOpen
   )
 }
 
-interface ItemProps {
-  lane: Lane
-}
+/** All are plain values or belong to the item, so that its neighbours' changes don't render it. */
+type ItemProps = Lane
 
-export function EventItem({ event: item, lane }: ItemProps & { event: CalendarItem }) {
-  const { planner, actions } = usePlannerParts()
-  const { timeFormat } = planner.settings
+export const EventItem = memo(function EventItem({ event: item, lane, lanes }: ItemProps & { event: CalendarItem }) {
+  const { settings, actions } = useGridParts()
+  const { timeFormat } = settings
   const { title, conferenceUrl } = item.event
   const text = `${title}, ${formatPlannerRange(item.start, item.end, timeFormat)}`
   return (
     <GridItem
       range={item}
-      lane={lane}
+      lane={{ lane, lanes }}
       look={styles.event}
       label={text}
       tip={text}
@@ -119,21 +118,27 @@ export function EventItem({ event: item, lane }: ItemProps & { event: CalendarIt
       />
     </GridItem>
   )
-}
+})
 
-export function BlockItem({ date, path, block, lane }: ItemProps & { date: string; path: string; block: TimeBlock }) {
-  const { planner, actions } = usePlannerParts()
-  const { timeFormat, types } = planner.settings
+export const BlockItem = memo(function BlockItem({
+  date,
+  path,
+  block,
+  lane,
+  lanes,
+}: ItemProps & { date: string; path: string; block: TimeBlock }) {
+  const { settings, linkOf, actions } = useGridParts()
+  const { timeFormat, types } = settings
   const { start, end, done, attachments } = block
   const { type, title } = resolveBlockType(block.title, block.tag, types)
   const rgb = type ? blockTypeRgb(type.color) : undefined
-  const link = planner.linkOf(block)
+  const link = linkOf(block)
   const text = `${title}, ${formatPlannerRange(start, end, timeFormat)}`
   const source = link ? (link.missing ? ', no longer on Google Calendar' : ', from Google Calendar') : ''
   return (
     <GridItem
       range={block}
-      lane={lane}
+      lane={{ lane, lanes }}
       rgb={rgb}
       look={classes(done && styles.done, link && styles.linked, link?.missing && styles.gone)}
       label={`${text}${type ? `, ${type.name}` : ''}${done ? ', done' : ''}`}
@@ -165,11 +170,15 @@ export function BlockItem({ date, path, block, lane }: ItemProps & { date: strin
       )}
     </GridItem>
   )
-}
+})
 
-export function OccurrenceItem({ occurrence, lane }: ItemProps & { occurrence: SeriesOccurrence }) {
-  const { planner, actions } = usePlannerParts()
-  const { timeFormat, types } = planner.settings
+export const OccurrenceItem = memo(function OccurrenceItem({
+  occurrence,
+  lane,
+  lanes,
+}: ItemProps & { occurrence: SeriesOccurrence }) {
+  const { settings, actions } = useGridParts()
+  const { timeFormat, types } = settings
   const { start, end } = occurrence
   const { type, title } = resolveBlockType(occurrence.title, occurrence.tag, types)
   const rgb = type ? blockTypeRgb(type.color) : undefined
@@ -177,7 +186,7 @@ export function OccurrenceItem({ occurrence, lane }: ItemProps & { occurrence: S
   return (
     <GridItem
       range={occurrence}
-      lane={lane}
+      lane={{ lane, lanes }}
       rgb={rgb}
       label={`${text}, repeats${type ? `, ${type.name}` : ''}`}
       tip={text}
@@ -201,18 +210,18 @@ export function OccurrenceItem({ occurrence, lane }: ItemProps & { occurrence: S
       />
     </GridItem>
   )
-}
+})
 
-export function TaskItem({ entry, lane }: ItemProps & { entry: TimedTask }) {
-  const { planner, actions } = usePlannerParts()
-  const { timeFormat } = planner.settings
+export const TaskItem = memo(function TaskItem({ entry, lane, lanes }: ItemProps & { entry: TimedTask }) {
+  const { settings, actions } = useGridParts()
+  const { timeFormat } = settings
   const { info, start, end } = entry
   const isDone = isDoneTask(info)
   const text = `${info.title}, ${formatPlannerRange(start, end, timeFormat)}`
   return (
     <GridItem
       range={entry}
-      lane={lane}
+      lane={{ lane, lanes }}
       look={classes(styles.task, isDone && styles.done, info.overdue && styles.overdue)}
       label={`Task: ${text}${isDone ? ', done' : ''}`}
       tip={text}
@@ -237,7 +246,7 @@ export function TaskItem({ entry, lane }: ItemProps & { entry: TimedTask }) {
       />
     </GridItem>
   )
-}
+})
 
 interface StandInProps {
   range: Range
@@ -249,7 +258,7 @@ interface StandInProps {
 
 /** For what isn't there yet: the landing place of a drag, and the range of an open create card. */
 export function StandIn({ range, lane, title, look, rgb }: StandInProps) {
-  const { timeFormat } = usePlannerParts().planner.settings
+  const { timeFormat } = useGridParts().settings
   return (
     <div className={classes(styles.block, sizeOf(range), look)} style={looksOf(range, lane, rgb)} aria-hidden>
       <PlannerItemRow title={title} start={range.start} end={range.end} timeFormat={timeFormat} />

@@ -12,11 +12,17 @@ interface PlannerParts {
   drag: GridDrag
 }
 
+/** What the items of the grid need. It seldom changes, so that they are rendered only for changes of their own. */
+type GridParts = Omit<PlannerParts, 'planner'> & Pick<PlannerState, 'settings' | 'linkOf'>
+
+export const GridContext = createContext<GridParts | null>(null)
+export const useGridParts = (): GridParts => useContext(GridContext)!
+
 export const PlannerContext = createContext<PlannerParts | null>(null)
 
 export const usePlannerParts = (): PlannerParts => useContext(PlannerContext)!
 
 /** Renders again only when the chosen part changes. */
 export function usePlannerScreen<Part>(choose: (state: PlannerScreenState) => Part): Part {
-  return useStore(usePlannerParts().actions.screen, choose)
+  return useStore(useGridParts().actions.screen, choose)
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState, type CSSProperties } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState, type CSSProperties } from 'react'
 import {
   nowMinutes,
   PLANNER_NARROW_WIDTH,
@@ -15,7 +15,7 @@ import { DayHeadings } from './day-headings.tsx'
 import { createGridDrag } from './grid-drag.ts'
 import { createPlannerActions, type PlannerActions } from './planner-actions.ts'
 import type { AllocationItem } from './planner-allocation.ts'
-import { PlannerContext, usePlannerParts, usePlannerScreen } from './planner-context.ts'
+import { GridContext, PlannerContext, usePlannerParts, usePlannerScreen } from './planner-context.ts'
 import { rangeFrom } from './planner-drag.ts'
 import { PlannerOverlays } from './planner-overlays.tsx'
 import { PlannerToolbar } from './planner-toolbar.tsx'
@@ -99,6 +99,8 @@ export function Planner({ surface = 'dashboard', createOnOpen = false, onRemoveF
   const [actions] = useState(createPlannerActions)
   const [drag] = useState(() => createGridDrag(actions))
   useLayoutEffect(() => actions.takePlanner(planner))
+  const { settings, linkOf } = planner
+  const gridParts = useMemo(() => ({ actions, drag, settings, linkOf }), [actions, drag, settings, linkOf])
   const [isBreakdownShown, showBreakdown] = useState(readPlannerStatsShown)
   useScrollToTime(planner, actions)
   useFirstLoad(planner, actions, createOnOpen)
@@ -119,17 +121,19 @@ export function Planner({ surface = 'dashboard', createOnOpen = false, onRemoveF
   }
 
   return (
-    <PlannerContext value={{ planner, actions, drag }}>
-      <section
-        ref={(element) => actions.takeElement('planner', element)}
-        className={`${styles.planner} ${surface === 'right_bar' ? styles.inRightBar : ''} ${planner.isNarrow ? styles.narrow : ''}`}
-        aria-label={planner.isDayMode ? 'Your day' : 'Your week'}
-      >
-        <PlannerToolbar isBreakdownShown={isBreakdownShown} onBreakdown={toggleBreakdown} />
-        {isBreakdownShown && <Breakdown />}
-        <PlannerBody onRemoveFromDashboard={onRemoveFromDashboard} />
-      </section>
-    </PlannerContext>
+    <GridContext value={gridParts}>
+      <PlannerContext value={{ planner, actions, drag }}>
+        <section
+          ref={(element) => actions.takeElement('planner', element)}
+          className={`${styles.planner} ${surface === 'right_bar' ? styles.inRightBar : ''} ${planner.isNarrow ? styles.narrow : ''}`}
+          aria-label={planner.isDayMode ? 'Your day' : 'Your week'}
+        >
+          <PlannerToolbar isBreakdownShown={isBreakdownShown} onBreakdown={toggleBreakdown} />
+          {isBreakdownShown && <Breakdown />}
+          <PlannerBody onRemoveFromDashboard={onRemoveFromDashboard} />
+        </section>
+      </PlannerContext>
+    </GridContext>
   )
 }
 

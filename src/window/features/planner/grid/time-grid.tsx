@@ -17,7 +17,7 @@ export function TimeGrid() {
         ))}
       </div>
       {planner.dates.columns.map((date) => (
-        <DayColumn key={date} date={date} />
+        <DayColumn key={date} view={planner.dayOf(date)} now={date === planner.today ? planner.now : null} />
       ))}
     </div>
   )

@@ -70,7 +70,8 @@ export interface PlannerState {
   loadCalendar(withCache: boolean): Promise<void>
 }
 
-const NO_TASKS: DayTaskBucket = { allDay: [], timed: [], carried: [] }
+const NONE: never[] = []
+const NO_TASKS: DayTaskBucket = { allDay: NONE, timed: NONE, carried: NONE }
 const MINUTE_MS = 60_000
 
 function useNow(): number {
@@ -95,6 +96,35 @@ function withoutTaskLines(days: readonly PlannerDay[], infos: readonly TaskInfo[
 
 function byDate<Item extends { date: string }>(items: readonly Item[]): Map<string, Item[]> {
   return Map.groupBy(items, ({ date }) => date)
+}
+
+const isSameList = <Item>(one: readonly Item[], other: readonly Item[]) =>
+  one.length === other.length && one.every((item, at) => item === other[at])
+
+/** A day that looks the same stays the same object, so that a task of another day doesn't render it. */
+function createViewKeeper() {
+  let views = new Map<string, PlannerDayView>()
+  const isSame = (one: PlannerDayView, other: PlannerDayView) =>
+    one.day.path === other.day.path &&
+    isSameList(one.day.blocks, other.day.blocks) &&
+    isSameList(one.occurrences, other.occurrences) &&
+    isSameList(one.events, other.events) &&
+    isSameList(one.tasks.allDay, other.tasks.allDay) &&
+    isSameList(one.tasks.carried, other.tasks.carried) &&
+    isSameList(
+      one.tasks.timed.flatMap(({ info, end }) => [info, end]),
+      other.tasks.timed.flatMap(({ info, end }) => [info, end]),
+    )
+  return (next: readonly PlannerDayView[]): ReadonlyMap<string, PlannerDayView> => {
+    const old = views
+    views = new Map(
+      next.map((view) => {
+        const known = old.get(view.date)
+        return [view.date, known && isSame(known, view) ? known : view]
+      }),
+    )
+    return views
+  }
 }
 
 /** One planner: the dates that it shows, and everything on them. */
@@ -142,21 +172,19 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
     return byDate(calendar.events.filter(({ event }) => !linked.has(event.eventKey)))
   }, [calendar, plan, showCalendarEvents])
 
+  const [keepViews] = useState(createViewKeeper)
   const dayViews = useMemo(
     () =>
-      new Map(
-        dates.loaded.map((date): [string, PlannerDayView] => [
+      keepViews(
+        dates.loaded.map((date) => ({
           date,
-          {
-            date,
-            day: days.get(date)?.[0] ?? { date, path: null, blocks: [] },
-            occurrences: occurrences.get(date) ?? [],
-            events: events.get(date) ?? [],
-            tasks: tasks.get(date) ?? NO_TASKS,
-          },
-        ]),
+          day: days.get(date)?.[0] ?? { date, path: null, blocks: [] },
+          occurrences: occurrences.get(date) ?? NONE,
+          events: events.get(date) ?? NONE,
+          tasks: tasks.get(date) ?? NO_TASKS,
+        })),
       ),
-    [dates, days, occurrences, events, tasks],
+    [keepViews, dates, days, occurrences, events, tasks],
   )
 
   const linkOf = useMemo(() => {
