@@ -89,6 +89,13 @@ interface MenuProps {
 export function Menu({ entries, at, onClose }: MenuProps) {
   const button = at instanceof HTMLElement ? at : null
   const [before] = useState(focusedElement)
+  // What was opened beside an entry may have closed the menu, and lost the focus with it.
+  useEffect(
+    () => () => {
+      if (!focusedElement()) before?.focus({ preventScroll: true })
+    },
+    [before],
+  )
   const spot = at instanceof HTMLElement ? at.getBoundingClientRect() : pointSpot(at.clientX, at.clientY)
   const done = (chosen: MenuAction | null) => {
     onClose()

@@ -46,7 +46,8 @@ test('a row changes its task by chips and menus', async () => {
   await choose('None', 'menuitemradio')
   await expect.poll(() => linesNow()[0]).toBe(`- [ ] Buy rope #shed 📅 ${TOMORROW}`)
 
-  await rowOf(page, 'Paint the shed').click({ button: 'right' })
+  const title = rowOf(page, 'Paint the shed').getByTitle('Open task details')
+  await title.press('Shift+F10')
   expect(await accessibilityFaults(page)).toEqual([])
   expect(await page.getByRole('menuitem').allTextContents()).toEqual([
     'Reopen',
@@ -59,7 +60,7 @@ test('a row changes its task by chips and menus', async () => {
   await choose('Schedule')
   await choose('Today', 'button')
   await expect.poll(() => linesNow()[2]).toBe(`- [-] Paint the shed ⏳ ${TODAY}`)
-  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await expect.poll(() => title.evaluate((button) => button === document.activeElement)).toBe(true)
 
   await rowOf(page, 'Oil the gate').getByRole('checkbox', { name: 'Mark done' }).click({ button: 'right' })
   await choose('In progress', 'menuitemradio')
