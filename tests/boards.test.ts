@@ -68,7 +68,7 @@ test("a note's checklist is worked as three columns", async () => {
   await page.mouse.move(from.x + 60, from.y + 20)
   await page.mouse.down()
   await page.mouse.move(to.x + 40, to.y + 200, { steps: 8 })
-  await expect.poll(async () => (await card('Chairs').boundingBox())!.x).toBeLessThan(from.x - 100)
+  await page.locator('[data-lane="todo"]').getByText('1', { exact: true }).waitFor()
   await page.mouse.up()
   await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
 })

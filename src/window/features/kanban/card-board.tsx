@@ -1,39 +1,31 @@
 import { PointerActivationConstraints } from '@dnd-kit/dom'
-import { move } from '@dnd-kit/helpers'
 import {
   DragDropProvider,
   DragOverlay,
   KeyboardSensor,
   PointerSensor,
-  useDroppable,
+  useDraggable,
   type DragEndEvent,
-  type DragOverEvent,
+  type DragMoveEvent,
 } from '@dnd-kit/react'
-import { useSortable } from '@dnd-kit/react/sortable'
-import { useRef, useState, type ReactNode } from 'react'
-import { Dot } from '#core/ui/index.ts'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type SyntheticEvent } from 'react'
+import { flushSync } from 'react-dom'
+import { CARD_HANDLE, HeldCardContext, type CardPlace, type HeldCard } from './lane.tsx'
 import styles from './kanban.module.css'
 
 /** The ids of the cards in each column. */
-export type CardOrder = Readonly<Record<string, string[]>>
-
-export interface CardPlace {
-  column: string
-  index: number
-}
+export type CardOrder = Readonly<Record<string, readonly string[]>>
 
 export interface CardBoardProps {
   order: CardOrder
   /** Also called when the card is back where it was. */
   onDrop(id: string, to: CardPlace, from: CardPlace): void
-  /** What follows the pointer. */
-  preview(id: string): ReactNode
-  /** The columns, with the cards where they are at this moment of a drag. */
-  children(order: CardOrder): ReactNode
+  textOf(id: string): string
+  /** The columns, each a `Lane`. */
+  children: ReactNode
 }
 
-const EASING = 'cubic-bezier(0.2, 0, 0, 1)'
-const dropAnimation = { duration: 200, easing: EASING }
+const dropAnimation = { duration: 200, easing: 'cubic-bezier(0.2, 0, 0, 1)' }
 
 const sensors = [
   PointerSensor.configure({ activationConstraints: [new PointerActivationConstraints.Distance({ value: 5 })] }),
@@ -41,136 +33,123 @@ const sensors = [
   KeyboardSensor.configure({ keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] } }),
 ]
 
-function placeOf(order: CardOrder, id: string): CardPlace | null {
+interface Grip {
+  id: string
+  card: HTMLElement
+  handle: HTMLElement
+}
+
+/** Only the card that is about to be dragged is known to the toolkit: hundreds would slow down every frame. */
+function GrippedCard({ id, card, handle, onLanded }: Grip & { onLanded(): void }) {
+  const { isDragSource } = useDraggable({ id, element: card, handle })
+  const landed = useEffectEvent(onLanded)
+  useEffect(() => {
+    if (isDragSource) return () => landed()
+  }, [isDragSource])
+  return null
+}
+
+function gripOf(lanes: HTMLElement, id: string): Grip | null {
+  const card = lanes.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"]`)
+  const handle = card?.querySelector<HTMLElement>(`[${CARD_HANDLE}]`)
+  return card && handle ? { id, card, handle } : null
+}
+
+function placeIn(order: CardOrder, id: string): CardPlace | null {
   for (const [column, ids] of Object.entries(order)) if (ids.includes(id)) return { column, index: ids.indexOf(id) }
   return null
 }
 
-function placed(order: CardOrder, id: string, column: string, before: string | undefined): CardOrder {
-  const rest = Object.entries(order).map(([key, ids]) => [key, ids.filter((other) => other !== id)] as const)
-  const next = Object.fromEntries(rest)
-  const ids = next[column]!
-  ids.splice(before === undefined ? ids.length : ids.indexOf(before), 0, id)
-  return next
-}
-
-/** The card goes above or below the one under the pointer, by the half that it is over; below all, it is the last. */
-function draggedOver(order: CardOrder, { source, target, position }: DragOverEvent['operation']): CardOrder {
-  const [id, over] = [String(source?.id), String(target?.id)]
-  const { y } = position.current
-  if (!source || !target?.element || id === over) return order
-  if (order[over]) {
-    const first = target.element.querySelector('li')
-    const isAbove = first && y < first.getBoundingClientRect().top
-    return placed(order, id, over, isAbove ? order[over].find((other) => other !== id) : undefined)
+/** Above the first card whose middle is below the pointer. */
+function placeUnder(lanes: HTMLElement, x: number, y: number, id: string): CardPlace | null {
+  for (const lane of lanes.querySelectorAll<HTMLElement>('[data-lane]')) {
+    const { left, right } = lane.getBoundingClientRect()
+    if (x < left || x > right) continue
+    const cards = [...lane.querySelectorAll<HTMLElement>('[data-card]')].filter(({ dataset }) => dataset.card !== id)
+    const next = cards.findIndex((card) => {
+      const { top, height } = card.getBoundingClientRect()
+      return y < top + height / 2
+    })
+    return { column: lane.dataset.lane!, index: next === -1 ? cards.length : next }
   }
-  const column = placeOf(order, over)?.column
-  if (!column) return order
-  const { top, height } = target.element.getBoundingClientRect()
-  const others = order[column]!.filter((other) => other !== id)
-  return placed(order, id, column, y < top + height / 2 ? over : others[others.indexOf(over) + 1])
+  return null
 }
 
 /** Columns of cards that are moved by mouse or keyboard: Space takes and drops a card, arrows carry it. */
-export function CardBoard({ order, onDrop, preview, children }: CardBoardProps) {
-  const [dragged, setDragged] = useState<CardOrder | null>(null)
-  const latest = useRef<CardOrder>(order)
+export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
+  const lanes = useRef<HTMLDivElement>(null)
+  const [grip, setGrip] = useState<Grip | null>(null)
+  const [held, setHeld] = useState<HeldCard | null>(null)
+  const columns = Object.keys(order)
 
-  function show(next: CardOrder) {
-    if (JSON.stringify(next) === JSON.stringify(latest.current)) return
-    latest.current = next
-    setDragged(next)
+  function take({ target }: SyntheticEvent) {
+    const handle = (target as Element).closest<HTMLElement>(`[${CARD_HANDLE}]`)
+    const card = handle?.closest<HTMLElement>('[data-card]')
+    if (!handle || !card || held || card === grip?.card) return
+    // The toolkit has to know it before it hears of the same press.
+    flushSync(() => setGrip({ id: card.dataset.card!, card, handle }))
   }
 
-  function drop({ operation, canceled }: DragEndEvent) {
-    setDragged(null)
-    const id = String(operation.source?.id)
-    const [from, to] = [placeOf(order, id), placeOf(latest.current, id)]
-    if (!canceled && operation.target && from && to) onDrop(id, to, from)
+  function start(isByKeys: boolean) {
+    const place = grip && placeIn(order, grip.id)
+    if (!place) return
+    setHeld({ id: grip.id, text: textOf(grip.id), place, height: grip.card.offsetHeight, isByKeys, isLanding: false })
+  }
+
+  function carry(event: DragMoveEvent) {
+    if (!held) return
+    const { by, to, operation } = event
+    let place: CardPlace | null
+    if (held.isByKeys) {
+      event.preventDefault()
+      const isMirrored = getComputedStyle(lanes.current!).direction === 'rtl'
+      const side = Math.sign(by?.x ?? 0) * (isMirrored ? -1 : 1)
+      const column = columns[columns.indexOf(held.place.column) + side] ?? held.place.column
+      const last = order[column]!.filter((id) => id !== held.id).length
+      const index = Math.max(0, Math.min(last, held.place.index + Math.sign(by?.y ?? 0)))
+      place = { column, index }
+    } else {
+      const { x, y } = to ?? operation.position.current
+      place = placeUnder(lanes.current!, x, y, held.id)
+    }
+    if (place && (place.column !== held.place.column || place.index !== held.place.index)) setHeld({ ...held, place })
+  }
+
+  function drop({ canceled, operation }: DragEndEvent) {
+    if (!held) return
+    const { id, place, isByKeys } = held
+    const { x, y } = operation.position.current
+    const from = placeIn(order, id)
+    const isOverLane = isByKeys || placeUnder(lanes.current!, x, y, id) !== null
+    flushSync(() => {
+      setHeld(isByKeys ? null : { ...held, isLanding: true })
+      if (!canceled && from && isOverLane) onDrop(id, place, from)
+    })
+    // In another column the card is a new element.
+    const next = gripOf(lanes.current!, id)
+    setGrip(next)
+    next?.handle.focus({ preventScroll: true })
   }
 
   return (
     <DragDropProvider
       sensors={sensors}
-      onDragStart={() => {
-        latest.current = order
-        setDragged(order)
-      }}
-      onDragMove={({ operation }) => {
-        if (operation.activatorEvent instanceof PointerEvent) show(draggedOver(latest.current, operation))
-      }}
-      onDragOver={(event) => {
-        const { activatorEvent, target } = event.operation
-        const isColumn = order[String(target?.id)] !== undefined
-        if (!(activatorEvent instanceof PointerEvent) && !isColumn)
-          return show(move(latest.current as Record<string, string[]>, event))
-        event.preventDefault()
-        show(draggedOver(latest.current, event.operation))
-      }}
+      onDragStart={({ operation }) => start(operation.activatorEvent instanceof KeyboardEvent)}
+      onDragMove={carry}
       onDragEnd={drop}
     >
-      <div className={styles.lanes}>{children(dragged ?? order)}</div>
+      <HeldCardContext value={held}>
+        <div className={styles.lanes} ref={lanes} onPointerDownCapture={take} onFocusCapture={take}>
+          {children}
+        </div>
+      </HeldCardContext>
+      {grip && <GrippedCard key={grip.id} {...grip} onLanded={() => setHeld(null)} />}
       <DragOverlay dropAnimation={dropAnimation}>
-        {(source) => <div className={styles.lifted}>{preview(String(source.id))}</div>}
+        {(source) => held && !held.isByKeys && <div className={styles.lifted}>{textOf(String(source.id))}</div>}
       </DragOverlay>
+      <span className="hidden" role="status">
+        {held?.isByKeys && `${held.text}: ${columns.indexOf(held.place.column) + 1}, ${held.place.index + 1}`}
+      </span>
     </DragDropProvider>
   )
 }
-
-export interface LaneProps {
-  id: string
-  title: ReactNode
-  tint?: string
-  count: number
-  /** At the end of the header. */
-  tools?: ReactNode
-  /** Below the cards. */
-  footer?: ReactNode
-  children: ReactNode
-}
-
-export function Lane({ id, title, tint, count, tools, footer, children }: LaneProps) {
-  const { ref } = useDroppable({ id, accept: 'card', collisionPriority: 1 })
-  return (
-    <section className={styles.lane} ref={ref}>
-      <header>
-        <Dot tint={tint} />
-        {title}
-        <span className={`number ${styles.count}`}>{count}</span>
-        {tools}
-      </header>
-      {count > 0 && <ul>{children}</ul>}
-      {footer || (count === 0 && <p className={styles.empty}>No tasks</p>)}
-    </section>
-  )
-}
-
-export interface CardSlotProps {
-  id: string
-  place: CardPlace
-  isFixed?: boolean
-  className?: string
-  /** `handle` goes to the element by which pointer and keyboard take the card. */
-  children(handle: (element: Element | null) => void): ReactNode
-}
-
-/** One card in its column. While it is dragged, a gap of its size stays. */
-export function CardSlot({ id, place: { column, index }, isFixed, className = '', children }: CardSlotProps) {
-  const { ref, handleRef, isDragSource } = useSortable({
-    id,
-    index,
-    group: column,
-    type: 'card',
-    accept: 'card',
-    disabled: isFixed,
-    transition: dropAnimation,
-  })
-  return (
-    <li ref={ref} className={`near-here ${styles.card} ${isDragSource ? styles.gap : ''} ${className}`} data-card={id}>
-      {children(handleRef)}
-    </li>
-  )
-}
-
-/** Grey, blue and green, by the column's place. */
-export const LANE_TINTS = ['var(--text-3)', 'var(--info)', 'var(--success)']

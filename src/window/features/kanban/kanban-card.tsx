@@ -1,8 +1,9 @@
 import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { IconButton, TextArea } from '#core/ui/index.ts'
-import { CardSlot, type CardPlace } from './card-board.tsx'
+import { Card, CARD_HANDLE } from './lane.tsx'
 import styles from './kanban.module.css'
 
 interface EditorProps {
@@ -39,7 +40,6 @@ function CardEditor({ text, onDone }: EditorProps) {
 
 export interface KanbanCardProps {
   task: KanbanTask
-  place: CardPlace
   canMoveLeft: boolean
   canMoveRight: boolean
   onUpdateText(text: string): void
@@ -47,59 +47,40 @@ export interface KanbanCardProps {
   onMove(direction: 'left' | 'right'): void
 }
 
-export function KanbanCard({
-  task,
-  place,
-  canMoveLeft,
-  canMoveRight,
-  onUpdateText,
-  onDelete,
-  onMove,
-}: KanbanCardProps) {
+export function KanbanCard({ task, canMoveLeft, canMoveRight, onUpdateText, onDelete, onMove }: KanbanCardProps) {
   const [isEditing, setEditing] = useState(false)
-  const textButton = useRef<HTMLElement | null>(null)
-  const wasEditing = useRef(false)
-  useEffect(() => {
-    if (wasEditing.current && !isEditing) textButton.current?.focus()
-    wasEditing.current = isEditing
-  }, [isEditing])
+  const textButton = useRef<HTMLButtonElement>(null)
 
+  if (isEditing) {
+    const done = (text: string | null) => {
+      flushSync(() => setEditing(false))
+      textButton.current?.focus()
+      if (text) onUpdateText(text)
+    }
+    return (
+      <Card id={task.id} className={styles.editing}>
+        <CardEditor text={task.text} onDone={done} />
+      </Card>
+    )
+  }
   return (
-    <CardSlot id={task.id} place={place} isFixed={isEditing} className={isEditing ? styles.editing : ''}>
-      {(handle) =>
-        isEditing ? (
-          <CardEditor
-            text={task.text}
-            onDone={(text) => {
-              setEditing(false)
-              if (text) onUpdateText(text)
-            }}
-          />
-        ) : (
-          <>
-            <button
-              type="button"
-              className={styles.text}
-              title="Click to edit"
-              dir="auto"
-              ref={(element) => {
-                handle(element)
-                textButton.current = element
-              }}
-              onClick={() => setEditing(true)}
-            >
-              {task.text}
-            </button>
-            <div className={`near ${styles.tools}`}>
-              {canMoveLeft && <IconButton icon={ChevronLeft} turns label="Move left" onClick={() => onMove('left')} />}
-              {canMoveRight && (
-                <IconButton icon={ChevronRight} turns label="Move right" onClick={() => onMove('right')} />
-              )}
-              <IconButton icon={Trash2} label="Delete task" onClick={onDelete} />
-            </div>
-          </>
-        )
-      }
-    </CardSlot>
+    <Card id={task.id}>
+      <button
+        type="button"
+        className={styles.text}
+        title="Click to edit"
+        dir="auto"
+        ref={textButton}
+        {...{ [CARD_HANDLE]: '' }}
+        onClick={() => setEditing(true)}
+      >
+        {task.text}
+      </button>
+      <div className={`near ${styles.tools}`}>
+        {canMoveLeft && <IconButton icon={ChevronLeft} turns label="Move left" onClick={() => onMove('left')} />}
+        {canMoveRight && <IconButton icon={ChevronRight} turns label="Move right" onClick={() => onMove('right')} />}
+        <IconButton icon={Trash2} label="Delete task" onClick={onDelete} />
+      </div>
+    </Card>
   )
 }

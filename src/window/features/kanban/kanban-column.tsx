@@ -2,8 +2,8 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { Button, IconButton, NameField, TextArea } from '#core/ui/index.ts'
-import { Lane, LANE_TINTS } from './card-board.tsx'
 import { KanbanCard } from './kanban-card.tsx'
+import { Lane, LANE_TINTS } from './lane.tsx'
 import styles from './kanban.module.css'
 
 export interface KanbanColumnProps {
@@ -20,13 +20,26 @@ export interface KanbanColumnProps {
 }
 
 interface ComposerProps {
-  text: string
-  onChange(text: string): void
-  onAdd(): void
-  onClose(): void
+  isOpen: boolean
+  onOpen(isOpen: boolean): void
+  onAdd(text: string): Promise<boolean>
 }
 
-function Composer({ text, onChange, onAdd, onClose }: ComposerProps) {
+/** Also there while it is closed: what could not be added comes back. */
+function Composer({ isOpen, onOpen, onAdd }: ComposerProps) {
+  const [text, setText] = useState('')
+  async function add() {
+    if (!text.trim()) return
+    setText('')
+    if (await onAdd(text)) return
+    setText((typed) => (typed ? `${text}\n${typed}` : text))
+    onOpen(true)
+  }
+  function close() {
+    setText('')
+    onOpen(false)
+  }
+  if (!isOpen) return null
   return (
     <div className={styles.composer}>
       <TextArea
@@ -35,19 +48,19 @@ function Composer({ text, onChange, onAdd, onClose }: ComposerProps) {
         label="New task"
         placeholder="What needs to be done?"
         value={text}
-        onChange={onChange}
+        onChange={setText}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') onClose()
+          if (event.key === 'Escape') close()
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
-          onAdd()
+          void add()
         }}
       />
       <footer>
-        <Button kind="plain" onClick={onClose}>
+        <Button kind="plain" onClick={close}>
           Cancel
         </Button>
-        <Button kind="main" disabled={!text.trim()} onClick={onAdd}>
+        <Button kind="main" disabled={!text.trim()} onClick={() => void add()}>
           Add
         </Button>
       </footer>
@@ -57,16 +70,7 @@ function Composer({ text, onChange, onAdd, onClose }: ComposerProps) {
 
 export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: KanbanColumnProps) {
   const [isNaming, setNaming] = useState(false)
-  /** What is being written in the composer; null while it is closed. */
-  const [draft, setDraft] = useState<string | null>(null)
-
-  async function add() {
-    if (!draft?.trim()) return
-    setDraft('')
-    // What could not be added comes back, above what was typed meanwhile.
-    if (!(await actions.onAddTask(draft))) setDraft((typed) => (typed ? `${draft}\n${typed}` : draft))
-  }
-
+  const [isAdding, setAdding] = useState(false)
   const title = isNaming ? (
     <NameField
       name={label}
@@ -85,19 +89,13 @@ export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: Kanb
       id={id}
       title={title}
       tint={LANE_TINTS[columnIndex]}
-      count={tasks.length}
-      tools={<IconButton icon={Plus} label="Add task" onClick={() => setDraft((typed) => typed ?? '')} />}
-      footer={
-        draft !== null && (
-          <Composer text={draft} onChange={setDraft} onAdd={() => void add()} onClose={() => setDraft(null)} />
-        )
-      }
-    >
-      {tasks.map((task, index) => (
+      tools={<IconButton icon={Plus} label="Add task" onClick={() => setAdding(true)} />}
+      isInUse={isAdding}
+      footer={<Composer isOpen={isAdding} onOpen={setAdding} onAdd={actions.onAddTask} />}
+      cards={tasks.map((task) => (
         <KanbanCard
           key={task.id}
           task={task}
-          place={{ column: id, index }}
           canMoveLeft={columnIndex > 0}
           canMoveRight={columnIndex < 2}
           onUpdateText={(text) => actions.onUpdateTaskText(task.id, text)}
@@ -105,6 +103,6 @@ export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: Kanb
           onMove={(direction) => actions.onMoveTask(task.id, direction)}
         />
       ))}
-    </Lane>
+    />
   )
 }

@@ -64,20 +64,20 @@ test('cards are written one after the other, and moved by mouse, keys and button
   // To the empty part of a column: the end.
   const done = (await lane(2).boundingBox())!
   await drag('b', { x: done.x + 60, y: done.y + 200 })
-  await expect.poll(() => lane(2).locator('li').count()).toBe(1)
+  await expect.poll(() => lane(2).locator('.number').textContent()).toBe('1')
   await page.mouse.up()
   await untilBoth([['a', 'd', 'e'], ['c'], ['b']])
   // Above the card under the pointer.
   const c = (await lane(1).locator('li').boundingBox())!
   await drag('e', { x: c.x + 60, y: c.y + 8 })
-  await expect.poll(() => lane(1).locator('li').count()).toBe(2)
+  await expect.poll(() => lane(1).locator('.number').textContent()).toBe('2')
   await page.mouse.up()
   await untilBoth([['a', 'd'], ['e', 'c'], ['b']])
 
   const a = page.locator('li > [title]', { hasText: 'a' })
   await a.focus()
   await page.keyboard.press('Space')
-  await page.locator('[data-dnd-overlay]', { hasText: 'a' }).waitFor()
+  await page.getByRole('status').getByText('a: 1, 1').waitFor()
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => lane(0).locator('li').last().textContent()).toBe('a')
   await page.keyboard.press('Space')

@@ -4,8 +4,9 @@ import { flushSync } from 'react-dom'
 import { kanbanController, type KanbanOrderEntry } from '#core/kanban/index.ts'
 import type { ChecklistStatus } from '#core/markdown/checklist-items.ts'
 import { IconButton } from '#core/ui/index.ts'
-import { CardBoard, CardSlot, Lane, LANE_TINTS, type CardPlace } from './card-board.tsx'
+import { CardBoard } from './card-board.tsx'
 import { HalfSquare } from './half-square.tsx'
+import { Card, CARD_HANDLE, Lane, LANE_TINTS, type CardPlace } from './lane.tsx'
 import styles from './kanban.module.css'
 
 export interface NoteBoardCard {
@@ -34,12 +35,11 @@ export interface NoteTaskBoardProps {
 
 interface CardProps {
   card: NoteBoardCard
-  place: CardPlace
   onStatusToggle(): void
   onMove(status: NoteBoardStatus): void
 }
 
-function NoteTaskBoardCard({ card, place, onStatusToggle, onMove }: CardProps) {
+function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
   const column = NOTE_BOARD_STATUSES.indexOf(card.status as NoteBoardStatus)
   const chevron = (side: 'left' | 'right') => {
     const status = NOTE_BOARD_STATUSES[column + (side === 'left' ? -1 : 1)]
@@ -56,24 +56,20 @@ function NoteTaskBoardCard({ card, place, onStatusToggle, onMove }: CardProps) {
   }
   const isDone = card.status === 'done'
   return (
-    <CardSlot id={card.id} place={place} className={`${styles.task} ${isDone ? styles.done : ''}`}>
-      {(handle) => (
-        <>
-          <IconButton
-            icon={NOTE_TASK_BOARD_COLUMNS[NOTE_BOARD_STATUSES[column]!].icon}
-            label={isDone ? 'Mark incomplete' : 'Mark complete'}
-            onClick={onStatusToggle}
-          />
-          <div className={styles.text} dir="auto" ref={handle}>
-            {card.text}
-          </div>
-          <div className={`near ${styles.tools}`}>
-            {chevron('left')}
-            {chevron('right')}
-          </div>
-        </>
-      )}
-    </CardSlot>
+    <Card id={card.id} className={`${styles.task} ${isDone ? styles.done : ''}`}>
+      <IconButton
+        icon={NOTE_TASK_BOARD_COLUMNS[NOTE_BOARD_STATUSES[column]!].icon}
+        label={isDone ? 'Mark incomplete' : 'Mark complete'}
+        onClick={onStatusToggle}
+      />
+      <div className={styles.text} dir="auto" role="button" tabIndex={0} {...{ [CARD_HANDLE]: '' }}>
+        {card.text}
+      </div>
+      <div className={`near ${styles.tools}`}>
+        {chevron('left')}
+        {chevron('right')}
+      </div>
+    </Card>
   )
 }
 
@@ -135,33 +131,23 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
 
   return (
     <div className={styles.noteBoard} ref={board}>
-      <CardBoard order={order} onDrop={drop} preview={(id) => byId.get(id)?.text}>
-        {(shown) =>
-          NOTE_BOARD_STATUSES.map((status, column) => (
-            <Lane
-              key={status}
-              id={status}
-              title={<b>{NOTE_TASK_BOARD_COLUMNS[status].title}</b>}
-              tint={LANE_TINTS[column]}
-              count={shown[status]!.length}
-            >
-              {shown[status]!.map((id, index) => {
-                const card = byId.get(id)
-                return (
-                  card && (
-                    <NoteTaskBoardCard
-                      key={id}
-                      card={card}
-                      place={{ column: status, index }}
-                      onStatusToggle={() => toggle(card)}
-                      onMove={(next) => step(card, next, next === NOTE_BOARD_STATUSES[column + 1] ? 'right' : 'left')}
-                    />
-                  )
-                )
-              })}
-            </Lane>
-          ))
-        }
+      <CardBoard order={order} onDrop={drop} textOf={(id) => byId.get(id)?.text ?? ''}>
+        {NOTE_BOARD_STATUSES.map((status, column) => (
+          <Lane
+            key={status}
+            id={status}
+            title={<b>{NOTE_TASK_BOARD_COLUMNS[status].title}</b>}
+            tint={LANE_TINTS[column]}
+            cards={cardsOf(cards, status).map((card) => (
+              <NoteTaskBoardCard
+                key={card.id}
+                card={card}
+                onStatusToggle={() => toggle(card)}
+                onMove={(next) => step(card, next, next === NOTE_BOARD_STATUSES[column + 1] ? 'right' : 'left')}
+              />
+            ))}
+          />
+        ))}
       </CardBoard>
     </div>
   )

@@ -5,10 +5,11 @@ import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoar
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
-import { CardBoard, type CardPlace } from './card-board.tsx'
+import { CardBoard } from './card-board.tsx'
 import { ColorSwatches } from './color-swatches.tsx'
 import { deleteBoard } from './delete-board.ts'
 import { KanbanColumn } from './kanban-column.tsx'
+import type { CardPlace } from './lane.tsx'
 import { useBoard } from './use-board.ts'
 import styles from './kanban.module.css'
 
@@ -87,10 +88,8 @@ interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'
 
 function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProps) {
   const page = useRef<HTMLDivElement>(null)
-  const cards = new Map(board.tasks.map((task) => [task.id, task]))
-  const order = Object.fromEntries(
-    COLUMNS.map((column) => [columnId(column), cardsOfColumn(board.tasks, column).map(({ id }) => id)]),
-  )
+  const columns = COLUMNS.map((column) => cardsOfColumn(board.tasks, column))
+  const order = Object.fromEntries(columns.map((tasks, column) => [columnId(column), tasks.map(({ id }) => id)]))
 
   function drop(id: string, to: CardPlace, from: CardPlace) {
     kanbanController.cardMoved({ method: 'drag' })
@@ -124,25 +123,23 @@ function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProp
           onClick={() => void deleteBoard(path).then((isGone) => isGone && navigationController.openKanbanManager())}
         />
       </header>
-      <CardBoard order={order} onDrop={drop} preview={(id) => cards.get(id)?.text}>
-        {(shown) =>
-          COLUMNS.map((column) => (
-            <KanbanColumn
-              key={column}
-              id={columnId(column)}
-              columnIndex={column}
-              label={String(board.columns[column])}
-              tasks={shown[columnId(column)]!.flatMap((id) => cards.get(id) ?? [])}
-              onLabelChange={(label) =>
-                change((current) => ({ ...current, columns: current.columns.with(column, label) }))
-              }
-              onAddTask={(text) => addTask(text, column)}
-              onUpdateTaskText={(id, text) => change(changeCard(id, { text }))}
-              onDeleteTask={deleteTask}
-              onMoveTask={(id, direction) => step(id, column, direction)}
-            />
-          ))
-        }
+      <CardBoard order={order} onDrop={drop} textOf={(id) => board.tasks.find((task) => task.id === id)?.text ?? ''}>
+        {columns.map((tasks, column) => (
+          <KanbanColumn
+            key={column}
+            id={columnId(column)}
+            columnIndex={column}
+            label={String(board.columns[column])}
+            tasks={tasks}
+            onLabelChange={(label) =>
+              change((current) => ({ ...current, columns: current.columns.with(column, label) }))
+            }
+            onAddTask={(text) => addTask(text, column)}
+            onUpdateTaskText={(id, text) => change(changeCard(id, { text }))}
+            onDeleteTask={deleteTask}
+            onMoveTask={(id, direction) => step(id, column, direction)}
+          />
+        ))}
       </CardBoard>
     </div>
   )

@@ -1,0 +1,117 @@
+import { createContext, use, useEffect, useRef, useState, type ReactElement, type ReactNode } from 'react'
+import { Dot } from '#core/ui/index.ts'
+import styles from './kanban.module.css'
+
+export interface CardPlace {
+  column: string
+  /** Counts the other cards of the column. */
+  index: number
+}
+
+/** The card that is being dragged, and where it would be dropped. */
+export interface HeldCard {
+  id: string
+  text: string
+  place: CardPlace
+  height: number
+  isByKeys: boolean
+  /** It is dropped, and its picture is on the way to its place. */
+  isLanding: boolean
+}
+
+export const HeldCardContext = createContext<HeldCard | null>(null)
+
+/** Marks the element by which pointer and keyboard take a card. */
+export const CARD_HANDLE = 'data-card-handle'
+
+/** Grey, blue and green, by the column's place. */
+export const LANE_TINTS = ['var(--text-3)', 'var(--info)', 'var(--success)']
+
+/** So many more cards are rendered when the end comes near. */
+const CARDS_AT_ONCE = 30
+
+function MoreCards({ onReached }: { onReached(): void }) {
+  const end = useRef<HTMLLIElement>(null)
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onReached(), {
+      rootMargin: '800px',
+    })
+    observer.observe(end.current!)
+    return () => observer.disconnect()
+  })
+  return <li ref={end} aria-hidden />
+}
+
+/** The room that a card would take. */
+const Gap = ({ text, height, isByKeys }: HeldCard) => (
+  <li
+    className={`${styles.gap} ${isByKeys ? styles.carried : ''}`}
+    style={{ height }}
+    ref={isByKeys ? (gap) => gap?.scrollIntoView({ block: 'nearest', inline: 'nearest' }) : undefined}
+  >
+    {isByKeys && text}
+  </li>
+)
+
+export interface LaneProps {
+  id: string
+  title: ReactNode
+  tint?: string
+  /** At the end of the header. */
+  tools?: ReactNode
+  /** Below the cards. */
+  footer?: ReactNode
+  /** Without cards, the footer fills it. */
+  isInUse?: boolean
+  /** Each with the card's id as its key. */
+  cards: readonly ReactElement[]
+}
+
+export function Lane({ id, title, tint, tools, footer, isInUse, cards }: LaneProps) {
+  const held = use(HeldCardContext)
+  const [limit, setLimit] = useState(CARDS_AT_ONCE)
+  // Cards that come later would push it out of sight.
+  if (isInUse && limit < cards.length) setLimit(Infinity)
+  const list = cards.slice(0, limit)
+  const source = held ? cards.findIndex(({ key }) => key === held.id) : -1
+  const hasGap = held !== null && !held.isLanding && held.place.column === id
+  if (hasGap) {
+    const { index } = held.place
+    list.splice(source !== -1 && index > source ? index + 1 : index, 0, <Gap key="gap" {...held} />)
+  }
+  const count = cards.length + (hasGap ? 1 : 0) - (source !== -1 && !held?.isLanding ? 1 : 0)
+  return (
+    <section className={styles.lane} data-lane={id}>
+      <header>
+        <Dot tint={tint} />
+        {title}
+        <span className={`number ${styles.count}`}>{count}</span>
+        {tools}
+      </header>
+      {list.length > 0 && (
+        <ul>
+          {list}
+          {cards.length > limit && <MoreCards key={limit} onReached={() => setLimit(limit + CARDS_AT_ONCE)} />}
+        </ul>
+      )}
+      {footer}
+      {count === 0 && !isInUse && <p className={styles.empty}>No tasks</p>}
+    </section>
+  )
+}
+
+export interface CardProps {
+  id: string
+  className?: string
+  children: ReactNode
+}
+
+export function Card({ id, className = '', children }: CardProps) {
+  const held = use(HeldCardContext)
+  const state = held?.id === id ? (held.isLanding ? styles.landing : styles.source) : ''
+  return (
+    <li className={`near-here ${styles.card} ${state} ${className}`} data-card={id}>
+      {children}
+    </li>
+  )
+}
