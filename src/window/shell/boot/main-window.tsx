@@ -29,7 +29,8 @@ const openAccountSettings = () => openOverlay('settings', { category: 'account' 
 
 /** Words typed right after the keys that open a search must not end in the note. */
 function loadWhatTakesKeys() {
-  for (const part of [overlays.find('command-palette'), ...sidebarPanels.entries]) void part?.load?.()
+  const searches = ['command-palette', 'search'].map((id) => overlays.find(id))
+  for (const part of [...searches, ...sidebarPanels.entries]) void part?.load?.()
 }
 
 /** Any screen may ask for the settings at a category. */
