@@ -16,7 +16,6 @@ interface AttachedProps {
 /** The notes and drawings that are linked under a block in its daily note. */
 export function Attached({ target, busy, onAttach, onOpen }: AttachedProps) {
   const attachments = target.kind === 'block' ? target.block.attachments : []
-  const where = target.kind === 'block' ? 'They live under this block in your daily log.' : null
   return (
     <CardLine icon={Paperclip} apart>
       <h3 className="caption">Attached</h3>
@@ -41,8 +40,8 @@ export function Attached({ target, busy, onAttach, onOpen }: AttachedProps) {
         })}
       {!attachments.length && (
         <p className="hint">
-          {where
-            ? `Attach notes or a sketch. ${where}`
+          {target.kind === 'block'
+            ? 'Attach notes or a sketch. They live under this block in your daily log.'
             : "Attach notes or a sketch for this day. They live under the block in that day's log."}
         </p>
       )}

@@ -205,10 +205,10 @@ test('notes of an event let a block follow it; a drawing under a block shows as 
 test('a day is summed up; what is left from earlier days can be dragged onto it', async () => {
   const { page, read } = await showDay({
     [DAILY]: `${note}\n- [x] Buy rye flour ✅ ${DATE}\n`,
-    'Plan.md': '- [ ] Pay the joiner 📅 2027-01-05\n',
+    'Plan.md': '- [ ] Pay the joiner 📅 2027-01-05\n- [ ] Buy rope 📅 2027-01-05\n',
   })
-  await page.getByRole('button', { name: /1 overdue/ }).click()
-  const left = page.getByRole('group', { name: 'Still open from earlier days: 1 overdue' })
+  await page.getByRole('button', { name: /2 overdue/ }).click()
+  const left = page.getByRole('group', { name: 'Still open from earlier days: 2 overdue' })
   const hour = (await page.getByText('08:00', { exact: true }).boundingBox())!
   await left.getByText('Pay the joiner').hover()
   await page.mouse.down()
@@ -216,7 +216,7 @@ test('a day is summed up; what is left from earlier days can be dragged onto it'
   await page.mouse.move(hour.x + 200, hour.y + hour.height / 2 + 4, { steps: 5 })
   await page.mouse.up()
   await expect.poll(() => read('Plan.md')).toMatch(/^- \[ \] 08:00 - 08:30 Pay the joiner .*2027-01-07/)
-  await left.waitFor({ state: 'detached' })
+  await page.getByRole('group', { name: /^Still open/ }).waitFor({ state: 'detached' })
 
   await page.getByRole('button', { name: /Thu/ }).first().click()
   const panel = page.getByRole('dialog', { name: 'Your day, Thursday, January 7' })

@@ -36,7 +36,8 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
     addEventListener('pointerdown', leave, options)
     addEventListener('scroll', (event) => !isDragged.current && !isInside(event) && close(), options)
     addEventListener('resize', () => !isDragged.current && close(), options)
-    addEventListener('dragend', () => isDragged.current && close(), options)
+    // A chip that has moved to its new day is gone by the end of its drag, which nobody hears of then.
+    for (const end of ['drop', 'dragend']) addEventListener(end, () => isDragged.current && close(), options)
     addEventListener(
       'keydown',
       (event) => {
