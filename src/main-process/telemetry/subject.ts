@@ -5,7 +5,7 @@ import type { GetSetting } from '../settings/index.ts'
 import { createAttributionStore, redeemAttributionHandoff } from './attribution.ts'
 import { createCrashReports } from './crash-reports.ts'
 import { createLaunchLog } from './launch-log.ts'
-import { serviceAddresses } from './service-addresses.ts'
+import { serviceAddresses } from '../service-addresses.ts'
 import { createTelemetryId, createUsagePing, createUsagePingScheduler } from './usage-ping.ts'
 
 interface Given {

@@ -1,3 +1,4 @@
+export { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, PROVIDER_MODELS, type AIProvider } from './ai-models.ts'
 export {
   APP_THEMES,
   effectiveColorMode,

@@ -1,3 +1,4 @@
+import { OLLAMA_DEFAULT_URL } from '../ai-models.ts'
 import type { SettingDefinition } from '../setting-definition.ts'
 
 export const AI_SETTINGS = [
@@ -89,13 +90,13 @@ export const AI_SETTINGS = [
   {
     key: 'ai.ollama.url',
     type: 'string',
-    default: 'http://localhost:11434',
+    default: OLLAMA_DEFAULT_URL,
     title: 'Ollama URL',
     description:
       "Address of your Ollama server. On a phone, use the server's address in your network, since localhost is the phone itself.",
     category: 'ai',
     subcategory: 'Ollama',
-    placeholder: 'http://localhost:11434',
+    placeholder: OLLAMA_DEFAULT_URL,
   },
   {
     key: 'ai.ollama.model',

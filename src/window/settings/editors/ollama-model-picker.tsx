@@ -2,9 +2,8 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { Button, Dot, Select, Spinner } from '#core/ui/index.ts'
 import { settingsService, useSetting } from '#core/settings/index.ts'
+import { OLLAMA_DEFAULT_URL } from '#shared/settings/index.ts'
 import type { PickerProps } from './font-picker.tsx'
-
-const localServer = 'http://localhost:11434'
 
 type Answer =
   | { status: 'loading' }
@@ -14,7 +13,7 @@ type Answer =
 /** The models that the Ollama server offers now. */
 export function OllamaModelPicker({ label, value, onChange }: PickerProps) {
   const { t } = useTranslation('settings')
-  const url = useSetting('ai.ollama.url')[0] || localServer
+  const url = useSetting('ai.ollama.url')[0] || OLLAMA_DEFAULT_URL
   const [answer, setAnswer] = useState<Answer>({ status: 'loading' })
   const [asked, setAsked] = useState(0)
   const refresh = useCallback(() => {

@@ -1,19 +1,19 @@
 import { useTranslation } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { Select } from '#core/ui/index.ts'
-import type { AppThemeDefinition, SettingDefinition, SettingOption } from '#shared/settings/index.ts'
+import {
+  PROVIDER_MODELS,
+  type AIProvider,
+  type AppThemeDefinition,
+  type SettingDefinition,
+  type SettingOption,
+} from '#shared/settings/index.ts'
 import { optionLabel, type SettingsText } from '../setting-texts.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
 import type { EditorProps } from './setting-editor.tsx'
 
-const modelsOfProvider: Readonly<Record<string, readonly string[]>> = {
-  gemini: ['gemini-2.0-flash', 'gemini-2.5-flash', 'gemini-2.5-pro'],
-  openai: ['gpt-4o', 'gpt-4o-mini', 'o3-mini'],
-  anthropic: ['claude-sonnet-4-6', 'claude-sonnet-4-5-20250929', 'claude-haiku-4-5-20251001'],
-}
-
 export function offeredOptions({ key, options = [] }: SettingDefinition, provider: string): readonly SettingOption[] {
-  if (key === 'ai.model') return options.filter(({ value }) => modelsOfProvider[provider]?.includes(value))
+  if (key === 'ai.model') return options.filter(({ value }) => PROVIDER_MODELS[provider as AIProvider]?.includes(value))
   if (key === 'voice.transcriptionProvider' && isNativeMobile())
     return options.filter(({ value }) => value !== 'managed' && value !== 'whisperLocal')
   return options

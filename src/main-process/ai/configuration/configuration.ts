@@ -1,0 +1,61 @@
+import { DAY_MS } from '#shared/paths/index.ts'
+import { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, type AIProvider } from '#shared/settings/index.ts'
+import type { Context } from '../../start/context.ts'
+import { SYNC_SESSION_PREFERENCE } from '../../sync-host/session-store.ts'
+import type { AIConfig } from '../providers/types.ts'
+
+const SESSION_LIFETIME = 30 * DAY_MS
+
+export type GetAIConfig = () => Promise<AIConfig>
+
+/** Why nothing can be asked with this configuration, or null when something can. */
+export function findMissingSetup(config: AIConfig): 'no-session' | 'no-api-key' | 'no-ollama-model' | null {
+  if (config.useManagedAI) return config.sessionToken ? null : 'no-session'
+  if (config.provider === 'ollama') return config.model ? null : 'no-ollama-model'
+  return config.apiKey ? null : 'no-api-key'
+}
+
+type Given = Pick<Context, 'getSetting' | 'index' | 'desktop'>
+
+/** The token of the signed-in sync account, by which the managed service knows the user. */
+export async function readManagedSessionToken({
+  index,
+  desktop: { keystore },
+}: Omit<Given, 'getSetting'>): Promise<string | undefined> {
+  await keystore.ready
+  try {
+    const stored = keystore.available() && index.getPreference(SYNC_SESSION_PREFERENCE)
+    if (!stored) return undefined
+    const { sessionToken, savedAt } = JSON.parse(keystore.unseal(Buffer.from(stored, 'base64')))
+    const isExpired = typeof savedAt === 'number' && Date.now() - savedAt > SESSION_LIFETIME
+    return typeof sessionToken === 'string' && !isExpired ? sessionToken : undefined
+  } catch (error) {
+    console.error('[sync] failed to decrypt session token; user will be signed out:', error)
+    return undefined
+  }
+}
+
+/** Reads the settings anew for each call, so that a change holds at once. */
+export function createGetAIConfig({ getSetting, index, desktop }: Given): GetAIConfig {
+  function readKey(provider: AIProvider): string {
+    if (provider === 'openai' || provider === 'anthropic') return getSetting(`ai.${provider}.apiKey`)
+    if (provider !== 'gemini') return ''
+    // Earlier versions knew one provider, and kept its key elsewhere.
+    return getSetting('ai.gemini.apiKey') || getSetting('ai.apiKey', '') || index.getPreference('apiKey') || ''
+  }
+
+  return async () => {
+    // Asked before the keyring has answered, every stored key would count as missing.
+    await desktop.keystore.ready
+    const provider = getSetting('ai.provider') as AIProvider
+    const useManagedAI = getSetting('ai.useManagedAI')
+    const sessionToken = useManagedAI ? await readManagedSessionToken({ index, desktop }) : undefined
+    const shared = { provider, useManagedAI, sessionToken }
+    if (provider === 'ollama') {
+      const ollamaUrl = getSetting('ai.ollama.url') || OLLAMA_DEFAULT_URL
+      return { ...shared, apiKey: '', model: getSetting('ai.ollama.model'), ollamaUrl }
+    }
+    const model = getSetting('ai.customModel') || getSetting('ai.model') || DEFAULT_MODELS[provider]
+    return { ...shared, apiKey: readKey(provider), model }
+  }
+}

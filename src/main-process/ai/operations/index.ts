@@ -1,0 +1,14 @@
+export {
+  extractVoiceInsights,
+  formatNote,
+  LONGEST_SELECTION,
+  refineTagsWithAI,
+  summarizeNote,
+  transformSelection,
+  type VoiceInsights,
+} from './note-operations.ts'
+export {
+  createCloudTranscription,
+  type CloudTranscriptionProvider,
+  type CloudTranscriptionRequest,
+} from './transcription.ts'

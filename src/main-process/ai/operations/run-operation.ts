@@ -1,0 +1,60 @@
+import { findMissingSetup } from '../configuration/configuration.ts'
+import type { AITelemetryFeature, AITelemetrySink } from '../configuration/telemetry.ts'
+import { classifyAIError, createAIChatClient, ManagedAIError, parseModelJson } from '../providers/index.ts'
+import type { AIConfig, AIRequestFeature } from '../providers/index.ts'
+
+interface Operation<Result> {
+  /** Names it in the log. */
+  name: string
+  feature: AITelemetryFeature
+  /** Under which the request is sent, if another. */
+  requestFeature?: AIRequestFeature
+  systemPrompt: string
+  message: string
+  /** The result of the answer's keys, or null when they hold nothing to use. */
+  read(answer: Record<string, unknown>): Result | null
+}
+
+/**
+ * Sends one text and reads the JSON of the answer. Returns null when nothing is set up, and after any failure; only a
+ * refusal of the managed service is thrown, since its reason is for the user.
+ */
+export async function runOperation<Result>(
+  config: AIConfig,
+  sink: AITelemetrySink | undefined,
+  { name, feature, requestFeature, systemPrompt, message, read }: Operation<Result>,
+): Promise<Result | null> {
+  if (findMissingSetup(config)) return null
+  const startedAt = Date.now()
+  const describeCall = () => ({
+    feature,
+    provider: config.useManagedAI ? 'managed' : config.provider,
+    model: config.model,
+    latencyMs: Date.now() - startedAt,
+  })
+  try {
+    const { text, usage } = await createAIChatClient(config).chat({
+      feature: requestFeature ?? (feature as AIRequestFeature),
+      systemPrompt,
+      turns: [{ role: 'user', content: message }],
+      jsonMode: true,
+      onTelemetry: sink,
+    })
+    const answer = parseModelJson(text)
+    if (answer === null || typeof answer !== 'object' || Array.isArray(answer))
+      throw new Error('AI response did not contain a JSON object')
+    const result = read(answer as Record<string, unknown>)
+    if (result) sink?.({ kind: 'completed', ...describeCall(), ...usage })
+    return result
+  } catch (error) {
+    console.error(`[AIService] ${name} failed:`, error)
+    sink?.({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
+    if (error instanceof ManagedAIError) throw error
+    return null
+  }
+}
+
+export const readText = (value: unknown): string => (typeof value === 'string' ? value : '')
+export const readTexts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+export const keepNonBlankStrings = (value: unknown): string[] => readTexts(value).filter((text) => text.trim())

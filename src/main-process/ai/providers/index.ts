@@ -1,0 +1,7 @@
+export { BlockedAnswerError, classifyAIError, ManagedAIError, type AIErrorType } from './ai-error.ts'
+export { byokChatCompletion, byokChatStream, byokToolCall } from './byok.ts'
+export { createAIChatClient } from './chat-client.ts'
+export { assertBreakerAllows, breakerKey, recordBreakerFailure, recordBreakerSuccess } from './circuit-breaker.ts'
+export { parseModelJson } from './model-json.ts'
+export { listOllamaModels, type OllamaModels } from './ollama.ts'
+export type * from './types.ts'

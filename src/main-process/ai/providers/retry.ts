@@ -1,0 +1,19 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { classifyAIError, ManagedAIError } from './ai-error.ts'
+
+export function isRetryableAIError(error: unknown): boolean {
+  if (error instanceof ManagedAIError) return error.transient
+  return ['rate_limit', 'network'].includes(classifyAIError(error))
+}
+
+/** Runs the operation again after failures that may pass. Throws the last one as it came. */
+export async function withAIRetry<Result>(operation: () => Promise<Result>, attempts = 3): Promise<Result> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (attempt >= attempts || !isRetryableAIError(error)) throw error
+      await wait(1000 * 2 ** (attempt - 1) + Math.random() * 250)
+    }
+  }
+}

@@ -1,0 +1,82 @@
+import type { AIProvider } from '#shared/settings/index.ts'
+import type { AITelemetrySink } from '../configuration/telemetry.ts'
+
+/** What every call of a model takes. Made anew by `getAIConfig` for each request. Never leaves the main process. */
+export interface AIConfig {
+  provider: AIProvider
+  /** Empty for Ollama. */
+  apiKey: string
+  model: string
+  /** Only for Ollama. */
+  ollamaUrl?: string
+  /** Every call goes to the managed service, whatever the provider. */
+  useManagedAI: boolean
+  /** Of the signed-in account; only with managed AI. */
+  sessionToken?: string
+  managedBaseUrl?: string
+}
+
+export interface ChatTurn {
+  role: 'user' | 'assistant'
+  content: string
+}
+
+/** Each is missing when the provider does not tell. */
+export interface TokenUsage {
+  inputTokens?: number
+  outputTokens?: number
+}
+
+/** The managed service has nearly used up what it may spend for all users. */
+export type ManagedWarning = 'global_cap_80'
+
+/** Under which the managed service counts a request. */
+export type AIRequestFeature = 'ask_brain' | 'autotag' | 'summarize' | 'voice_insights'
+
+export interface ChatRequest {
+  feature: AIRequestFeature
+  systemPrompt: string
+  /** At least one. */
+  turns: ChatTurn[]
+  /** Asks for an answer in JSON. */
+  jsonMode?: boolean
+  onTelemetry?: AITelemetrySink
+}
+
+export interface ChatCompletion {
+  text: string
+  usage: TokenUsage
+  warning?: ManagedWarning
+}
+
+/** Pieces of the answer, and normally one `final` after the last. */
+export type AIStreamEvent = { deltaText: string } | { final: { usage: TokenUsage } } | { warning: ManagedWarning }
+
+export interface AIToolDefinition {
+  /** The connector's id, a dot and the action. */
+  name: string
+  description: string
+  /** A JSON schema. */
+  inputSchema: {
+    type: 'object'
+    properties: Record<string, { type: string; description?: string }>
+    required?: string[]
+  }
+}
+
+/** The first tool that the model chose, or its answer in words. */
+export type ToolCallResult =
+  | { type: 'tool_call'; call: { name: string; arguments: Record<string, unknown> }; usage: TokenUsage }
+  | { type: 'text'; text: string; usage: TokenUsage }
+
+/** One vendor's way to speak. Errors arrive as the vendor's client throws them; `classifyAIError` sorts them. */
+export interface ProviderAdapter {
+  chat(config: AIConfig, systemPrompt: string, turns: ChatTurn[], jsonMode: boolean): Promise<ChatCompletion>
+  stream(config: AIConfig, systemPrompt: string, turns: ChatTurn[]): AsyncIterable<AIStreamEvent>
+  callTool(
+    config: AIConfig,
+    systemPrompt: string,
+    turns: ChatTurn[],
+    tools: AIToolDefinition[],
+  ): Promise<ToolCallResult>
+}
