@@ -130,7 +130,7 @@ test('arguments are shaped, and answers come in any order', async () => {
     bridge.connector.list().then(note),
   ])
   expect(received).toEqual([
-    ['ask-brain-stream', 'why', null, []],
+    ['ask-brain-stream', 'why', null, [], ''],
     ['sync-get-run-status', { runId: '7' }],
     ['is-fullscreen'],
     ['connector:list'],

@@ -1,4 +1,4 @@
-import { registerAiIpc } from '../assistant/index.ts'
+import { registerAiIpc } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'

@@ -1,3 +1,4 @@
+import type { AskBrainResult, AskBrainScope, AskBrainStreamEvent, AskBrainTurn } from './ask-brain.ts'
 import { event, request } from './define.ts'
 
 export interface SemanticSearchResult {
@@ -100,11 +101,17 @@ export const assistantChannels = {
       (notePath: string, text: string, kind: SelectionTransformKind, instruction?: string) => TransformedSelection
     >()('transform-selection'),
   getAIQuotaSnapshot: request<(...args: unknown[]) => unknown>()('get-ai-quota-snapshot'),
+  /** Resolves after the last `ai:stream-chunk` with this request id. */
   askBrainStream: request<
-    (question: string, scope?: unknown, history?: unknown[]) => unknown,
-    (question: string, scope: unknown, history: unknown[]) => unknown
-  >()('ask-brain-stream', (question, scope, history) => [question, scope ?? null, history ?? []]),
+    (question: string, scope?: AskBrainScope | null, history?: AskBrainTurn[], requestId?: string) => AskBrainResult,
+    (question: string, scope: AskBrainScope | null, history: AskBrainTurn[], requestId: string) => AskBrainResult
+  >()('ask-brain-stream', (question, scope, history, requestId) => [
+    question,
+    scope ?? null,
+    history ?? [],
+    requestId ?? '',
+  ]),
   ollamaListModels: request<(url: string) => { ok: boolean; models: string[]; error?: string }>()('ollama-list-models'),
-  onAskBrainStreamChunk: event<unknown>()('ai:stream-chunk'),
+  onAskBrainStreamChunk: event<AskBrainStreamEvent>()('ai:stream-chunk'),
   onAITelemetry: event<{ eventName: string; properties: Record<string, unknown> }>()('ai:telemetry'),
 }

@@ -3,56 +3,30 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
-import {
-  askBrainChats,
-  loadAskBrainSession,
-  type AskBrainRole,
-  type AskBrainSession,
-  type AskBrainSource,
-} from './chats.ts'
-
-export type AskBrainScope =
-  | { mode: 'notes'; notePaths: string[] }
-  | { mode: 'folder'; folderPath: string }
-  | { mode: 'global' }
-
-export interface AskBrainTurn {
-  role: AskBrainRole
-  content: string
-}
-
-export interface AskBrainResult {
-  answer: string
-  sources: AskBrainSource[]
-  error?: string
-  /** Why nobody was asked, as "no_api_key". */
-  blocked_reason?: string
-  provider?: string
-}
-
-/** One of these at a time. */
-export interface AskBrainStreamChunk {
-  deltaText?: string
-  sources?: AskBrainSource[]
-  toolCall?: { name: string; status: 'calling' | 'complete' }
-  done?: boolean
-  /** Takes the place of the answer. */
-  error?: string
-  blockedReason?: string
-}
+import type {
+  AskBrainResult,
+  AskBrainRole,
+  AskBrainScope,
+  AskBrainSource,
+  AskBrainStreamChunk,
+  AskBrainStreamEvent,
+  AskBrainTurn,
+} from '#shared/channels/ask-brain.ts'
+import { askBrainChats, loadAskBrainSession, type AskBrainSession } from './chats.ts'
 
 export interface AskBrainPort {
-  stream?(question: string, scope: AskBrainScope | null, history: AskBrainTurn[]): Promise<AskBrainResult>
-  onStreamChunk?(listener: (chunk: AskBrainStreamChunk) => void): () => void
+  stream?(
+    question: string,
+    scope: AskBrainScope | null,
+    history: AskBrainTurn[],
+    requestId: string,
+  ): Promise<AskBrainResult>
+  onStreamChunk?(listener: (event: AskBrainStreamEvent) => void): () => void
 }
 
 function bridgePort(): AskBrainPort {
   const { askBrainStream, onAskBrainStreamChunk } = findAppBridge() ?? {}
-  return {
-    stream: askBrainStream && ((...asked) => askBrainStream(...asked) as Promise<AskBrainResult>),
-    onStreamChunk:
-      onAskBrainStreamChunk && ((listener) => onAskBrainStreamChunk((chunk) => listener(chunk as AskBrainStreamChunk))),
-  }
+  return { stream: askBrainStream, onStreamChunk: onAskBrainStreamChunk }
 }
 
 const UNAVAILABLE: AskBrainResult = {
@@ -82,10 +56,23 @@ export function createAskBrainController({ db, platform }: AskBrainControllerOpt
     addMessage: (chatId: string, role: AskBrainRole, content: string, sources?: AskBrainSource[]) =>
       askBrainChats.addMessage(database(), chatId, role, content, sources),
 
-    stream: async (question: string, scope: AskBrainScope | null, history: AskBrainTurn[]): Promise<AskBrainResult> =>
-      port().stream?.(question, scope, history) ?? UNAVAILABLE,
-    /** Chunks name no question: a listener gives them to the one answer that it waits for. */
-    onStreamChunk: (listener: (chunk: AskBrainStreamChunk) => void) => port().onStreamChunk?.(listener),
+    /** `onChunk` gets the pieces of this answer only, and none after the promise has resolved. */
+    async stream(
+      question: string,
+      scope: AskBrainScope | null,
+      history: AskBrainTurn[],
+      onChunk?: (chunk: AskBrainStreamChunk) => void,
+    ): Promise<AskBrainResult> {
+      const { stream, onStreamChunk } = port()
+      if (!stream) return UNAVAILABLE
+      const requestId = crypto.randomUUID()
+      const stop = onChunk && onStreamChunk?.((event) => event.requestId === requestId && onChunk(event))
+      try {
+        return await stream(question, scope, history, requestId)
+      } finally {
+        stop?.()
+      }
+    },
 
     queryTelemetry: (properties: { scoped: boolean; regenerate: boolean }) => report('query', properties),
     blockedNoKey: (provider: string) => report('blocked_no_key', { provider }),

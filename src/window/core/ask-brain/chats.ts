@@ -1,17 +1,5 @@
+import type { AskBrainRole, AskBrainSource } from '#shared/channels/ask-brain.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-
-export type AskBrainRole = 'user' | 'assistant'
-
-/** A note, or a service that was asked, from which an answer was made. */
-export interface AskBrainSource {
-  title: string
-  /** Empty for services. */
-  path: string
-  snippet: string
-  /** As the answer names it: S1, S2 … */
-  sourceId?: string
-  connector?: string
-}
 
 export interface AskBrainChat {
   id: string

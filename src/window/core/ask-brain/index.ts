@@ -1,12 +1,16 @@
+export type {
+  AskBrainResult,
+  AskBrainScope,
+  AskBrainSource,
+  AskBrainStreamChunk,
+  AskBrainStreamEvent,
+  AskBrainTurn,
+} from '#shared/channels/ask-brain.ts'
 export {
   askBrainController,
   createAskBrainController,
   type AskBrainController,
   type AskBrainPort,
-  type AskBrainResult,
-  type AskBrainScope,
-  type AskBrainStreamChunk,
-  type AskBrainTurn,
 } from './ask-brain-controller.ts'
 export {
   askBrainChats,
@@ -15,7 +19,6 @@ export {
   type AskBrainChatEntry,
   type AskBrainMessage,
   type AskBrainSession,
-  type AskBrainSource,
   type LoadedAskBrainSession,
 } from './chats.ts'
 export { renderAskBrainAnswer } from './render-answer.ts'

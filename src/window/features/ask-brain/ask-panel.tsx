@@ -82,10 +82,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   const folderName = folderDisplayName(folder, vaultPath)
   if (choice === 'note' && !notePath) setChoice(firstChoice(null, folderScope))
 
-  useEffect(() => {
-    void conversation.load()
-    return conversation.followStream()
-  }, [conversation])
+  useEffect(() => void conversation.load(), [conversation])
   useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [messages, isLoading])
   const wasLoading = useRef(false)
   useEffect(() => {

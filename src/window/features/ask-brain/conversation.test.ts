@@ -5,6 +5,7 @@ import {
   type AskBrainResult,
   type AskBrainScope,
   type AskBrainStreamChunk,
+  type AskBrainStreamEvent,
 } from '#core/ask-brain/index.ts'
 import type { RuntimeDatabase } from '#core/runtime/index.ts'
 import { createConversation } from './conversation.ts'
@@ -15,8 +16,9 @@ const said = (answer: string): AskBrainResult => ({ answer, sources: [] })
 
 function setUp() {
   const stored: string[] = []
-  const asked: { history: string[]; answer(result: AskBrainResult): void }[] = []
-  let tell = (_chunk: AskBrainStreamChunk) => {}
+  const asked: { history: string[]; answer(result: AskBrainResult): void; tell(chunk: AskBrainStreamChunk): void }[] =
+    []
+  const listeners = new Set<(event: AskBrainStreamEvent) => void>()
   let chatId: string | null = null
   const db = {
     query: async () => [],
@@ -26,23 +28,28 @@ function setUp() {
     },
   } as unknown as RuntimeDatabase
   const platform: AskBrainPort = {
-    stream: (_question, _scope, history) =>
-      new Promise((answer) => asked.push({ history: history.map(({ content }) => content), answer })),
+    stream: (_question, _scope, history, requestId) =>
+      new Promise((answer) =>
+        asked.push({
+          history: history.map(({ content }) => content),
+          answer,
+          tell: (chunk) => listeners.forEach((listener) => listener({ ...chunk, requestId })),
+        }),
+      ),
     onStreamChunk(listener) {
-      tell = listener
-      return () => {}
+      listeners.add(listener)
+      return () => listeners.delete(listener)
     },
   }
   const brain = createAskBrainController({ db, platform })
   const conversation = createConversation({ brain, getChatId: () => chatId, setChatId: (id) => (chatId = id) })
-  conversation.followStream()
   const ask = (text: string, scope = NOTES) => conversation.ask(text, true, async () => ({ scope, folder: null }))
   const shown = () => conversation.store.getState().messages.map(({ content }) => content)
   const next = async (count: number) => {
     while (asked.length < count) await new Promise((resolve) => setTimeout(resolve))
     return asked[count - 1]!
   }
-  return { conversation, ask, shown, next, stored, tell: (chunk: AskBrainStreamChunk) => tell(chunk) }
+  return { conversation, ask, shown, next, stored }
 }
 
 test('a question goes with what was said since its scope was chosen', async () => {
@@ -60,19 +67,21 @@ test('a question goes with what was said since its scope was chosen', async () =
 })
 
 test('an answer that comes after a new chat has begun is stored, not shown', async () => {
-  const { conversation, ask, next, shown, stored, tell } = setUp()
+  const { conversation, ask, next, shown, stored } = setUp()
   const first = ask('old')
   const old = await next(1)
-  tell({ deltaText: 'par' })
-  tell({ deltaText: 'tial' })
+  old.tell({ deltaText: 'par' })
+  old.tell({ deltaText: 'tial' })
   expect(shown()).toEqual(['old', 'partial'])
   conversation.startNew()
   const second = ask('new')
   const recent = await next(2)
-  tell({ deltaText: 'of the old one' })
+  old.tell({ deltaText: 'of the old one' })
+  recent.tell({ deltaText: 'fr' })
+  expect(shown()).toEqual(['new', 'fr'])
   old.answer(said('late'))
   await first
-  expect([shown(), conversation.store.getState().isLoading]).toEqual([['new', ''], true])
+  expect([shown(), conversation.store.getState().isLoading]).toEqual([['new', 'fr'], true])
   recent.answer(said('fresh'))
   await second
   expect(shown()).toEqual(['new', 'fresh'])

@@ -54,18 +54,24 @@ export function createConversation({ brain, getChatId, setChatId }: Conversation
   let current = {}
   let lastScope: string | null = null
   let historyStart = 0
-  let running = 0
-  /** The answer that takes what arrives: only the one whose question runs alone. */
-  let streamed: RightBarAskMessage | null = null
 
+  /** Changes nothing when the message is no longer on screen. */
   function replace(old: RightBarAskMessage, next: RightBarAskMessage): RightBarAskMessage {
     store.setState(({ messages }) => ({ messages: messages.map((message) => (message === old ? next : message)) }))
     return next
   }
 
-  async function answer(question: string, scope: AskBrainScope, history: RightBarAskMessage[], chatId: string) {
+  async function answer(
+    question: string,
+    scope: AskBrainScope,
+    history: RightBarAskMessage[],
+    chatId: string,
+    onText: (text: string) => void,
+  ) {
     const turns = history.map(({ role, content }) => ({ role, content }))
-    const result = await brain.stream(question, scope, turns)
+    const result = await brain.stream(question, scope, turns, (chunk) => {
+      if ('deltaText' in chunk) onText(chunk.deltaText)
+    })
     reportBlocked(brain, result)
     const setup = needsAiSetup(result.blocked_reason) && { setupAction: 'ai_settings' as const }
     if (result.error) return { role: 'assistant' as const, content: result.error, error: true, ...setup }
@@ -101,7 +107,6 @@ export function createConversation({ brain, getChatId, setChatId }: Conversation
     startNew(): void {
       brain.startChat()
       current = {}
-      streamed = null
       lastScope = null
       historyStart = 0
       setChatId(null)
@@ -116,14 +121,11 @@ export function createConversation({ brain, getChatId, setChatId }: Conversation
       if (!question || store.getState().isLoading) return
       const conversation = current
       let asked: RightBarAskMessage = { role: 'user', content: question }
-      const waiting: RightBarAskMessage = { role: 'assistant', content: '', streaming: true }
+      let waiting: RightBarAskMessage = { role: 'assistant', content: '', streaming: true }
       const earlier = store.getState().messages
       store.setState({ messages: [...earlier, asked, waiting], isLoading: true, error: null })
-      streamed = running++ ? null : waiting
       const finish = (final: RightBarAskMessage) => {
-        if (conversation !== current) return
-        const { messages } = store.getState()
-        replace(messages.findLast(({ streaming }) => streaming) ?? waiting, final)
+        if (conversation === current) replace(waiting, final)
       }
       brain.queryTelemetry({ scoped, regenerate: false })
       try {
@@ -138,28 +140,17 @@ export function createConversation({ brain, getChatId, setChatId }: Conversation
         }
         const stored = await brain.addMessage(chatId, 'user', question)
         asked = replace(asked, { ...asked, id: stored.id })
-        finish(await answer(question, scope, history, chatId))
+        const append = (text: string) => (waiting = replace(waiting, { ...waiting, content: waiting.content + text }))
+        finish(await answer(question, scope, history, chatId, append))
         if (conversation === current) [lastScope, historyStart] = [key, start]
       } catch (error) {
         console.error('[rightBarAsk] query failed', error)
         if (conversation === current) store.setState({ error: 'Ask Brain hit an error. Try again.' })
         finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
       } finally {
-        running--
-        if (conversation === current) {
-          streamed = null
-          store.setState({ isLoading: false })
-        }
+        if (conversation === current) store.setState({ isLoading: false })
       }
     },
-
-    /** Call the result to stop listening. */
-    followStream: () =>
-      brain.onStreamChunk(({ deltaText, error }) => {
-        if (!streamed) return
-        if (deltaText) streamed = replace(streamed, { ...streamed, content: streamed.content + deltaText })
-        else if (error) streamed = replace(streamed, { ...streamed, content: error, sources: [] })
-      }),
   }
 }
 

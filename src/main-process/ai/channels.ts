@@ -1,3 +1,4 @@
+import type { AskBrainBlockedReason } from '#shared/channels/ask-brain.ts'
 import type { Context } from '../start/context.ts'
 
 const OWN_KEYS = ['gemini', 'openai', 'anthropic']
@@ -27,14 +28,12 @@ export function registerAiIpc({ channels, getSetting }: Pick<Context, 'channels'
   channels.handle('get-cached-note-summary', () => null)
   channels.handle('get-ai-quota-snapshot', () => null)
   channels.handle('ollama-list-models', () => ({ ok: false, models: [], error: NOT_AVAILABLE }))
-  channels.handle('ask-brain-stream', (page) => {
+  channels.handle('ask-brain-stream', (page, _question, _scope, _history, requestId) => {
     const reason = missing()
     const answer = reason === 'no-api-key' ? SETUP_REQUIRED : NOT_AVAILABLE
-    page.send('ai:stream-chunk', { error: answer })
-    return {
-      answer,
-      sources: [],
-      ...(reason === 'ai-failed' ? { error: answer } : { blocked_reason: reason.replaceAll('-', '_') }),
-    }
+    page.send('ai:stream-chunk', { requestId, error: answer })
+    if (reason === 'ai-failed') return { answer, sources: [], error: answer }
+    const blocked = { 'no-session': 'no_session', 'no-ollama-model': 'no_ollama_model', 'no-api-key': 'no_api_key' }
+    return { answer, sources: [], blocked_reason: blocked[reason] as AskBrainBlockedReason }
   })
 }

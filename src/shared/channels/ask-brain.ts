@@ -1,0 +1,53 @@
+/** What a window asks the assistant, and what it gets. */
+export type AskBrainScope =
+  | { mode: 'notes'; notePaths: string[] }
+  | { mode: 'folder'; folderPath: string }
+  | { mode: 'global' }
+
+export type AskBrainRole = 'user' | 'assistant'
+
+export interface AskBrainTurn {
+  role: AskBrainRole
+  content: string
+}
+
+/** A note, or a service that was asked, from which an answer was made. */
+export interface AskBrainSource {
+  title: string
+  /** Empty for services. */
+  path: string
+  snippet: string
+  /** As the answer names it: S1, S2 … */
+  sourceId?: string
+  connector?: string
+}
+
+/** Why nobody was asked, or why the managed service refused. */
+export type AskBrainBlockedReason =
+  | 'no_session'
+  | 'no_api_key'
+  | 'no_ollama_model'
+  | 'subscription_required'
+  | 'quota_exceeded'
+  | 'service_at_capacity'
+
+export interface AskBrainResult {
+  answer: string
+  sources: AskBrainSource[]
+  /** For the user, in place of the answer. */
+  error?: string
+  blocked_reason?: AskBrainBlockedReason
+  /** With a missing set-up only. */
+  provider?: string
+}
+
+/** Sources replace those before, `deltaText` is appended. The last chunk is `done` or `error`. */
+export type AskBrainStreamChunk =
+  | { sources: AskBrainSource[] }
+  | { deltaText: string }
+  | { toolCall: { name: string; status: 'calling' | 'complete' } }
+  | { done: true }
+  | { error: string; blockedReason?: AskBrainBlockedReason }
+
+/** The id is the one that the page sent with the question, so that answers which arrive together are kept apart. */
+export type AskBrainStreamEvent = AskBrainStreamChunk & { requestId: string }
