@@ -52,7 +52,7 @@ function addNote(path: string, title: string): void {
   database.claimTranscription(path, 'words')
   database.saveTranscriptDraft(path, 'secret', 'words')
   database.setEventNoteLink(path, path)
-  database.upsertKanbanBoard({ id: path, notePath: path, name: 'Board', color: 'blue', taskCount: 0 })
+  database.upsertKanbanBoard({ id: path, notePath: path, name: 'secret plan', color: 'blue', taskCount: 0 })
   database.setKanbanTaskOrder(path, [{ taskHash: 'h', columnStatus: 'open', position: 0 }])
   database.setScratchpadPromoted(database.addScratchpadEntry('jotted').id, path)
   connection.prepare("INSERT INTO backlinks VALUES (NULL, ?, ?, 'x', 'secret line', 1)").run(path, path)

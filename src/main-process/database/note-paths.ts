@@ -72,7 +72,11 @@ export async function moveNotePaths(
     if (!keepText) {
       forgetAuditDetails(connection, oldPath)
       deleteFullTextWithin(connection, oldPath)
-      for (const [table, column] of [...existing(DERIVED), ['voice_insights', 'note_path']]) {
+      for (const [table, column] of existing([
+        ...DERIVED,
+        ['voice_insights', 'note_path'],
+        ['kanban_boards', 'note_path'],
+      ])) {
         run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
       }
       run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${within('note_path')}`, { old: oldPath })

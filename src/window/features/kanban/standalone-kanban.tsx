@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
 import { ColorSwatches } from './color-swatches.tsx'
@@ -146,6 +147,10 @@ function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProp
 }
 
 const problems = {
+  locked: {
+    title: 'This protected item is locked.',
+    text: 'Click it in the sidebar to unlock it with your password.',
+  },
   missing: { title: 'Board not found', text: 'It may have been moved or deleted.' },
   damaged: {
     title: 'This board can’t be read',
@@ -157,7 +162,9 @@ function BoardPage({ path }: { path: string }) {
   const { board, state, ...actions } = useBoard(path)
   if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
   if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />
-  const { title, text } = problems[state === 'damaged' ? state : 'missing']
+  // Without the password there is nothing to read in it.
+  const isLocked = isLockedFilePath(path)
+  const { title, text } = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']
   return (
     <div className="middle">
       <EmptyState icon={FileX} title={title}>
