@@ -1,5 +1,7 @@
 import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { windowPages } from '#core/registry/views.ts'
+import { UiRoot } from '#core/ui/index.ts'
+import { ToastHost } from '../overlays/toast-host.tsx'
 import { MainWindow } from './main-window.tsx'
 import { WINDOW_MODE, type WindowMode } from './window-mode.ts'
 
@@ -8,7 +10,12 @@ const missingCapture = lazyComponent(() => import('./missing-capture.tsx'))
 /** A small window shows its one page and starts nothing else. */
 function CaptureWindow({ mode }: { mode: Exclude<WindowMode, 'main'> }) {
   const page = windowPages.find(mode)
-  return page ? <page.View /> : <missingCapture.View mode={mode} />
+  return (
+    <UiRoot>
+      <ToastHost />
+      {page ? <page.View /> : <missingCapture.View mode={mode} />}
+    </UiRoot>
+  )
 }
 
 export const App = () => (WINDOW_MODE === 'main' ? <MainWindow /> : <CaptureWindow mode={WINDOW_MODE} />)

@@ -5,6 +5,9 @@ import { Icon } from '#core/ui/index.ts'
 import { ViewTabs } from '../list/view-tabs.tsx'
 import styles from './capture.module.css'
 
+/** What is open above the capture, such as the detail of a task, closes before it. */
+export const isCovered = (): boolean => document.querySelectorAll('[aria-modal]').length > 1
+
 export type CaptureView = 'today' | 'upcoming' | 'done'
 
 export const CAPTURE_EMPTY_TEXTS: Record<CaptureView, string> = {

@@ -6,7 +6,14 @@ import { todayDateString } from '#shared/paths/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine, type QuickAddFields } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
-import { CAPTURE_EMPTY_TEXTS, CaptureHeader, CaptureKeys, TaskViewTabs, type CaptureView } from './capture-parts.tsx'
+import {
+  CAPTURE_EMPTY_TEXTS,
+  CaptureHeader,
+  CaptureKeys,
+  isCovered,
+  TaskViewTabs,
+  type CaptureView,
+} from './capture-parts.tsx'
 import styles from './capture.module.css'
 
 const LONGEST_TEXT = 1000
@@ -37,7 +44,13 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
 
   return (
     // Who captures several tasks must not lose the list by a press beside it.
-    <Modal label="Task quick capture" className={styles.modal} blockOutsideClick={hasCaptured} onClose={onClose}>
+    <Modal
+      label="Task quick capture"
+      className={styles.modal}
+      blockOutsideClick={hasCaptured}
+      onEscape={() => isCovered() || onClose()}
+      onClose={onClose}
+    >
       <CaptureHeader>
         <IconButton icon={X} label="Close" onClick={onClose} />
       </CaptureHeader>

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { settingsService } from '#core/settings/index.ts'
 import { tasksController, useTaskInfos, type ActionItem } from '#core/tasks/index.ts'
-import { UiRoot } from '#core/ui/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
@@ -62,14 +61,20 @@ function useTaskEvents() {
   }, [])
 }
 
+/** What is open above the page closes before it. */
+function hideOnEscape(event: KeyboardEvent) {
+  if (event.key === 'Escape' && !event.isComposing && !document.querySelector('[aria-modal]')) hide()
+}
+
 function Capture() {
   const [tab, setTab] = useState<CaptureView>('today')
   const { infos, isLoading } = useTaskInfos()
+  useEffect(() => {
+    addEventListener('keydown', hideOnEscape)
+    return () => removeEventListener('keydown', hideOnEscape)
+  }, [])
   return (
-    <main
-      className={styles.window}
-      onKeyDown={(event) => event.key === 'Escape' && !event.nativeEvent.isComposing && hide()}
-    >
+    <main className={styles.window}>
       <CaptureHeader />
       <TaskInput
         autoFocus
@@ -103,5 +108,5 @@ function Capture() {
 export default function TaskQuickCaptureWindow() {
   const refreshed = useRefresh()
   useTaskEvents()
-  return <UiRoot>{refreshed > 0 && <Capture />}</UiRoot>
+  return refreshed > 0 && <Capture />
 }

@@ -50,7 +50,7 @@ export default function TaskIndex() {
         <header className={styles.head}>
           <IconButton icon={ArrowLeft} turns label="Back" onClick={() => navigationController.returnToPrevious()} />
           <h1>Tasks</h1>
-          <span>
+          <span dir="auto">
             {all} open{today > 0 && ` · ${today} today`}
           </span>
           <TextField

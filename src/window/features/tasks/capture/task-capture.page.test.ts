@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import { dateFromToday } from '#shared/paths/index.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const PATH = '/vault/Plan.md'
+
+test('the capture window follows the vault; tasks are selected by clicks and keys', async () => {
+  const text = ['One', 'Two', 'Three', 'Four'].map((name) => `- [ ] ${name} 📅 ${dateFromToday(-1)}`).join('\n')
+  const { index, files, send } = await bench.show('features/tasks/capture/task-quick-capture-window.tsx', {
+    notes: { 'Plan.md': text },
+  })
+  const { page } = bench
+  await page.getByText('Nothing on today. Capture something above.').waitFor()
+  index.upsertNote({ path: PATH, title: 'Plan', created: 1, modified: 1 })
+  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
+  send('onActionItemsChanged', { notePath: PATH })
+
+  const title = (name: string) => page.getByRole('listitem').getByText(name, { exact: true })
+  const bar = page.getByRole('toolbar', { name: 'Selected tasks' })
+  await title('One').click({ modifiers: ['Shift'] })
+  await title('Three').click({ modifiers: ['Shift'] })
+  await bar.getByText('3 selected').waitFor()
+  await title('Two').click()
+  await bar.getByText('2 selected').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.keyboard.press('Escape')
+  await bar.waitFor({ state: 'detached' })
+
+  // What could not be changed stays selected, to be tried again.
+  await title('Four').click({ modifiers: ['Control'] })
+  files.delete(PATH)
+  await bar.getByRole('button', { name: 'done' }).click()
+  await expect
+    .poll(() => title('Four').evaluate((element) => getComputedStyle(element).textDecorationLine))
+    .toBe('none')
+  await bar.getByText('1 selected').waitFor()
+  files.set(PATH, text)
+  await bar.getByRole('button', { name: 'delete' }).click()
+  await bar.getByRole('button', { name: 'delete' }).click()
+  await bar.waitFor({ state: 'detached' })
+  expect(files.get(PATH)).toBe(text.slice(0, text.lastIndexOf('\n')))
+})
