@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { Badge, Button } from '#core/ui/index.ts'
@@ -15,6 +15,10 @@ function LiveText({ editor, path }: { editor: MarkdownEditor; path: string }) {
     editor.placeIn(place.current!)
     return () => editor.placeIn()
   }, [editor])
+  useEffect(() => {
+    // A day that was opened by a button that has gone since.
+    if (isShown && document.activeElement === document.body) editor.view.focus()
+  }, [editor, isShown])
   return (
     <>
       {!isShown && <p className={styles.nothing}>Loading note...</p>}

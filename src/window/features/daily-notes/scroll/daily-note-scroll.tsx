@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { dailyNotesController, useDailyNoteEntries, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { Button, Spinner } from '#core/ui/index.ts'
@@ -91,13 +91,17 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   const [isTodayOffered, setTodayOffered] = useState(false)
   const busy = useRef({ older: false, newer: false })
   const current = useRef(openPath)
+  /** The day that was opened from here; any other that opens is looked for. */
+  const opened = useRef(openPath)
   /** Where to scroll once it is on the page; at first to the open day. */
   const target = useRef<string | null>(openPath)
+  /** Where the page is scrolling to just now. */
+  const heading = useRef<string | null>(null)
   /** A day and its place on the screen, which days that are added above it must not change. */
   const held = useRef<{ path: string; top: number } | null>(null)
 
-  const hold = useCallback(() => {
-    const path = box.current && readPath(box.current)
+  const hold = useCallback((wanted?: string) => {
+    const path = wanted ?? (box.current && readPath(box.current))
     const section = path && sectionsOf(box.current!).find((one) => pathOf(one) === path)
     held.current = section ? { path, top: section.getBoundingClientRect().top } : null
   }, [])
@@ -125,7 +129,9 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
     current.current = path
     const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
     const top = Math.max(0, topIn(box.current!, section) - ABOVE_DAY)
-    box.current!.scrollTo({ top, behavior: isCalm ? 'instant' : behavior })
+    const isWay = behavior === 'smooth' && !isCalm && Math.abs(top - box.current!.scrollTop) > 1
+    heading.current = isWay ? path : null
+    box.current!.scrollTo({ top, behavior: isWay ? 'smooth' : 'instant' })
     return true
   }, [])
 
@@ -136,8 +142,10 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
     const section = place && sectionsOf(box.current).find((one) => pathOf(one) === place.path)
     if (section) box.current.scrollTop += section.getBoundingClientRect().top - place.top
     if (target.current && scrollToEntry(target.current, 'instant')) target.current = null
+    // Days that were added on the way have stopped it.
+    else if (heading.current) scrollToEntry(heading.current)
     setTodayOffered(!isTodaySeen(box.current))
-  }, [shown, scrollToEntry])
+  }, [shown, openPath, scrollToEntry])
 
   async function grow(side: 'older' | 'newer') {
     if (!shown || busy.current[side]) return
@@ -151,19 +159,20 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
     busy.current[side] = false
     setLoading({ ...busy.current })
     if (side === 'older') hold()
-    // The other end may have grown meanwhile, or the list changed.
-    setShown((last) =>
-      last?.entries === entries
-        ? { entries, window: { start: Math.min(start, last.window.start), end: Math.max(end, last.window.end) } }
-        : last,
-    )
+    setShown((last) => {
+      // Meanwhile the list may have changed, or another part of it be shown.
+      if (last?.entries !== entries) return last
+      if (side === 'older')
+        return last.window.start === window.start ? { entries, window: { start, end: last.window.end } } : last
+      return last.window.end === window.end ? { entries, window: { start: last.window.start, end } } : last
+    })
   }
 
   const jump = useCallback(
-    async (path: string) => {
+    async (path: string, behavior?: ScrollBehavior) => {
       if (!shown) return
       current.current = path
-      if (scrollToEntry(path)) return
+      if (scrollToEntry(path, behavior)) return
       const window = scrollWindowAround(shown.entries, path)
       await read(shown.entries.slice(window.start, window.end))
       target.current = path
@@ -184,6 +193,13 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
     return () => void scrollViews.delete(editor)
   }, [editor, shown, openPath, jump])
 
+  const follow = useEffectEvent((path: string) => {
+    if (opened.current === path) return
+    opened.current = path
+    void jump(path, 'instant')
+  })
+  useEffect(() => follow(openPath), [openPath])
+
   function scrolled() {
     const view = box.current!
     current.current = readPath(view) ?? current.current
@@ -199,8 +215,10 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   }
 
   async function edit(path: string) {
-    current.current = path
+    opened.current = current.current = path
     await leaveOpenDay()
+    // The day that is left takes another height.
+    hold(path)
     dailyNotesController.openFromScroll(path)
   }
 
@@ -217,7 +235,9 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
     await leaveOpenDay()
     const today = await dailyNotesController.open(0)
     if (!today.success) return uiController.showToast(`Could not open the daily note: ${today.error}`, 'error')
-    target.current = today.path
+    opened.current = target.current = today.path
+    // The button goes, and the new day takes the focus.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
     dailyNotesController.openFromScroll(today.path, 'today')
   }
 
@@ -237,7 +257,7 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   const newer = window.end === entries.length ? 'End of loaded history' : 'Scroll down for newer notes'
   return (
     <div className={styles.page}>
-      <div className={styles.scroll} ref={box} onScroll={scrolled}>
+      <div className={styles.scroll} ref={box} onScroll={scrolled} onScrollEnd={() => (heading.current = null)}>
         <p className={styles.end}>{loading.older ? 'Loading earlier notes...' : older}</p>
         {timeline.map((item) =>
           item.type === 'gap' ? (

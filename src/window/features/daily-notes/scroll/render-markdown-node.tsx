@@ -1,24 +1,25 @@
 import { Square, SquareCheck } from 'lucide-react'
 import type { MarkedToken, Token, Tokens } from 'marked'
-import { createElement, type Key, type ReactNode } from 'react'
+import { createElement, useEffect, useRef, useState, type Key, type ReactNode } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { showPicture } from '#core/vault/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { vaultAssetUrl } from '#shared/asset-address.ts'
+import styles from './scroll.module.css'
 
 const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
 const PICTURE = /\.(?:png|jpe?g|gif|svg|webp|bmp|ico)$/i
 const DIRECT_URL = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/i
 
-const Picture = ({ url, name }: { url: string; name: string }) => (
-  <img
-    alt={name}
-    loading="lazy"
-    ref={(image) => {
-      if (image) showPicture(image, url)
-    }}
-  />
-)
+function Picture({ url, name }: { url: string; name: string }) {
+  const image = useRef<HTMLImageElement>(null)
+  const [isMissing, setMissing] = useState(false)
+  useEffect(() => {
+    if (image.current) showPicture(image.current, url)
+  }, [url])
+  if (isMissing) return <span className={styles.nothing}>File not found: {name}</span>
+  return <img ref={image} alt={name} loading="lazy" onError={() => setMissing(true)} />
+}
 
 /** Character references such as "&amp;" are left as they are by the lexer. */
 const withoutReferences = (text: string): string =>
