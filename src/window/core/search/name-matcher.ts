@@ -28,13 +28,13 @@ function compile(words: string): Pattern {
  * The fewest signs that have to change before the part stands somewhere in the text: Myers' algorithm, which keeps a
  * whole column of the distance table in the bits of two numbers.
  */
-function fewestChanges(text: string, { signs, length }: Pattern[number]): number {
+function fewestChanges(text: string, start: number, end: number, { signs, length }: Pattern[number]): number {
   const last = 1 << (length - 1)
   let more = -1
   let fewer = 0
   let changes = length
   let fewest = length
-  for (let at = 0; at < text.length && fewest; at++) {
+  for (let at = start; at < end && fewest; at++) {
     const same = signs[text.charCodeAt(at)]!
     const crossing = same | fewer
     const along = (((same & more) + more) ^ more) | same
@@ -51,14 +51,14 @@ function fewestChanges(text: string, { signs, length }: Pattern[number]): number
 }
 
 /** From 0 for the words themselves to 1 for nothing alike. */
-function unlikeness(text: string, pattern: Pattern, length: number): number {
+function unlikeness(text: string, start: number, end: number, pattern: Pattern, length: number): number {
   let changes = 0
-  for (const part of pattern) changes += fewestChanges(text, part)
+  for (const part of pattern) changes += fewestChanges(text, start, end, part)
   return changes / length
 }
 
 /** Below 0, and lower is better: the same match means more in a shorter field. */
-const weigh = (unlike: number, text: string) => Math.log(Math.max(unlike, EXACT)) / text.length ** 0.25
+const weigh = (unlike: number, length: number) => Math.log(Math.max(unlike, EXACT)) / Math.sqrt(Math.sqrt(length))
 
 export interface NameSearch {
   notes: readonly NoteRecord[]
@@ -88,11 +88,15 @@ export function createNameMatcher() {
       if (note.isDirectory) return
       const path = (own[at] ??= note.path.slice(root.length + 1).toLowerCase())
       // The path ends in the name: what it lacks, the name lacks too.
-      const inPath = unlikeness(path, pattern, wanted.length)
-      if (inPath > MOST_WRONG || (passes && !passes(note))) return
-      const name = note.name.toLowerCase()
-      const inName = unlikeness(name, pattern, wanted.length)
-      best.take({ note, score: weigh(inPath, path) + (inName > MOST_WRONG ? 0 : weigh(inName, name)) })
+      const inPath = unlikeness(path, 0, path.length, pattern, wanted.length)
+      if (inPath > MOST_WRONG) return
+      const start = path.lastIndexOf('/') + 1
+      const end = Math.min(path.length, start + note.name.length)
+      const inName = unlikeness(path, start, end, pattern, wanted.length)
+      const score = weigh(inPath, path.length) + (inName > MOST_WRONG ? 0 : weigh(inName, end - start))
+      // Two letters stand in half of the names: nothing is made for those that come too late.
+      const last = best.entries[limit - 1]
+      if ((!last || score < last.score) && (!passes || passes(note))) best.take({ note, score })
     }
     await inTurns(notes, take, isWanted)
     return best.entries.map(({ note }) => note)

@@ -46,17 +46,16 @@ const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState[
 /** Notes with a name or path like the query; those of the query before stay until the new ones are there. */
 function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteRecord[] {
   const [findNames] = useState(createNameMatcher)
-  const [found, setFound] = useState<NoteRecord[]>([])
+  const [found, setFound] = useState<NoteRecord[]>()
   const isTyped = query.trim() !== ''
   const atStart = useMemo(() => {
     const first: NoteRecord[] = []
-    if (isTyped) return first
     for (const note of notes) {
       if (first.length === MOST_AT_START) break
       if (!note.isDirectory && passes(note)) first.push(note)
     }
     return idleLast(first)
-  }, [isTyped, notes, passes])
+  }, [notes, passes])
   useEffect(() => {
     if (!isTyped) return
     let isCurrent = true
@@ -67,7 +66,7 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteReco
     })
     return () => void (isCurrent = false)
   }, [findNames, isTyped, query, notes, passes])
-  return isTyped ? found : atStart
+  return (isTyped && found) || atStart
 }
 
 function folderName(path: string): string {

@@ -42,7 +42,7 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   const section = (name: string) => page.getByRole('region', { name: `${name} search results` })
   const rows = (name: string) => section(name).getByRole('button').allInnerTexts()
 
-  await field.pressSequentially('harbour')
+  await field.fill('harbour')
   // A locked file is not listed, and counts for nothing.
   await page.getByText('4 results').waitFor()
   expect(await rows('Files')).toEqual(['Harbour'])
@@ -94,15 +94,14 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
   const groups = () =>
     page.getByRole('group').evaluateAll((all) => all.map((group) => (group as HTMLElement).innerText.split('\n')))
   const field = page.getByRole('combobox', { name: 'Search Notes' })
-  await field.pressSequentially('harbuor')
-  await page.getByRole('option', { name: 'Mooring' }).waitFor()
-  expect(await groups()).toEqual([
+  await field.fill('harbuor')
+  await expect.poll(groups).toEqual([
     ['NOTES', 'Harbour', 'Work', 'Harbour keys', 'Secret'],
     ['RELATED BY MEANING', 'Mooring', 'Boats and ropes...'],
   ])
   await field.fill('axb harbour')
-  await page.getByRole('option', { name: 'Plan' }).waitFor()
-  expect(await page.getByRole('option', { name: 'Plan' }).locator('mark').allInnerTexts()).toEqual(['harbour', 'axb'])
+  const marks = page.getByRole('option', { name: 'Plan' }).locator('mark')
+  await expect.poll(() => marks.allInnerTexts()).toEqual(['harbour', 'axb'])
   expect(await accessibilityFaults(page)).toEqual([])
   await field.fill('plan')
   await page.getByRole('option', { name: 'Plan', selected: true }).waitFor()
