@@ -64,7 +64,7 @@ test('cards are written one after the other, and moved by mouse, keys and button
   // To the empty part of a column: the end.
   const done = (await lane(2).boundingBox())!
   await drag('b', { x: done.x + 60, y: done.y + 200 })
-  await expect.poll(() => lane(2).locator('.number').textContent()).toBe('1')
+  await lane(2).getByText('Drop here').waitFor()
   await page.mouse.up()
   await untilBoth([['a', 'd', 'e'], ['c'], ['b']])
   // Above the card under the pointer.

@@ -43,13 +43,14 @@ function MoreCards({ onReached }: { onReached(): void }) {
 }
 
 /** The room that a card would take. */
-const Gap = ({ text, height, isByKeys }: HeldCard) => (
+const Gap = ({ text, height, isByKeys, isAlone }: HeldCard & { isAlone: boolean }) => (
   <li
-    className={`${styles.gap} ${isByKeys ? styles.carried : ''}`}
+    className={`${styles.gap} ${isByKeys ? styles.carried : styles.open}`}
     style={{ height }}
+    dir="auto"
     ref={isByKeys ? (gap) => gap?.scrollIntoView({ block: 'nearest', inline: 'nearest' }) : undefined}
   >
-    {isByKeys && text}
+    {isByKeys ? text : isAlone && 'Drop here'}
   </li>
 )
 
@@ -75,11 +76,12 @@ export function Lane({ id, title, tint, tools, footer, isInUse, cards }: LanePro
   const list = cards.slice(0, limit)
   const source = held ? cards.findIndex(({ key }) => key === held.id) : -1
   const hasGap = held !== null && !held.isLanding && held.place.column === id
+  const count = cards.length + (hasGap ? 1 : 0) - (source !== -1 && !held?.isLanding ? 1 : 0)
   if (hasGap) {
     const { index } = held.place
-    list.splice(source !== -1 && index > source ? index + 1 : index, 0, <Gap key="gap" {...held} />)
+    const gap = <Gap key="gap" {...held} isAlone={count === 1} />
+    list.splice(source !== -1 && index > source ? index + 1 : index, 0, gap)
   }
-  const count = cards.length + (hasGap ? 1 : 0) - (source !== -1 && !held?.isLanding ? 1 : 0)
   return (
     <section className={styles.lane} data-lane={id}>
       <header>
