@@ -1,39 +1,216 @@
-import type { AskBrainBlockedReason } from '#shared/channels/ask-brain.ts'
+import { createHash } from 'node:crypto'
+import { z } from 'zod'
+import type {
+  AssistantRefusal,
+  ManagedQuotaSnapshot,
+  NoteSummary,
+  SelectionTransformKind,
+} from '#shared/channels/assistant.ts'
+import { DAY_MS, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { handleChecked, type Page } from '../channels/index.ts'
+import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
+import {
+  findMissingSetup,
+  forwardAITelemetry,
+  managedBlockedReasonFromError,
+  managedUserMessage,
+  type AITelemetrySink,
+  type AIUsage,
+  type GetAIConfig,
+} from './configuration/index.ts'
+import {
+  formatNote,
+  LONGEST_SELECTION,
+  refineTagsWithAI,
+  summarizeNote,
+  transformSelection,
+} from './operations/index.ts'
+import { listOllamaModels, type AIConfig } from './providers/index.ts'
+import { createProtectedCheck } from './protected-notes.ts'
 
-const OWN_KEYS = ['gemini', 'openai', 'anthropic']
-const SETUP_REQUIRED =
-  'Ask Brain needs AI setup. Add an API key for your provider in Settings > AI, or enable Yorv Managed AI.'
-const NOT_AVAILABLE = 'AI services are not available in this version.'
+const TRANSFORM_KINDS = [
+  'proofread',
+  'clarity',
+  'shorten',
+  'summarize',
+  'table',
+  'custom',
+] as const satisfies SelectionTransformKind[]
 
-/** Stands where the AI service will: no question and no note leaves the machine, and each caller learns why. */
-export function registerAiIpc({ channels, getSetting }: Pick<Context, 'channels' | 'getSetting'>): void {
-  function missing(): 'no-session' | 'no-ollama-model' | 'no-api-key' | 'ai-failed' {
-    if (getSetting('ai.useManagedAI')) return 'no-session'
-    const provider = getSetting('ai.provider')
-    if (provider === 'ollama') return getSetting('ai.ollama.model') ? 'ai-failed' : 'no-ollama-model'
-    return OWN_KEYS.includes(provider) && getSetting(`ai.${provider}.apiKey`, '') ? 'ai-failed' : 'no-api-key'
-  }
-
-  /** Callers know by themselves what to say of a set-up that lacks something. */
-  function refusal() {
-    const error = missing()
-    return error === 'ai-failed' ? { error, message: NOT_AVAILABLE } : { error }
-  }
-
-  channels.handle('summarize-note', () => ({ summary: '', actionItems: [], keyDates: [], risks: [], ...refusal() }))
-  channels.handle('refine-tags', () => ({ confirmed: [], rejected: [], additions: [], ...refusal() }))
-  channels.handle('format-note', () => ({ formatted: '', ...refusal() }))
-  channels.handle('transform-selection', () => ({ transformed: '', ...refusal() }))
-  channels.handle('get-cached-note-summary', () => null)
-  channels.handle('get-ai-quota-snapshot', () => null)
-  channels.handle('ollama-list-models', () => ({ ok: false, models: [], error: NOT_AVAILABLE }))
-  channels.handle('ask-brain-stream', (page, _question, _scope, _history, requestId) => {
-    const reason = missing()
-    const answer = reason === 'no-api-key' ? SETUP_REQUIRED : NOT_AVAILABLE
-    page.send('ai:stream-chunk', { requestId, error: answer })
-    if (reason === 'ai-failed') return { answer, sources: [], error: answer }
-    const blocked = { 'no-session': 'no_session', 'no-ollama-model': 'no_ollama_model', 'no-api-key': 'no_api_key' }
-    return { answer, sources: [], blocked_reason: blocked[reason] as AskBrainBlockedReason }
+const notBlank = (text: string | undefined) => Boolean(text?.trim())
+const transformSchema = z
+  .object({
+    notePath: z.string().min(1),
+    selection: z.string().max(LONGEST_SELECTION).refine(notBlank),
+    kind: z.enum(TRANSFORM_KINDS),
+    instruction: z.string().optional(),
   })
+  .refine(({ kind, instruction }) => kind !== 'custom' || notBlank(instruction))
+
+const NO_SUMMARY = { summary: '', actionItems: [], keyDates: [], risks: [] }
+
+/** Tells the texts apart whose summaries are kept. */
+const summaryCacheKey = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
+
+interface Operation<Result> {
+  /** Names it in the log. */
+  name: string
+  notePath: string
+  /** Reported once it is known that somebody can be asked. */
+  triggered?: { eventName: string; properties: Record<string, unknown> }
+  countedAs?: 'summarize' | 'format' | 'selection_transform'
+  run(title: string, config: AIConfig, sink: AITelemetrySink): Promise<Result | null>
+}
+
+interface Given extends Pick<Context, 'channels' | 'getSetting' | 'getVaultPath' | 'index'> {
+  getAIConfig: GetAIConfig
+  usage: AIUsage
+}
+
+/** What windows ask of the assistant about one note. Nothing here throws: each caller learns why there is no answer. */
+export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAIConfig, usage }: Given): void {
+  function isProtected(path: string): boolean {
+    const vault = getVaultPath()
+    return vault !== null && createProtectedCheck(vault).isProtected(path)
+  }
+
+  async function operate<Result extends object>(
+    page: Page,
+    { name, notePath, triggered, countedAs, run }: Operation<Result>,
+  ): Promise<(Result & { provider: string }) | AssistantRefusal> {
+    try {
+      if (isProtected(notePath))
+        return { error: 'ai-failed', message: 'Protected notes are never sent to an AI service.' }
+      const config = await getAIConfig()
+      const missing = findMissingSetup(config)
+      if (missing) return { error: missing }
+      const provider = config.useManagedAI ? 'managed' : config.provider
+      if (triggered) {
+        const { eventName, properties } = triggered
+        page.send('ai:telemetry', { eventName, properties: { ...properties, provider } })
+      }
+      const result = await run(withoutNoteSuffix(pathBaseName(notePath)), config, forwardAITelemetry(page))
+      if (!result) return { error: 'ai-failed' }
+      if (countedAs) await usage.countAIUse(page, config, countedAs)
+      return { ...result, provider }
+    } catch (error) {
+      console.error(`[${name}] Error:`, error)
+      const blocked_reason = managedBlockedReasonFromError(error)
+      const message = managedUserMessage(error)
+      if (!message) return { error: 'unexpected' }
+      return { error: 'managed-ai-failed', message, ...(blocked_reason && { blocked_reason }) }
+    }
+  }
+
+  const noteTrigger = (eventName: string, content: string) => ({
+    eventName,
+    properties: { source: 'button', note_length: content.length },
+  })
+
+  channels.handle('summarize-note', async (page, notePath, content) => {
+    const key = summaryCacheKey(content)
+    const stored = index.getNoteSummary(notePath, key)
+    if (stored) {
+      const age_days = Math.round((Date.now() - stored.createdAt) / DAY_MS)
+      const properties = { age_days, content_chars: content.length }
+      page.send('ai:telemetry', { eventName: 'ai_summarize_cache_hit', properties })
+      return { ...(JSON.parse(stored.summary) as NoteSummary), cached: true }
+    }
+    const answer = await operate(page, {
+      name: 'Summary',
+      notePath,
+      triggered: noteTrigger('ai_summarize_triggered', content),
+      countedAs: 'summarize',
+      async run(title, config, sink) {
+        const summary = await summarizeNote(title, content, config, sink)
+        // A note that was locked or deleted meanwhile must not come back in the index.
+        if (summary && index.getNote(notePath)) {
+          const text = JSON.stringify(summary)
+          await getTransactionScope(index.getDb()).step(() => index.upsertNoteSummary(notePath, key, text))
+        }
+        return summary && { ...summary, cached: false }
+      },
+    })
+    return { ...NO_SUMMARY, ...answer }
+  })
+
+  channels.handle('get-cached-note-summary', (_page, notePath, content) => {
+    try {
+      const stored = index.getNoteSummary(notePath, summaryCacheKey(content))
+      return stored && (JSON.parse(stored.summary) as NoteSummary)
+    } catch (error) {
+      console.warn('[ai] failed to look up cached note summary', error)
+      return null
+    }
+  })
+
+  channels.handle('refine-tags', async (page, notePath, content, foundTags, vaultTags) => {
+    const answer = await operate(page, {
+      name: 'Tags',
+      notePath,
+      run: (title, config, sink) => refineTagsWithAI(title, content, foundTags, vaultTags, config, sink),
+    })
+    return { confirmed: [], rejected: [], additions: [], ...answer }
+  })
+
+  channels.handle('format-note', async (page, notePath, content) => {
+    const answer = await operate(page, {
+      name: 'Format',
+      notePath,
+      triggered: noteTrigger('ai_format_triggered', content),
+      countedAs: 'format',
+      run: (title, config, sink) => formatNote(title, content, config, sink),
+    })
+    return { formatted: '', ...answer }
+  })
+
+  const transform = {
+    schema: transformSchema,
+    input: (notePath: string, selection: string, kind: string, instruction?: string) => ({
+      notePath,
+      selection,
+      kind,
+      instruction,
+    }),
+    reason: null,
+    refusal: { transformed: '', error: 'invalid-input' },
+  }
+  handleChecked(
+    channels,
+    'transform-selection',
+    transform,
+    async (page, { notePath, selection, kind, instruction }) => {
+      const answer = await operate(page, {
+        name: 'SelectionTransform',
+        notePath,
+        triggered: {
+          eventName: 'ai_selection_transform_triggered',
+          properties: { source: 'selection_toolbar', transform: kind, selection_length: selection.length },
+        },
+        countedAs: 'selection_transform',
+        run: (title, config, sink) => transformSelection(title, selection, kind, instruction, config, sink),
+      })
+      return { transformed: '', ...answer }
+    },
+  )
+
+  function readQuotaSnapshot(): ManagedQuotaSnapshot | null {
+    try {
+      return JSON.parse(index.getPreference('managed_quota_snapshot') ?? 'null') as ManagedQuotaSnapshot | null
+    } catch (error) {
+      console.warn('[ai] failed to parse cached managed quota snapshot', error)
+      return null
+    }
+  }
+  channels.handle('get-ai-quota-snapshot', async () => {
+    const config = await getAIConfig()
+    if (!config.useManagedAI) return null
+    const stored = readQuotaSnapshot()
+    if (stored) return stored
+    await usage.refreshManagedQuotaMirror(config)
+    return readQuotaSnapshot()
+  })
+
+  channels.handle('ollama-list-models', (_page, url) => listOllamaModels(url || getSetting('ai.ollama.url')))
 }

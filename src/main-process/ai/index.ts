@@ -1,1 +1,1 @@
-export { registerAiIpc } from './channels.ts'
+export { createAISubject } from './subject.ts'

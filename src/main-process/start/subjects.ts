@@ -1,4 +1,4 @@
-import { registerAiIpc } from '../ai/index.ts'
+import { createAISubject } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
@@ -33,7 +33,15 @@ export function createSubjects({ context, settings, getRemoteVaultId, telemetry,
     registerUrlMetadataHandler(context),
     registerFoundationHost(context),
     registerSyncService(context),
-    registerAiIpc(context),
+    createAISubject({
+      ...context,
+      // Until mail, chat and calendar can be connected.
+      tools: {
+        listConnected: async () => [],
+        call: async () => ({ success: false, error: 'No service is connected' }),
+      },
+      readCalendar: async () => null,
+    }),
     registerLocalModelHandlers(context),
     registerConnectorIpc(context),
     notices,

@@ -78,6 +78,20 @@ export interface TransformedSelection extends AssistantRefusal {
   provider?: string
 }
 
+/** How much of the account's budget for managed AI is used. */
+export interface ManagedQuotaSnapshot {
+  /** In the current period. */
+  spent_cents: number
+  budget_cents: number | null
+  /** Percentage of the budget. */
+  pct: number
+  by_feature: Record<
+    'ask_brain' | 'summarize' | 'autotag' | 'transcription' | 'voice_insights',
+    { count: number; cents: number }
+  >
+  period_resets_at: number
+}
+
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
@@ -100,7 +114,7 @@ export const assistantChannels = {
     request<
       (notePath: string, text: string, kind: SelectionTransformKind, instruction?: string) => TransformedSelection
     >()('transform-selection'),
-  getAIQuotaSnapshot: request<(...args: unknown[]) => unknown>()('get-ai-quota-snapshot'),
+  getAIQuotaSnapshot: request<() => ManagedQuotaSnapshot | null>()('get-ai-quota-snapshot'),
   /** Resolves after the last `ai:stream-chunk` with this request id. */
   askBrainStream: request<
     (question: string, scope?: AskBrainScope | null, history?: AskBrainTurn[], requestId?: string) => AskBrainResult,

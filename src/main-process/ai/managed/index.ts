@@ -1,2 +1,2 @@
 export { managedChatCompletion, managedChatStream, managedToolCall } from './client.ts'
-export { fetchManagedQuotaSnapshot, type ManagedQuotaSnapshot } from './quota.ts'
+export { fetchManagedQuotaSnapshot } from './quota.ts'

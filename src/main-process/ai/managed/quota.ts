@@ -1,17 +1,8 @@
+import type { ManagedQuotaSnapshot } from '#shared/channels/assistant.ts'
 import type { AIConfig } from '../providers/types.ts'
 import { sendManagedRequest } from './request.ts'
 
 const FEATURES = ['ask_brain', 'summarize', 'autotag', 'transcription', 'voice_insights'] as const
-
-export interface ManagedQuotaSnapshot {
-  /** In the current period. */
-  spent_cents: number
-  budget_cents: number | null
-  /** Percentage of the budget. */
-  pct: number
-  by_feature: Record<(typeof FEATURES)[number], { count: number; cents: number }>
-  period_resets_at: number
-}
 
 const numberOr = <Fallback>(value: unknown, fallback: Fallback) => (typeof value === 'number' ? value : fallback)
 

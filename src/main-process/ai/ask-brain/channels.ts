@@ -1,0 +1,93 @@
+import type { AskBrainBlockedReason, AskBrainResult, AskBrainStreamChunk } from '#shared/channels/ask-brain.ts'
+import type { Page } from '../../channels/index.ts'
+import type { Context } from '../../start/context.ts'
+import { findMissingSetup, forwardAITelemetry, type AIUsage, type GetAIConfig } from '../configuration/index.ts'
+import { createRetrieval, normalizeAskBrainScope } from '../retrieval/index.ts'
+import { askBrainStreamGen, type AskBrainTools } from './answer-stream.ts'
+import type { CalendarContext } from './context-message.ts'
+
+const FAILED = 'An error occurred while processing your question.'
+
+const MISSING_SETUP: Record<
+  NonNullable<ReturnType<typeof findMissingSetup>>,
+  { blocked_reason: AskBrainBlockedReason; answer: string }
+> = {
+  'no-session': {
+    blocked_reason: 'no_session',
+    answer: 'Sign in to Yorv Sync (Settings > Sync) to use Managed AI.',
+  },
+  'no-api-key': {
+    blocked_reason: 'no_api_key',
+    answer: 'Ask Brain needs AI setup. Add an API key for your provider in Settings > AI, or enable Yorv Managed AI.',
+  },
+  'no-ollama-model': {
+    blocked_reason: 'no_ollama_model',
+    answer: 'Please select an Ollama model in Settings to use Ask Brain.',
+  },
+}
+
+export interface AskBrainGiven extends Pick<Context, 'channels' | 'getSetting' | 'getVaultPath' | 'indexing'> {
+  getAIConfig: GetAIConfig
+  usage: AIUsage
+  tools: AskBrainTools
+  /** Null without a snapshot of today. */
+  readCalendar(question: string): Promise<CalendarContext | null>
+}
+
+export function registerAskBrainIpc(given: AskBrainGiven): void {
+  const { channels, getSetting, getAIConfig, usage, tools, readCalendar } = given
+  const { retrieveAskBrainNotes, enrichAskBrainNotes } = createRetrieval(given)
+
+  /** The whole answer, whose pieces `send` gets as they come. */
+  async function answer(
+    page: Page,
+    send: (chunk: AskBrainStreamChunk) => void,
+    question: string,
+    givenScope: unknown,
+    history: Parameters<typeof askBrainStreamGen>[0]['history'],
+  ): Promise<AskBrainResult> {
+    const config = await getAIConfig()
+    const missing = findMissingSetup(config)
+    if (missing) {
+      const refusal = MISSING_SETUP[missing]
+      send({ error: refusal.answer })
+      return { ...refusal, sources: [], provider: config.useManagedAI ? 'managed' : config.provider }
+    }
+
+    const scope = normalizeAskBrainScope(givenScope)
+    const found = await retrieveAskBrainNotes(question, getSetting('ai.maxContextNotes'), scope)
+    const isAboutNotes = scope.mode === 'notes'
+    const chunks = askBrainStreamGen({
+      question,
+      config,
+      notes: await enrichAskBrainNotes(question, found),
+      history,
+      calendar: isAboutNotes ? null : await readCalendar(question),
+      tools: isAboutNotes ? null : tools,
+      sink: forwardAITelemetry(page),
+    })
+    const result: AskBrainResult = { answer: '', sources: [] }
+    for await (const chunk of chunks) {
+      if ('deltaText' in chunk) result.answer += chunk.deltaText
+      else if ('sources' in chunk) result.sources = chunk.sources
+      else if ('error' in chunk) {
+        result.error = chunk.error
+        if (chunk.blockedReason) result.blocked_reason = chunk.blockedReason
+      }
+      send(chunk)
+    }
+    if (result.sources.length > 0 && !result.error) await usage.countAIUse(page, config, 'ask_brain')
+    return result
+  }
+
+  channels.handle('ask-brain-stream', async (page, question, scope, history, requestId) => {
+    const send = (chunk: AskBrainStreamChunk) => page.send('ai:stream-chunk', { ...chunk, requestId })
+    try {
+      return await answer(page, send, question, scope, history)
+    } catch (error) {
+      console.error('[Main] Ask Brain stream error:', error)
+      send({ error: FAILED })
+      return { answer: '', sources: [], error: FAILED }
+    }
+  })
+}

@@ -1,0 +1,1 @@
+export { registerAskBrainIpc, type AskBrainGiven } from './channels.ts'

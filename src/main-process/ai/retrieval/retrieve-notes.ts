@@ -1,0 +1,122 @@
+import { readFile } from 'node:fs/promises'
+import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { hybridSearch } from '../../indexing/index.ts'
+import type { Context } from '../../start/context.ts'
+import { isPathInside } from '../../vault/is-path-inside.ts'
+import { createProtectedCheck } from '../protected-notes.ts'
+import { namedNoteResolver } from './named-notes.ts'
+import { buildNoteExcerpt } from './note-excerpt.ts'
+import type { NormalizedScope } from './scope.ts'
+
+export interface RetrievedNote {
+  path: string
+  title: string
+  /** What the model sees of the note. */
+  snippet: string
+  modified?: number | null
+  /** As answers cite it: S1, S2 … */
+  sourceId?: string
+}
+
+const SCOPED_SNIPPET = 3000
+/** Shorter words say nothing of where an answer stands. */
+const SHORTEST_QUERY_WORD = 3
+
+/** The fields that count, without scores and ranks. */
+const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): RetrievedNote => ({
+  path,
+  title,
+  snippet,
+  modified,
+})
+
+export type AskBrainRetrieval = ReturnType<typeof createRetrieval>
+
+/** Finds the notes from which a question may be answered. Nothing outside the vault, and nothing protected, is read. */
+export function createRetrieval({
+  indexing,
+  getSetting,
+  getVaultPath,
+}: Pick<Context, 'indexing' | 'getSetting' | 'getVaultPath'>) {
+  /** Made for each question, since folders can be protected at any time. */
+  function createReadableCheck(): (path: string) => boolean {
+    const vault = getVaultPath()
+    if (!vault) return () => false
+    const { isProtected } = createProtectedCheck(vault)
+    return (path) => isPathInside(path, vault) && !isProtected(path)
+  }
+
+  async function readScopedNotes(paths: readonly string[], limit: number): Promise<RetrievedNote[]> {
+    const isReadable = createReadableCheck()
+    const notes = await Promise.all(
+      paths.slice(0, limit).map(async (path) => {
+        try {
+          if (!isReadable(path)) throw new Error('It is protected or outside the vault')
+          const text = await readFile(path, 'utf8')
+          return { path, title: withoutNoteSuffix(pathBaseName(path)), snippet: text.slice(0, SCOPED_SNIPPET) }
+        } catch (error) {
+          console.warn('[Ask Brain] failed to read scoped note', path, error)
+          return null
+        }
+      }),
+    )
+    return notes.filter((note) => note !== null)
+  }
+
+  async function searchByMeaning(question: string, limit: number, folder: string | null): Promise<RetrievedNote[]> {
+    const [vector, candidates] = await Promise.all([
+      indexing.embedText(question),
+      indexing.reader.searchContent(question, limit * 2, folder),
+    ])
+    const { matched, results } = namedNoteResolver.resolve(question, candidates)
+    if (matched) return results
+    return namedNoteResolver.call(question, await hybridSearch(indexing.reader, vector, candidates, limit, folder))
+  }
+
+  const searchByWords = async (question: string, limit: number, folder: string | null): Promise<RetrievedNote[]> =>
+    namedNoteResolver.call(question, await indexing.reader.searchContent(question, limit, folder))
+
+  async function search(question: string, limit: number, folder: string | null): Promise<RetrievedNote[]> {
+    if (getSetting('ai.semanticSearch') && indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()) {
+      try {
+        return await searchByMeaning(question, limit, folder)
+      } catch (error) {
+        console.error('[Ask Brain] Hybrid search failed, falling back to FTS5:', error)
+      }
+    }
+    return searchByWords(question, limit, folder)
+  }
+
+  return {
+    readScopedNotes,
+
+    /** Best first. */
+    async retrieveAskBrainNotes(question: string, limit: number, scope: NormalizedScope): Promise<RetrievedNote[]> {
+      if (scope.mode === 'notes') return readScopedNotes(scope.notePaths ?? [], limit)
+      return (await search(question, limit, scope.folderScope)).map(toRetrieved)
+    },
+
+    /** Gives each note its source id, and the part of its present text that fits the question. */
+    async enrichAskBrainNotes(question: string, notes: readonly RetrievedNote[]): Promise<RetrievedNote[]> {
+      const queryWords = question
+        .toLowerCase()
+        .split(/\s+/)
+        .filter((word) => word.length >= SHORTEST_QUERY_WORD)
+      const isReadable = createReadableCheck()
+      const shown = notes.filter(({ path }) => isReadable(path))
+      return Promise.all(
+        shown.map(async (note, at) => {
+          const sourceId = `S${at + 1}`
+          try {
+            const content = await readFile(note.path, 'utf8')
+            const chunks = indexing.getNoteChunks(note.path).map(({ chunk_text }) => chunk_text)
+            return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, chunks, queryWords) }
+          } catch (error) {
+            console.warn('[main] failed to enrich note for ask-brain', note.path, error)
+            return { ...note, sourceId }
+          }
+        }),
+      )
+    },
+  }
+}

@@ -1,0 +1,12 @@
+import type { Context } from '../start/context.ts'
+import { registerAskBrainIpc, type AskBrainGiven } from './ask-brain/index.ts'
+import { registerAiIpc } from './channels.ts'
+import { createAIUsage, createGetAIConfig } from './configuration/index.ts'
+
+/** Answers from the user's notes, and work on their texts, by the AI service that they have set up. */
+export function createAISubject(context: Context & Pick<AskBrainGiven, 'tools' | 'readCalendar'>) {
+  const getAIConfig = createGetAIConfig(context)
+  const usage = createAIUsage(context.index)
+  registerAiIpc({ ...context, getAIConfig, usage })
+  registerAskBrainIpc({ ...context, getAIConfig, usage })
+}
