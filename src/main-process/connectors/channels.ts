@@ -3,8 +3,8 @@ import type { Context } from '../start/context.ts'
 const NO_CALENDAR = { success: false, error: 'The calendar is not available in this version.' } as const
 const NO_SEARCH = 'Search is unavailable right now'
 
-/** Stands where the calendar, the connectors and the catalogue will: none is connected. */
-export function registerConnectorIpc({ channels, desktop }: Pick<Context, 'channels' | 'desktop'>): void {
+/** Stands where the calendar and the catalogue will: none is connected. */
+export function registerCalendarChannels({ channels, desktop }: Pick<Context, 'channels' | 'desktop'>): void {
   const noEvents = () => ({ connected: false, events: [] })
   channels.handle('calendar-status', () => ({ connected: false, accountEmail: null, lastSyncAt: null }))
   channels.handle('calendar-connect', () => NO_CALENDAR)
@@ -21,17 +21,6 @@ export function registerConnectorIpc({ channels, desktop }: Pick<Context, 'chann
   channels.handle('calendar-get-event-link', () => null)
   channels.handle('calendar-clear-event-link', () => NO_CALENDAR)
 
-  const unknown = (id: unknown) => ({ success: false, error: `Unknown connector: ${id}` })
-  channels.handle('connector:list', () => [])
-  channels.handle('connector:status', () => null)
-  channels.handle('connector:connect', (_page, id) => unknown(id))
-  channels.handle('connector:disconnect', (_page, id) => unknown(id))
-  channels.handle('connector:list-tools', () => [])
-  channels.handle('connector:call-tool', (_page, name) => ({ success: false, error: `Unknown tool: ${name}` }))
-  channels.handle('connector:set-credentials', (_page, id) => ({
-    success: false,
-    error: `Connector '${id}' does not accept client credentials.`,
-  }))
   channels.handle('get-keychain-encryption-status', () => ({
     available: desktop.keystore.available(),
     platform: process.platform,

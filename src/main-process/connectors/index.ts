@@ -1,1 +1,2 @@
-export { registerConnectorIpc } from './channels.ts'
+export { createConnectorsSubject } from './subject.ts'
+export type { ToolRegistry } from './types.ts'

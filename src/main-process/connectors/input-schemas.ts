@@ -32,3 +32,6 @@ export const connectorCredentialsSchema = z.object({
   clientId: text,
   clientSecret: text,
 })
+
+/** Each tool checks its own arguments. */
+export const toolCallSchema = z.object({ name: nonEmptyStringSchema, args: z.unknown() })

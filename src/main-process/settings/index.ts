@@ -7,3 +7,4 @@ export {
 export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
 export { createMainTranslator, type MainTranslator } from './main-translator.ts'
 export { createSettingsSubject } from './subject.ts'
+export { createSecretSealer, type SecretSealer } from './secret-sealer.ts'

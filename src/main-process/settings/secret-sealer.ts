@@ -13,18 +13,19 @@ export interface SecretSealer {
 export const isPlaintextSecret = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && !value.startsWith(SEALED_SECRET_PREFIX)
 
-export function createSecretSealer(keystore: Keystore): SecretSealer {
+/** The owner and its name for a secret are for the log. */
+export function createSecretSealer(keystore: Keystore, owner = 'Settings', secret = 'API key'): SecretSealer {
   return {
     sealSecret(text) {
       if (!text) return ''
       if (!keystore.available()) {
-        console.warn('[Settings] OS keystore unavailable; the API key was not stored.')
+        console.warn(`[${owner}] OS keystore unavailable; the ${secret} was not stored.`)
         return undefined
       }
       try {
         return SEALED_SECRET_PREFIX + Buffer.from(keystore.seal(text)).toString('base64')
       } catch (error) {
-        console.warn('[Settings] Sealing failed; the API key was not stored.', error)
+        console.warn(`[${owner}] Sealing failed; the ${secret} was not stored.`, error)
         return undefined
       }
     },
@@ -32,13 +33,13 @@ export function createSecretSealer(keystore: Keystore): SecretSealer {
     unsealSecret(value) {
       if (!value.startsWith(SEALED_SECRET_PREFIX)) return value
       if (!keystore.available()) {
-        console.warn('[Settings] OS keystore unavailable; cannot decrypt stored API key.')
+        console.warn(`[${owner}] OS keystore unavailable; cannot decrypt stored ${secret}.`)
         return ''
       }
       try {
         return keystore.unseal(Buffer.from(value.slice(SEALED_SECRET_PREFIX.length), 'base64'))
       } catch (error) {
-        console.error('[Settings] Failed to decrypt stored API key:', error)
+        console.error(`[${owner}] Failed to decrypt stored ${secret}:`, error)
         return ''
       }
     },

@@ -2,7 +2,7 @@ import { createAISubject } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
-import { registerConnectorIpc } from '../connectors/index.ts'
+import { createConnectorsSubject } from '../connectors/index.ts'
 import { createDigestSubject } from '../digest/index.ts'
 import { registerLocalModelHandlers } from '../local-models/index.ts'
 import { createNoticesSubject } from '../notices/index.ts'
@@ -43,7 +43,7 @@ export function createSubjects({ context, settings, getRemoteVaultId, telemetry,
       readCalendar: async () => null,
     }),
     registerLocalModelHandlers(context),
-    registerConnectorIpc(context),
+    createConnectorsSubject(context),
     notices,
     createAutomationsSubject({
       ...context,

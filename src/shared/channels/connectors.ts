@@ -2,19 +2,55 @@ import type { IpcResult } from '../result.ts'
 import type { CalendarDays, CalendarEvent, CalendarRange, CalendarStatus, DayEventsAnswer } from './calendar.ts'
 import { event, request } from './define.ts'
 
+/** Whether the system's keystore can seal secrets now. */
+export interface KeychainStatus {
+  available: boolean
+  platform: string
+}
+
+export interface ConnectorStatus {
+  connected: boolean
+  accountLabel?: string | null
+  lastSyncAt?: number | null
+  /** It knows as which client to sign in. */
+  configured: boolean
+}
+
+export type ConnectorConnectResult = IpcResult<{ accountLabel: string }>
+
+/** What the model reads of a tool. */
+export interface ToolEntry {
+  /** The connector's id, a dot and the tool's own name. */
+  name: string
+  connectorId: string
+  description: string
+  /** A JSON Schema. */
+  inputSchema: {
+    type: 'object'
+    properties: Record<string, { type: 'integer'; description: string; default: number }>
+  }
+}
+
+export type ToolRunResult =
+  | { success: true; output: unknown; error?: undefined }
+  /** `needsReauth`: only a new sign-in helps. */
+  | { success: false; error: string; needsReauth?: boolean }
+
 /** Connectors, calendar, catalogue and automations. */
 export const connectorsChannels = {
-  getKeychainEncryptionStatus: request<(...args: unknown[]) => unknown>()('get-keychain-encryption-status'),
+  getKeychainEncryptionStatus: request<() => KeychainStatus>()('get-keychain-encryption-status'),
   calendarStatus: request<() => CalendarStatus>()('calendar-status'),
   calendarConnect: request<() => IpcResult<{ accountEmail: string }>>()('calendar-connect'),
-  calendarDisconnect: request<(...args: unknown[]) => unknown>()('calendar-disconnect'),
+  calendarDisconnect: request<() => IpcResult>()('calendar-disconnect'),
   calendarGetTodayEvents: request<() => DayEventsAnswer>()('calendar-get-today-events'),
   calendarGetEventsForDate: request<(date: string) => DayEventsAnswer>()('calendar-get-events-for-date'),
   calendarGetEventsForRange: request<(range: CalendarRange) => CalendarDays>()('calendar-get-events-for-range'),
   calendarCreateMeetingNote:
-    request<(event: CalendarEvent) => IpcResult<{ path: string }>>()('calendar-create-meeting-note'),
-  calendarGetEventLink: request<(...args: unknown[]) => unknown>()('calendar-get-event-link'),
-  calendarClearEventLink: request<(...args: unknown[]) => unknown>()('calendar-clear-event-link'),
+    request<(event: CalendarEvent) => IpcResult<{ path: string; alreadyExisted: boolean }>>()(
+      'calendar-create-meeting-note',
+    ),
+  calendarGetEventLink: request<(eventKey: string) => { notePath: string } | null>()('calendar-get-event-link'),
+  calendarClearEventLink: request<(eventKey: string) => IpcResult>()('calendar-clear-event-link'),
   collectionsLookup: request<(...args: unknown[]) => unknown>()('collections-lookup'),
   collectionsDownloadCover: request<(...args: unknown[]) => unknown>()('collections-download-cover'),
   cronGetSchedules: request<(...args: unknown[]) => unknown>()('cron-get-schedules'),
@@ -27,13 +63,20 @@ export const connectorsChannels = {
   cronRunNow: request<(...args: unknown[]) => unknown>()('cron-run-now'),
   cronValidateExpression: request<(...args: unknown[]) => unknown>()('cron-validate-expression'),
   connector: {
-    list: request<(...args: unknown[]) => unknown>()('connector:list'),
-    status: request<(...args: unknown[]) => unknown>()('connector:status'),
-    connect: request<(...args: unknown[]) => unknown>()('connector:connect'),
-    disconnect: request<(...args: unknown[]) => unknown>()('connector:disconnect'),
-    listTools: request<(...args: unknown[]) => unknown>()('connector:list-tools'),
-    callTool: request<(...args: unknown[]) => unknown>()('connector:call-tool'),
-    setCredentials: request<(...args: unknown[]) => unknown>()('connector:set-credentials'),
+    list: request<() => { id: string; displayName: string; status: ConnectorStatus }[]>()('connector:list'),
+    status: request<(connectorId: string) => ConnectorStatus | null>()('connector:status'),
+    connect: request<(connectorId: string) => ConnectorConnectResult>()('connector:connect'),
+    disconnect: request<(connectorId: string) => IpcResult>()('connector:disconnect'),
+    listTools: request<(connectorId?: string | null) => ToolEntry[]>()('connector:list-tools'),
+    /** Input that is no tool's name has no `success`. */
+    callTool:
+      request<(name: string, args?: unknown) => ToolRunResult | { success?: undefined; error: string }>()(
+        'connector:call-tool',
+      ),
+    setCredentials:
+      request<(connectorId: string, clientId: string, clientSecret: string) => IpcResult>()(
+        'connector:set-credentials',
+      ),
   },
   onCronScheduleExecuted: event<{ scheduleId: string; status: string }>()('cron-schedule-executed'),
 }

@@ -81,6 +81,7 @@ export type {
   DayEvent,
   DayEventsAnswer,
 } from './calendar.ts'
+export type { ConnectorConnectResult, ConnectorStatus, KeychainStatus, ToolEntry, ToolRunResult } from './connectors.ts'
 export type { IpcResult } from '../result.ts'
 export type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 export type { VaultEntry } from './watcher.ts'

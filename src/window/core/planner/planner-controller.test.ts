@@ -159,7 +159,11 @@ test('a block follows its calendar event', async () => {
       { date: '2025-04-01', events: [event('far', '2025-04-01', '10:00', '30')] },
     ],
   })
-  fake.bridge.calendarCreateMeetingNote = async () => ({ success: true, path: '/v/Meetings/Late.md' })
+  fake.bridge.calendarCreateMeetingNote = async () => ({
+    success: true,
+    path: '/v/Meetings/Late.md',
+    alreadyExisted: false,
+  })
   const { events: items, failed } = await planner.loadEvents([tuesday, wednesday], 'live')
   expect([items, failed]).toEqual([
     [{ date: tuesday, start: 1380, end: 1440, event: late.event, notePath: null }],

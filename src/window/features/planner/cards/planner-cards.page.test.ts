@@ -178,7 +178,7 @@ test('notes of an event let a block follow it; a drawing under a block shows as 
           fetchedAt: Date.parse(DATE),
           days: [{ date: DATE, events }],
         }),
-        calendarCreateMeetingNote: async () => ({ success: true, path: '/vault/Budget.md', created: true }),
+        calendarCreateMeetingNote: async () => ({ success: true, path: '/vault/Budget.md', alreadyExisted: false }),
       },
     },
   )
