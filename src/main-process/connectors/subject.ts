@@ -49,5 +49,5 @@ export function createConnectorsSubject({ channels, desktop, index }: Given) {
   registerCalendarChannels({ channels, desktop })
   registerConnectorChannels({ channels, host, connectors, tools, ready })
 
-  return { tools }
+  return { tools, stop: {} }
 }
