@@ -1,3 +1,5 @@
+import { errorText } from '#shared/result.ts'
+
 export type AIErrorType = 'rate_limit' | 'auth' | 'parse' | 'network' | 'content_policy' | 'unknown'
 
 interface ManagedAIErrorDetails {
@@ -45,7 +47,8 @@ function typeOfStatus(error: unknown): AIErrorType | undefined {
   if (typeof status !== 'number') return undefined
   if (status === 429) return 'rate_limit'
   if (status === 401 || status === 403) return 'auth'
-  if (status === 400) return 'parse'
+  // One vendor answers so to a wrong key.
+  if (status === 400) return /api key/i.test(errorText(error)) ? 'auth' : 'parse'
   return status >= 500 ? 'network' : undefined
 }
 
@@ -66,6 +69,6 @@ export function classifyAIError(error: unknown): AIErrorType {
   const byStatus = typeOfStatus(error)
   if (byStatus) return byStatus
   for (const [member, type] of kinds) if (error instanceof member) return type
-  const message = (error instanceof Error ? error.message : String(error ?? '')).toLowerCase()
+  const message = errorText(error ?? '').toLowerCase()
   return WORDS.find(([words]) => words.test(message))?.[1] ?? 'unknown'
 }

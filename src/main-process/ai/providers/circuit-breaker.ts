@@ -1,3 +1,4 @@
+import { errorText } from '#shared/result.ts'
 import { classifyAIError } from './ai-error.ts'
 import type { AIConfig } from './types.ts'
 
@@ -53,8 +54,7 @@ export function recordBreakerFailure(key: string, error: unknown): void {
   record.consecutiveFailures++
   record.lastFailureAt = now
   if (record.state === 'half_open') {
-    const message = error instanceof Error ? error.message : String(error)
-    console.warn(`${LOG} [${key}]: half_open -> open (probe failed: ${message})`)
+    console.warn(`${LOG} [${key}]: half_open -> open (probe failed: ${errorText(error)})`)
   } else if (record.consecutiveFailures >= FAILURE_THRESHOLD) {
     const run = `${record.consecutiveFailures} consecutive failures in ${FAILURE_WINDOW / 1000}s window`
     console.warn(`${LOG} [${key}]: closed -> open (${run})`)

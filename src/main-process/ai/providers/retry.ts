@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { classifyAIError, ManagedAIError } from './ai-error.ts'
 
 export function isRetryableAIError(error: unknown): boolean {
@@ -13,7 +12,8 @@ export async function withAIRetry<Result>(operation: () => Promise<Result>, atte
       return await operation()
     } catch (error) {
       if (attempt >= attempts || !isRetryableAIError(error)) throw error
-      await wait(1000 * 2 ** (attempt - 1) + Math.random() * 250)
+      const delay = 1000 * 2 ** (attempt - 1) + Math.random() * 250
+      await new Promise((resolve) => setTimeout(resolve, delay))
     }
   }
 }

@@ -1,0 +1,175 @@
+import { LLMock } from '@copilotkit/aimock'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { AIProvider } from '#shared/settings/index.ts'
+import {
+  byokChatCompletion,
+  byokChatStream,
+  byokToolCall,
+  classifyAIError,
+  type AIConfig,
+  type AIStreamEvent,
+  type AIToolDefinition,
+  type ChatTurn,
+} from './index.ts'
+
+const mock = new LLMock({ port: 0 })
+const fetched = vi.spyOn(globalThis, 'fetch')
+
+beforeAll(async () => {
+  await mock.start()
+  vi.stubEnv('OPENAI_BASE_URL', `${mock.url}/v1`)
+  vi.stubEnv('ANTHROPIC_BASE_URL', mock.url)
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', mock.url)
+})
+afterAll(() => mock.stop())
+beforeEach(() => {
+  mock.reset()
+  fetched.mockClear()
+})
+
+const models = { openai: 'gpt-4o', anthropic: 'claude-sonnet-4-6', gemini: 'gemini-2.0-flash', ollama: 'llama3' }
+const providers = Object.keys(models) as AIProvider[]
+const configFor = (provider: AIProvider): AIConfig => ({
+  provider,
+  apiKey: provider === 'ollama' ? '' : 'secret',
+  model: models[provider],
+  ollamaUrl: mock.url,
+  useManagedAI: false,
+})
+const ask = (content: string): ChatTurn[] => [{ role: 'user', content }]
+/** What really went out: the mock shows requests in one vendor's form. */
+const sentBody = () => JSON.parse(fetched.mock.lastCall![1]!.body as string)
+
+async function collect(events: AsyncIterable<AIStreamEvent>) {
+  let text = ''
+  const others: AIStreamEvent[] = []
+  for await (const event of events) {
+    if ('deltaText' in event) text += event.deltaText
+    else others.push(event)
+  }
+  return { text, others }
+}
+
+const conversation: ChatTurn[] = [...ask('Hello'), { role: 'assistant', content: 'Yes?' }, ...ask('What is new?')]
+const inOrder = (assistant: string) => [
+  { role: 'user', content: 'Hello' },
+  { role: assistant, content: 'Yes?' },
+  { role: 'user', content: 'What is new?' },
+]
+const withSystem = [{ role: 'system', content: 'Be brief.' }, ...inOrder('assistant')]
+
+test.each<[AIProvider, object]>([
+  ['openai', { messages: withSystem, stream: true, stream_options: { include_usage: true } }],
+  ['anthropic', { system: 'Be brief.', messages: inOrder('assistant'), stream: true, max_tokens: 16_000 }],
+  [
+    'gemini',
+    {
+      systemInstruction: { parts: [{ text: 'Be brief.' }] },
+      contents: inOrder('model').map(({ role, content }) => ({ role, parts: [{ text: content }] })),
+    },
+  ],
+  ['ollama', { model: 'llama3', messages: withSystem, stream: true }],
+])('%s streams the answer to a conversation', async (provider, body) => {
+  mock.onMessage('What is new?', { content: 'Réunion moved to Friday.' }, { chunkSize: 4 })
+  const { text, others } = await collect(byokChatStream(configFor(provider), 'Be brief.', conversation))
+  expect(text).toBe('Réunion moved to Friday.')
+  expect(others).toEqual([{ final: { usage: expect.anything() } }])
+  expect(sentBody()).toMatchObject(body)
+})
+
+test.each<[AIProvider, object]>([
+  ['openai', { response_format: { type: 'json_object' } }],
+  ['anthropic', { max_tokens: 16_000, system: expect.stringContaining('JSON') }],
+  ['gemini', { generationConfig: { responseMimeType: 'application/json' } }],
+  ['ollama', { format: 'json', stream: false }],
+])('%s answers in JSON', async (provider, body) => {
+  mock.onMessage('Tags?', { content: '{"tags":[]}' })
+  const { text } = await byokChatCompletion(configFor(provider), 'Be brief.', ask('Tags?'), true)
+  expect(text).toBe('{"tags":[]}')
+  expect(sentBody()).toMatchObject(body)
+})
+
+const tools: AIToolDefinition[] = [
+  { name: 'slack.list_mentions', description: 'Mentions', inputSchema: { type: 'object', properties: {} } },
+  {
+    name: 'jira.search',
+    description: 'Tickets',
+    inputSchema: { type: 'object', properties: { words: { type: 'array', description: 'Words' } } },
+  },
+]
+
+test.each(providers)('%s gets tools under names that it accepts, and their own come back', async (provider) => {
+  const isStrict = provider === 'openai' || provider === 'anthropic'
+  const name = isStrict ? 'jira__search' : 'jira.search'
+  mock.onMessage('Which tickets?', { toolCalls: [{ name, arguments: '{"words":["sync"]}' }] })
+  mock.onMessage('Thanks', { content: 'Gladly.' })
+  expect(await byokToolCall(configFor(provider), 'Be brief.', ask('Which tickets?'), tools)).toMatchObject({
+    type: 'tool_call',
+    call: { name: 'jira.search', arguments: { words: ['sync'] } },
+  })
+  const body = JSON.stringify(sentBody())
+  if (isStrict) expect(body).not.toMatch(/"name":"[^"]*[^\w"-]/)
+  if (provider === 'gemini') {
+    const [mentions, search] = sentBody().tools[0].functionDeclarations
+    expect(mentions).toEqual({ name: 'slack.list_mentions', description: 'Mentions' })
+    expect(search.parameters.properties).toEqual({ words: { type: 'STRING', description: 'Words' } })
+  }
+  const answer = await byokToolCall(configFor(provider), 'Be brief.', ask('Thanks'), tools)
+  expect(answer).toMatchObject({ type: 'text', text: 'Gladly.' })
+})
+
+test.each(providers)('failures of %s get their type, and are not repeated by its client', async (provider) => {
+  mock.onMessage('Wrong key', { error: { message: 'No' }, status: 401 })
+  mock.onMessage('Too often', { error: { message: 'No' }, status: 429 })
+  mock.onMessage('Broken', { error: { message: 'No' }, status: 500 })
+  const long = { content: 'An answer that is cut off in its middle.' }
+  mock.onMessage('Cut', long, { chunkSize: 4, latency: 30, truncateAfterChunks: 5 })
+  const types: string[] = []
+  for (const question of ['Wrong key', 'Too often', 'Broken', 'Cut']) {
+    const failure = await collect(byokChatStream(configFor(provider), '', ask(question))).catch(classifyAIError)
+    types.push(failure as string)
+  }
+  expect(types).toEqual(['auth', 'rate_limit', 'network', 'network'])
+  expect(fetched).toHaveBeenCalledTimes(4)
+})
+
+test('Gemini raises an answer that was blocked', async () => {
+  const blocked = [
+    { promptFeedback: { blockReason: 'SAFETY' } },
+    { candidates: [{ finishReason: 'PROHIBITED_CONTENT' }] },
+  ]
+  for (const answer of blocked) {
+    fetched.mockResolvedValueOnce(Response.json(answer))
+    const failure = await byokChatCompletion(configFor('gemini'), '', ask('Hm')).catch((error) => error)
+    expect(classifyAIError(failure)).toBe('content_policy')
+  }
+})
+
+test('Ollama counts tokens, and its lines may arrive in pieces', async () => {
+  const lines = [
+    '{"message":{"content":"Gr',
+    'üß"}}\nnonsense\n{"message":{"content":""},"done":true,',
+    '"prompt_eval_count":7}\n',
+  ]
+  const bytes = new TextEncoder().encode(lines.join(''))
+  const body = new ReadableStream({
+    start(controller) {
+      // In the middle of a letter.
+      for (let at = 0; at < bytes.length; at += 27) controller.enqueue(bytes.slice(at, at + 27))
+      controller.close()
+    },
+  })
+  fetched.mockResolvedValueOnce(new Response(body))
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  expect(await collect(byokChatStream(configFor('ollama'), '', ask('Hm')))).toEqual({
+    text: 'Grüß',
+    others: [{ final: { usage: { inputTokens: 7 } } }],
+  })
+})
+
+test('an unknown provider and an empty conversation are refused before any request', async () => {
+  await expect(byokToolCall(configFor('openai'), '', [], tools)).rejects.toThrow('byokToolCall: at least one turn')
+  const unknown = configFor('toString' as AIProvider)
+  await expect(byokChatCompletion(unknown, '', ask('Hm'))).rejects.toThrow('Unknown AI provider: toString')
+  expect(fetched).not.toHaveBeenCalled()
+})
