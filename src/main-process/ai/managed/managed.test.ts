@@ -9,10 +9,12 @@ import { fetchManagedQuotaSnapshot, managedChatCompletion, managedChatStream, ma
 /** A small stand-in for the service: it gives one answer, and keeps what it was asked. */
 let answer: { status?: number; body: unknown }
 let asked: { request: IncomingMessage; body: string } | undefined
-const server = createServer(async (request, response) => {
-  asked = { request, body: await text(request) }
-  response.statusCode = answer.status ?? 200
-  response.end(typeof answer.body === 'string' ? answer.body : JSON.stringify(answer.body))
+const server = createServer((request, response) => {
+  void text(request).then((body) => {
+    asked = { request, body }
+    response.statusCode = answer.status ?? 200
+    response.end(typeof answer.body === 'string' ? answer.body : JSON.stringify(answer.body))
+  })
 })
 let config: AIConfig
 beforeAll(async () => {
