@@ -1,7 +1,7 @@
 import { requireAppBridge } from '../runtime/bridge.ts'
 
 /** So many paths are encoded and sent within a few milliseconds. */
-export const PATHS_AT_ONCE = 5000
+export const PATHS_AT_ONCE = 2000
 
 let lastId = 0
 let sent: { paths: readonly string[]; id: number; isThere: Promise<void> } | undefined
