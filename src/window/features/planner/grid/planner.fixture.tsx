@@ -3,7 +3,7 @@ import { getRuntime } from '#core/context/runtime-context.ts'
 import { notesController } from '#core/notes/index.ts'
 import { createTaskRefresh } from '#core/tasks/refresh-note-tasks.ts'
 import { getTasksPort, tasksStore } from '#core/tasks/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, uiStore } from '#core/workspace/index.ts'
 import { Planner, type PlannerProps } from '../index.ts'
 
 const { adapters } = getRuntime()
@@ -17,6 +17,7 @@ const refreshTasks = createTaskRefresh({
 /** A planner in a window that knows the vault's notes and tasks. */
 export default function PlannerOfVault({ width, height, ...props }: PlannerProps & { width: number; height?: number }) {
   const [isReady, setReady] = useState(false)
+  const toast = uiStore((state) => state.toast)
   useEffect(() => {
     void (async () => {
       await notesController.refreshVault()
@@ -31,6 +32,7 @@ export default function PlannerOfVault({ width, height, ...props }: PlannerProps
   return (
     <main style={{ width, height, display: 'grid', padding: 20, background: 'var(--paper)', overflow: 'auto' }}>
       {isReady && <Planner {...props} />}
+      {toast && <output>{toast.message}</output>}
     </main>
   )
 }

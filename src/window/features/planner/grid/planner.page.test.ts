@@ -25,6 +25,9 @@ async function showPlanner(notes: Record<string, string>, options: ScreenOptions
   return world
 }
 
+/** Until the notes have been read, a press there marks out a new range. */
+const untilShown = (item: string) => bench.page.getByRole('button', { name: item }).first().waitFor()
+
 /** Where a time of a day is on the screen, as its hour and its heading show. */
 async function placeOf(page: Page, day: string, time: string): Promise<[x: number, y: number]> {
   const [hours, minutes] = time.split(':').map(Number) as [number, number]
@@ -55,6 +58,7 @@ test('a range that is dragged upwards keeps the quarter hour that was pressed fi
 test('a block is moved to another day and stretched, and opens when it is only clicked', async () => {
   const { files } = await showPlanner({ [WEDNESDAY]: '## Schedule\n- 9.05 – 9.30 Call\n    - [[Harbour]]\n' })
   const { page } = bench
+  await untilShown('Call, 09:05')
   await drag(['Wed 6', '9:10'], ['Thu 7', '11:10'])
   await page.getByRole('button', { name: 'Call, 11:00 - 11:25' }).waitFor()
   expect(files.get(WEDNESDAY)).toBe('## Schedule\n')
@@ -68,6 +72,18 @@ test('a block is moved to another day and stretched, and opens when it is only c
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await block.press('Enter')
   await page.getByRole('dialog', { name: 'Time block' }).waitFor()
+})
+
+test('a block stays in its note when the other day can not be written', async () => {
+  const notes = { [WEDNESDAY]: '## Schedule\n- 09:00-10:00 Call\n', [THURSDAY]: '# Thursday\n' }
+  const writeNoteText = () => Promise.reject(new Error('The disk is full'))
+  const { files } = await showPlanner(notes, { answers: { writeNoteText } })
+  const { page } = bench
+  await untilShown('Call, 09:00')
+  await drag(['Wed 6', '9:30'], ['Thu 7', '11:30'])
+  await page.getByText('The disk is full').waitFor()
+  await page.getByRole('button', { name: 'Call, 09:00 - 10:00' }).waitFor()
+  expect(Object.fromEntries(files)).toEqual(notes)
 })
 
 test('the right bar shows one day, and cards beside it', async () => {
@@ -86,6 +102,7 @@ test('one day of a series that is moved leaves the others as they are', async ()
     [SERIES]: '## Schedule\n- 09:00-10:00 Row @repeat:weekdays @id:abcdef @from:2027-01-06\n',
   })
   const { page } = bench
+  await untilShown('Row, 09:00')
   await drag(['Wed 6', '9:30'], ['Wed 6', '13:30'])
   await page.getByRole('button', { name: 'Row, 13:00 - 14:00' }).waitFor()
   expect(await page.getByRole('button', { name: 'Row, 09:00 - 10:00, repeats' }).count()).toBe(2)
@@ -97,8 +114,8 @@ test('a task that is dropped on the grid gets the time in its own line', async (
   const { files } = await showPlanner({ [WEDNESDAY]: '- [ ] Mend the sail\n' })
   const { page } = bench
   const chip = page.getByRole('button', { name: 'Mend the sail', exact: true })
-  const target = await placeOf(page, 'Thu 7', '13:10')
   await chip.hover()
+  const target = await placeOf(page, 'Thu 7', '13:10')
   await page.mouse.down()
   await page.mouse.move(...target, { steps: 5 })
   await page.mouse.up()

@@ -1,0 +1,35 @@
+import { afterEach, expect, test } from 'vitest'
+import { formatDailyNoteName } from '../src/shared/paths/daily-notes.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+test("the day beside the notes follows the day's note, and writes to it", async () => {
+  const format = 'YYYY-MM-DD ddd'
+  const note = `Daily Notes - Yorv/${formatDailyNoteName(new Date(), format)}.md`
+  yorv = await Driver.start({
+    settings: { 'dailyNotes.dateFormat': format, 'planner.timeFormat': '24h' },
+    notes: { [note]: '# Today\n\n## Schedule\n- [ ] 09:00-10:00 Row\n' },
+  })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open calendar' }).click()
+  const block = (times: string) => page.getByRole('button', { name: `Row, ${times}` })
+  await block('09:00 - 10:00').press('Enter')
+  await page.getByRole('button', { name: 'Open daily log' }).click()
+  await yorv.untilWritingIn('Schedule')
+  await yorv.press('Control+End', 'Backspace')
+  // The editor goes on with the list.
+  await yorv.type(' home\n11:00-12:00 Rest')
+  const rest = page.getByRole('button', { name: 'Rest, 11:00 - 12:00' })
+  await rest.scrollIntoViewIfNeeded()
+
+  const box = (await rest.boundingBox())!
+  const [x, y] = [box.x + 60, box.y + 20]
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y + 24, { steps: 3 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).waitFor()
+  expect(await yorv.read(note)).toContain('- [ ] 09:00-10:00 Row home\n- [ ] 11:30-12:30 Rest')
+})
