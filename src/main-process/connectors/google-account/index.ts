@@ -1,0 +1,1 @@
+export { createGoogleAccount, type GoogleAccount } from './google-account.ts'
