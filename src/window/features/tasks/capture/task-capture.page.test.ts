@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
 import { dateFromToday } from '#shared/paths/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
@@ -9,7 +9,7 @@ const PATH = '/vault/Plan.md'
 
 test('the capture window follows the vault; tasks are selected by clicks and keys', async () => {
   const text = ['One', 'Two', 'Three', 'Four'].map((name) => `- [ ] ${name} 📅 ${dateFromToday(-1)}`).join('\n')
-  const { index, files, send } = await bench.show('features/tasks/capture/task-quick-capture-window.tsx', {
+  const { index, files, send, bridge } = await bench.show('features/tasks/capture/task-quick-capture-window.tsx', {
     notes: { 'Plan.md': text },
   })
   const { page } = bench
@@ -32,12 +32,11 @@ test('the capture window follows the vault; tasks are selected by clicks and key
   // What could not be changed stays selected, to be tried again.
   await title('Four').click({ modifiers: ['Control'] })
   files.delete(PATH)
+  const reading = vi.spyOn(bridge, 'readNoteText')
   await bar.getByRole('button', { name: 'done' }).click()
-  await expect
-    .poll(() => title('Four').evaluate((element) => getComputedStyle(element).textDecorationLine))
-    .toBe('none')
-  await bar.getByText('1 selected').waitFor()
+  await expect.poll(() => reading.mock.settledResults.length).toBeGreaterThan(0)
   files.set(PATH, text)
+  await bar.getByText('1 selected').waitFor()
   await bar.getByRole('button', { name: 'delete' }).click()
   await bar.getByRole('button', { name: 'delete' }).click()
   await bar.waitFor({ state: 'detached' })
