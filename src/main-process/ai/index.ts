@@ -1,1 +1,2 @@
 export { createAISubject } from './subject.ts'
+export { createToolServerSubject } from './tool-server/index.ts'

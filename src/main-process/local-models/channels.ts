@@ -2,16 +2,12 @@ import { join } from 'node:path'
 import type { Context } from '../start/context.ts'
 
 const NOT_AVAILABLE = { success: false, error: 'Local models are not available in this version.' } as const
-const NO_SERVER = { success: false, error: 'The local AI-tool server is not available in this version.' } as const
-const DEFAULT_PORT = 43123
 
-/** Stands where speech to text, local suggestions and the AI-tool server will: nothing is installed and nothing runs. */
+/** Stands where speech to text and local suggestions will: nothing is installed and nothing runs. */
 export function registerLocalModelHandlers({
   channels,
-  desktop,
-  getSetting,
   platformDataFolder,
-}: Pick<Context, 'channels' | 'desktop' | 'getSetting' | 'platformDataFolder'>): void {
+}: Pick<Context, 'channels' | 'platformDataFolder'>): void {
   channels.handle('whisper-transcribe', () => ({ success: false, error: 'binary_missing' }))
   channels.handle('whisper-model-status', () => ({
     success: true,
@@ -44,12 +40,4 @@ export function registerLocalModelHandlers({
   }
   channels.handle('local-suggestion-model-cancel', () => ({ success: true }))
   channels.handle('local-suggestion-generation-cancel', () => ({ success: true }))
-
-  channels.handle('yorv-mcp-status', () => {
-    const port = getSetting('advanced.mcpServerPort', DEFAULT_PORT)
-    const endpoint = `http://127.0.0.1:${port}/mcp`
-    return { state: 'disabled', port, endpoint, keychainAvailable: desktop.keystore.available() }
-  })
-  channels.handle('yorv-mcp-copy-token', () => NO_SERVER)
-  channels.handle('yorv-mcp-regenerate-token', () => NO_SERVER)
 }

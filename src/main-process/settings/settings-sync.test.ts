@@ -2,7 +2,6 @@ import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import type { StoredSettings } from '#shared/settings'
 import { createSecretSealer } from './secret-sealer.ts'
-import type { GetSetting } from './settings-store.ts'
 import { createSettingsSync } from './settings-sync.ts'
 
 test('changed settings are queued once, for a vault that has a place in the cloud', async () => {
@@ -17,11 +16,10 @@ test('changed settings are queued once, for a vault that has a place in the clou
   })
   let remoteVaultId: string | null = null
   const announced: string[] = []
-  const servers: unknown[] = []
+  const configureToolServer = vi.fn()
   const sync = createSettingsSync({
     settings: {
       ...sealer,
-      getSetting: ((key: string) => (key.endsWith('Port') ? 5000 : true)) as GetSetting,
       readSettingsFile: () => ({}),
       portableSettingsSnapshot: (settings: StoredSettings) => ({
         ...settings,
@@ -33,14 +31,14 @@ test('changed settings are queued once, for a vault that has a place in the clou
     getPreference: (key) => preferences.get(key) ?? null,
     setPreference: (key, value) => void preferences.set(key, value),
     getRemoteVaultId: () => remoteVaultId,
-    configureToolServer: (server) => servers.push(server),
+    configureToolServer,
     announceQueued: () => announced.push('queued'),
   })
   const settle = () => new Promise((done) => setTimeout(done))
 
   sync.settingsSaved({ 'ai.apiKey': 'secret', a: 1 })
   await settle()
-  expect([announced, servers, preferences.size]).toEqual([[], [{ enabled: true, port: 5000 }], 0])
+  expect([announced, configureToolServer.mock.calls.length, preferences.size]).toEqual([[], 1, 0])
 
   remoteVaultId = 'cloud'
   sync.settingsSaved({ 'ai.apiKey': 'secret', a: 1 })

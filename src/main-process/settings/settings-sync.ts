@@ -7,14 +7,14 @@ import type { SettingsStore } from './settings-store.ts'
 const QUEUED_SETTINGS = '_sync.settings'
 
 export interface SettingsSyncOptions {
-  settings: Pick<SettingsStore, 'getSetting' | 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'>
+  settings: Pick<SettingsStore, 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'>
   connection: Connection
   scope: Pick<IndexScope, 'step'>
   getPreference(key: string): string | null
   setPreference(key: string, value: string): void
   /** The cloud vault that the open vault is bound to, if any. */
   getRemoteVaultId(): string | null | Promise<string | null>
-  configureToolServer(options: { enabled: boolean; port: number }): void
+  configureToolServer(): void
   announceQueued(): void
 }
 
@@ -69,10 +69,7 @@ export function createSettingsSync(options: SettingsSyncOptions): SettingsSync {
 
   return {
     settingsSaved(portable) {
-      options.configureToolServer({
-        enabled: settings.getSetting('advanced.mcpServerEnabled'),
-        port: settings.getSetting('advanced.mcpServerPort'),
-      })
+      options.configureToolServer()
       // Not awaited: the window that saves may itself hold the database's turn.
       queue(portable).catch((error) => console.error('[Settings] Failed to queue the settings for sync:', error))
     },

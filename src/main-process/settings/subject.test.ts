@@ -23,8 +23,10 @@ test('an API key in the clear is sealed although the keyring answers after the s
 
   const { registry: channels, pages } = createChannels()
   const windows = { showMessage() {} } as unknown as Context['windows']
-  const given = { channels, pages, windows, index, desktop: { keystore }, settings, getRemoteVaultId: () => null }
-  createSettingsSubject(given).start['plaintext secrets']()
+  const others = { getRemoteVaultId: () => null, configureToolServer() {} }
+  createSettingsSubject({ channels, pages, windows, index, desktop: { keystore }, settings, ...others }).start[
+    'plaintext secrets'
+  ]()
   await vi.waitFor(async () => expect(await readFile(settings.path, 'utf8')).not.toContain('sk-open'))
   expect(settings.getSetting('ai.openai.apiKey')).toBe('sk-open')
 })

@@ -8,9 +8,19 @@ interface Given extends Pick<Context, 'channels' | 'pages' | 'windows' | 'index'
   desktop: Pick<Desktop, 'keystore'>
   settings: SettingsStore
   getRemoteVaultId(): string | null
+  configureToolServer(): void
 }
 
-export function createSettingsSubject({ channels, pages, windows, index, desktop, settings, getRemoteVaultId }: Given) {
+export function createSettingsSubject({
+  channels,
+  pages,
+  windows,
+  index,
+  desktop,
+  settings,
+  getRemoteVaultId,
+  configureToolServer,
+}: Given) {
   const connection = index.getDb()
   const sync = createSettingsSync({
     settings,
@@ -19,8 +29,7 @@ export function createSettingsSubject({ channels, pages, windows, index, desktop
     getPreference: index.getPreference,
     setPreference: index.setPreference,
     getRemoteVaultId,
-    // There is no tool server yet whose settings could have changed.
-    configureToolServer() {},
+    configureToolServer,
     announceQueued: () => pages.broadcast('state-sync-queued'),
   })
   settings.registerSettingsIpc(channels, sync.settingsSaved)

@@ -1,4 +1,4 @@
-import { createAISubject } from '../ai/index.ts'
+import { createAISubject, createToolServerSubject } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
@@ -18,13 +18,15 @@ import type { Subject } from './subject.ts'
  * Everything the main process does beside its core, built before a page may ask. A new subject is a line of the list:
  * they start in its order, and stop in reverse. One whose services others need gets a name above it.
  */
-export function createSubjects({ context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
+export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
   const vault = createVaultSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
 
+  const toolServer = createToolServerSubject(context, version)
+
   return [
-    createSettingsSubject({ ...context, settings, getRemoteVaultId }),
+    createSettingsSubject({ ...context, ...toolServer, settings, getRemoteVaultId }),
     telemetry,
     indexing,
     vault,
@@ -42,6 +44,7 @@ export function createSubjects({ context, settings, getRemoteVaultId, telemetry,
       },
       readCalendar: async () => null,
     }),
+    toolServer,
     registerLocalModelHandlers(context),
     createConnectorsSubject(context),
     notices,

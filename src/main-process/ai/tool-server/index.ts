@@ -1,0 +1,1 @@
+export { createToolServerSubject } from './subject.ts'
