@@ -54,7 +54,7 @@ const STYLE = `
   .item b { display: block; font-weight: 600 }
   .item small { display: block; font-size: 8px; color: #4c5563 }
   .low { line-height: 1; white-space: nowrap }
-  .low > * { display: inline; margin-inline-end: 4px }
+  .low b, .low small { display: inline; margin-inline-end: 4px }
   .event { background: #eceef1 }
   .done { opacity: .6 }`
 
