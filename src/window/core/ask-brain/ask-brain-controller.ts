@@ -1,8 +1,10 @@
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
+import type { ManagedQuotaSnapshot } from '#shared/channels/assistant.ts'
 import type {
   AskBrainResult,
   AskBrainRole,
@@ -12,7 +14,8 @@ import type {
   AskBrainStreamEvent,
   AskBrainTurn,
 } from '#shared/channels/ask-brain.ts'
-import { askBrainChats, loadAskBrainSession, type AskBrainSession } from './chats.ts'
+import { askBrainChatRepository, loadAskBrainChat, loadAskBrainSession, type AskBrainSession } from './chats.ts'
+import { promoteAskBrainChat, promoteAskBrainMessage } from './promote-to-note.ts'
 
 export interface AskBrainPort {
   stream?(
@@ -22,11 +25,12 @@ export interface AskBrainPort {
     requestId: string,
   ): Promise<AskBrainResult>
   onStreamChunk?(listener: (event: AskBrainStreamEvent) => void): () => void
+  getQuotaSnapshot?(): Promise<ManagedQuotaSnapshot | null>
 }
 
 function bridgePort(): AskBrainPort {
-  const { askBrainStream, onAskBrainStreamChunk } = findAppBridge() ?? {}
-  return { stream: askBrainStream, onStreamChunk: onAskBrainStreamChunk }
+  const { askBrainStream, onAskBrainStreamChunk, getAIQuotaSnapshot } = findAppBridge() ?? {}
+  return { stream: askBrainStream, onStreamChunk: onAskBrainStreamChunk, getQuotaSnapshot: getAIQuotaSnapshot }
 }
 
 const UNAVAILABLE: AskBrainResult = {
@@ -37,24 +41,42 @@ const UNAVAILABLE: AskBrainResult = {
 
 export interface AskBrainControllerOptions {
   db?: RuntimeDatabase
+  fs?: FsDriver
   platform?: AskBrainPort
 }
 
 /** The one door through which screens ask the assistant and keep what was said. */
-export function createAskBrainController({ db, platform }: AskBrainControllerOptions = {}) {
+export function createAskBrainController({ db, fs, platform }: AskBrainControllerOptions = {}) {
   const database = () => db ?? getRuntime().adapters.db
+  const files = () => fs ?? getRuntime().adapters.fs
   const port = () => platform ?? getPlatformPort<AskBrainPort>('askBrain') ?? bridgePort()
   const report = (event: string, properties?: EventProperties) => void trackEvent(`ask_brain_${event}`, properties)
 
   return {
+    listChats: (limit?: number) => askBrainChatRepository.listChats(database(), limit),
+    findChat: (chatId: string) => askBrainChatRepository.findChat(database(), chatId),
     loadSession: (chatId: string | null, limit?: number) => loadAskBrainSession(database(), chatId, limit),
     startChat(): AskBrainSession {
       report('new_chat')
       return { activeChatId: null, messages: [] }
     },
-    createChat: (title: string, folderScope?: string | null) => askBrainChats.create(database(), title, folderScope),
+    async loadChat(chatId: string): Promise<AskBrainSession | null> {
+      const session = await loadAskBrainChat(database(), chatId)
+      if (session) report('resume_chat')
+      return session
+    },
+    async deleteCurrentChat(chatId: string, limit?: number) {
+      const deleted = await askBrainChatRepository.deleteChat(database(), chatId)
+      report('delete_chat')
+      const chats = await askBrainChatRepository.listChats(database(), limit)
+      return { activeChatId: null, messages: [], chats, deleted }
+    },
+    createChat: (title: string, folderScope?: string | null) =>
+      askBrainChatRepository.createChat(database(), title, folderScope),
     addMessage: (chatId: string, role: AskBrainRole, content: string, sources?: AskBrainSource[]) =>
-      askBrainChats.addMessage(database(), chatId, role, content, sources),
+      askBrainChatRepository.addMessage(database(), chatId, role, content, sources),
+    promoteChat: (chatId: string, folder: string) => promoteAskBrainChat(database(), files(), chatId, folder),
+    promoteMessage: (answer: string, folder: string) => promoteAskBrainMessage(files(), answer, folder),
 
     /** `onChunk` gets the pieces of this answer only, and none after the promise has resolved. */
     async stream(
@@ -73,17 +95,29 @@ export function createAskBrainController({ db, platform }: AskBrainControllerOpt
         stop?.()
       }
     },
+    /** Null while managed AI is off. */
+    getQuotaSnapshot: async (): Promise<ManagedQuotaSnapshot | null> => (await port().getQuotaSnapshot?.()) ?? null,
 
+    promoteChatTelemetry: () => report('promote_chat'),
+    promoteMessageTelemetry: () => report('promote_message'),
     queryTelemetry: (properties: { scoped: boolean; regenerate: boolean }) => report('query', properties),
+    regenerateTelemetry: () => report('regenerate'),
     blockedNoKey: (provider: string) => report('blocked_no_key', { provider }),
     blockedNoModel: (provider: string) => report('blocked_no_model', { provider }),
     blockedSubscriptionRequired: () => report('blocked_subscription_required'),
     blockedQuotaExceeded: () => report('blocked_quota_exceeded'),
     blockedServiceAtCapacity: () => report('blocked_service_at_capacity'),
     resultClicked: () => report('result_clicked'),
-    mobileOpened: (source: string) => void trackEvent('mobile_ask_brain_opened', { source }),
-    scopeSet: (folder: string) => report('scope_set', { folder }),
+    messageCopied: () => report('message_copied'),
+    /** Names of folders are the user's own and stay here. */
+    scopeSet: () => report('scope_set'),
     scopeCleared: () => report('scope_cleared'),
+    quotaPillShown: (properties: { pct: number; tier: string }) => void trackEvent('ai_quota_pill_shown', properties),
+    quotaPillClicked: (properties: { pct: number; tier: string }) =>
+      void trackEvent('ai_quota_pill_clicked', properties),
+    quotaWarning: (properties: { pct: number; feature: string }) =>
+      void trackEvent('managed_ai_quota_warning', properties),
+    mobileOpened: (source: string) => void trackEvent('mobile_ask_brain_opened', { source }),
   }
 }
 

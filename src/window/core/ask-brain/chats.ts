@@ -56,8 +56,8 @@ function toMessage({ id, role, content, sources_json }: MessageRow): AskBrainMes
 }
 
 /** The conversations with the assistant, as the index keeps them. */
-export const askBrainChats = {
-  list: (db: RuntimeDatabase, limit = 20) =>
+export const askBrainChatRepository = {
+  listChats: (db: RuntimeDatabase, limit = 20) =>
     db.query<AskBrainChatEntry>(
       `SELECT c.*,
         (SELECT COUNT(*) FROM ask_brain_messages WHERE chat_id = c.id) AS message_count,
@@ -66,7 +66,12 @@ export const askBrainChats = {
       [limit],
     ),
 
-  async messages(db: RuntimeDatabase, chatId: string): Promise<AskBrainMessage[]> {
+  async findChat(db: RuntimeDatabase, chatId: string): Promise<AskBrainChat | null> {
+    const [chat] = await db.query<AskBrainChat>('SELECT * FROM ask_brain_chats WHERE id = ?', [chatId])
+    return chat ?? null
+  },
+
+  async listMessages(db: RuntimeDatabase, chatId: string): Promise<AskBrainMessage[]> {
     const rows = await db.query<MessageRow>(
       'SELECT * FROM ask_brain_messages WHERE chat_id = ? ORDER BY created_at, id',
       [chatId],
@@ -74,7 +79,7 @@ export const askBrainChats = {
     return rows.map(toMessage)
   },
 
-  async create(db: RuntimeDatabase, title: string, folderScope: string | null = null): Promise<AskBrainChat> {
+  async createChat(db: RuntimeDatabase, title: string, folderScope: string | null = null): Promise<AskBrainChat> {
     const now = Date.now()
     const chat = { id: crypto.randomUUID(), title, folder_scope: folderScope, created_at: now, updated_at: now }
     await db.run(
@@ -82,6 +87,12 @@ export const askBrainChats = {
       [chat.id, title, folderScope, now, now],
     )
     return chat
+  },
+
+  /** With all its messages. */
+  async deleteChat(db: RuntimeDatabase, chatId: string): Promise<boolean> {
+    const { changes } = await db.run('DELETE FROM ask_brain_chats WHERE id = ?', [chatId])
+    return changes > 0
   },
 
   /** Also moves the chat to the top of the list. */
@@ -106,16 +117,22 @@ export interface LoadedAskBrainSession extends AskBrainSession {
   chats: AskBrainChatEntry[]
 }
 
+/** Null for a chat that says nothing. */
+export async function loadAskBrainChat(db: RuntimeDatabase, chatId: string): Promise<AskBrainSession | null> {
+  const messages = await askBrainChatRepository.listMessages(db, chatId)
+  return messages.length ? { activeChatId: chatId, messages } : null
+}
+
 /** The wanted chat when it says something, or else the latest one. */
 export async function loadAskBrainSession(
   db: RuntimeDatabase,
   chatId: string | null,
   limit = 20,
 ): Promise<LoadedAskBrainSession> {
-  const chats = await askBrainChats.list(db, limit)
+  const chats = await askBrainChatRepository.listChats(db, limit)
   for (const id of new Set([chatId, chats[0]?.id])) {
-    const messages = id ? await askBrainChats.messages(db, id) : []
-    if (id && messages.length) return { chats, activeChatId: id, messages }
+    const session = id && (await loadAskBrainChat(db, id))
+    if (session) return { chats, ...session }
   }
   return { chats, activeChatId: null, messages: [] }
 }

@@ -1,4 +1,5 @@
 export type {
+  AskBrainBlockedReason,
   AskBrainResult,
   AskBrainScope,
   AskBrainSource,
@@ -13,7 +14,7 @@ export {
   type AskBrainPort,
 } from './ask-brain-controller.ts'
 export {
-  askBrainChats,
+  askBrainChatRepository,
   chatTitleOf,
   type AskBrainChat,
   type AskBrainChatEntry,

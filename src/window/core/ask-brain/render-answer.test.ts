@@ -10,6 +10,7 @@ test.each([
   ['# Plan\n\n**Now** and *then*', '<h1>Plan</h1></p><p class="mb-2"><strong>Now</strong> and <em>then</em>'],
   ['```js\n*a* [b]\n\n```', '<pre><code>*a* [b]</code></pre>'],
   ['- one\n- two', '<li>one</li><li>two</li>'],
+  ['2. two\n3. three', '<li class="numbered" value="2">two</li><li class="numbered" value="3">three</li>'],
   [
     '[a](ftp://b) [c](mailto:d)',
     '<p class="mb-2">[a](ftp://b) <a href="mailto:d" target="_blank" rel="noopener noreferrer">c</a></p>',
@@ -17,6 +18,6 @@ test.each([
 ])('renders %j', (answer, html) => expect(renderAskBrainAnswer(answer)).toBe(html))
 
 test('nothing leaves the address of a link', () => {
-  expect(renderAskBrainAnswer('```" onclick="x```[a](https://b__YORVCB__0__)')).not.toContain('" onclick')
+  expect(renderAskBrainAnswer('```" onclick="x```[a](https://b__YORVCB__0__)')).not.toContain('<a')
   expect(renderAskBrainAnswer('[a](https://b"onclick="x)')).not.toContain('"onclick')
 })

@@ -1,5 +1,6 @@
 const PARAGRAPH = '<p class="mb-2">'
 const HEADING_MARKS = ['#', '##', '###']
+const BLOCK_MARK = '__YORVCB__'
 
 const escapeText = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
@@ -11,9 +12,8 @@ export function renderAskBrainAnswer(answer: string | null | undefined): string 
   if (!answer) return ''
   const blocks: string[] = []
   let html = escapeText(answer).replace(/```\w*\n?([\s\S]*?)```/g, (_run, code: string) => {
-    // A block may come back inside the address of a link, which a quote would end.
-    blocks.push(`<pre><code>${code.replace(/\n+$/, '').replaceAll('"', '&quot;')}</code></pre>`)
-    return `__YORVCB__${blocks.length - 1}__`
+    blocks.push(`<pre><code>${code.replace(/\n+$/, '')}</code></pre>`)
+    return `${BLOCK_MARK}${blocks.length - 1}__`
   })
   for (const marks of HEADING_MARKS.toReversed())
     html = html.replace(new RegExp(`^${marks} (.+)$`, 'gm'), `<h${marks.length}>$1</h${marks.length}>`)
@@ -22,12 +22,15 @@ export function renderAskBrainAnswer(answer: string | null | undefined): string 
     .replace(/(^|\W)\*([^*\n]+)\*/g, '$1<em>$2</em>')
     .replace(/\[(S\d+)\]/g, '<span class="ask-brain-citation">$1</span>')
     .replace(/`([^`]+)`/g, '<code>$1</code>')
-    .replace(/\[([^\]]+)\]\(((?:https?:\/\/|mailto:)[^)\s]+)\)/g, (_link, label: string, url: string) => {
+    .replace(/\[([^\]]+)\]\(((?:https?:\/\/|mailto:)[^)\s]+)\)/g, (link: string, label: string, url: string) => {
+      // A code block would come back inside the address.
+      if (url.includes(BLOCK_MARK)) return link
       const address = url.replaceAll('"', '&quot;')
       return `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`
     })
     .replace(/^- (.+)$/gm, '<li>$1</li>')
-    .replace(/^\d+\. (.+)$/gm, '<li class="numbered">$1</li>')
+    // Without a list around them, and with other lines between them, items have to know their number.
+    .replace(/^(\d+)\. (.+)$/gm, '<li class="numbered" value="$1">$2</li>')
     .replace(/<\/li>\n(?=<li)/g, '</li>')
     .replaceAll('\n\n', `</p>${PARAGRAPH}`)
     .replaceAll('\n', '<br>')

@@ -93,9 +93,14 @@ const MOST_RECENT_VAULTS = 5
 
 const uniquePaths = (paths: string[]) => [...new Set(paths.map(forwardSlashPath))]
 
-function enterVault({ recentVaults }: WorkspaceState, path: string): WorkspaceChange {
+function enterVault({ recentVaults, vaultPath, askBrainFolderScope }: WorkspaceState, path: string): WorkspaceChange {
   const recent = [path, ...recentVaults.filter((other) => other !== path)].slice(0, MOST_RECENT_VAULTS)
-  return { vaultPath: path, recentVaults: recent, unlockedProtectedRoots: [] }
+  return {
+    vaultPath: path,
+    recentVaults: recent,
+    unlockedProtectedRoots: [],
+    askBrainFolderScope: vaultPath === path ? askBrainFolderScope : null,
+  }
 }
 
 function leaveProtectedRoot(state: WorkspaceState, root: string): WorkspaceChange {

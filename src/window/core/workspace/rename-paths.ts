@@ -17,6 +17,7 @@ export function renamePaths(state: WorkspaceState, oldPath: string, newPath: str
     bookmarks: moveAll(state.bookmarks),
     tagNotePaths: moveAll(state.tagNotePaths),
     unlockedProtectedRoots: moveAll(state.unlockedProtectedRoots),
+    askBrainFolderScope: state.askBrainFolderScope && move(state.askBrainFolderScope),
     activeKanbanBoardPath: state.activeKanbanBoardPath && move(state.activeKanbanBoardPath),
   }
 }

@@ -1,27 +1,20 @@
 import { ArrowUp, MessageCircle } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { mainViews } from '#core/registry/views.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
-import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote, navigationController, useNoteAt } from '#core/workspace/index.ts'
 import { Button, EmptyState, Icon, Spinner, TextField } from '#core/ui/index.ts'
 import { RightBarSectionLabel } from '#core/ui/parts/right-bar-parts.tsx'
 import { folderDisplayName, parentFolderOf, resolveWikiLinkPaths, type AskScopeChoice } from './ask-scope.ts'
-import { createConversation, type AskedScope } from './conversation.ts'
-import { AskMessageBubble } from './message-bubble.tsx'
+import type { AskedScope } from './conversation.ts'
+import { AskBrainMessageList } from './messages/message-list.tsx'
 import { ScopeControl } from './scope-control.tsx'
+import { conversation } from './shared-conversation.ts'
+import { useHasAssistant } from './use-has-assistant.ts'
 import './ask.css'
-
-const newConversation = () =>
-  createConversation({
-    brain: askBrainController,
-    getChatId: () => appStore.getState().askBrainCurrentChatId,
-    setChatId: (id) => appStore.getState().setAskBrainCurrentChatId(id),
-  })
 
 /** The note and what it links to. */
 async function notesAround(path: string): Promise<AskBrainScope> {
@@ -35,18 +28,6 @@ async function scopeOf(choice: AskScopeChoice, path: string | null, folder: stri
   if (choice === 'folder' && folder) return { scope: { mode: 'folder', folderPath: folder }, folder }
   return { scope: { mode: 'global' }, folder: null }
 }
-
-/** Whether a question has somebody to go to, as far as the settings tell. */
-const useHasAssistant = () =>
-  settingsStore((state) => {
-    const provider = state.getSetting('ai.provider')
-    if (state.getSetting('ai.useManagedAI')) return true
-    return Boolean(
-      provider === 'ollama'
-        ? state.getSetting('ai.ollama.model')
-        : state.settings[`ai.${provider}.apiKey` as 'ai.openai.apiKey'],
-    )
-  })
 
 function NothingSaid() {
   const isReady = useHasAssistant()
@@ -71,19 +52,16 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   const notePath = note?.path ?? null
   const vaultPath = appStore((state) => state.vaultPath)
   const folderScope = appStore((state) => state.askBrainFolderScope)
-  const [conversation] = useState(newConversation)
   const { messages, isLoading, error } = useStore(conversation.store)
   const [choice, setChoice] = useState(() => firstChoice(notePath, folderScope))
   const [text, setText] = useState('')
-  const list = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLInputElement>(null)
 
   const folder = notePath ? parentFolderOf(notePath) : folderScope
   const folderName = folderDisplayName(folder, vaultPath)
   if (choice === 'note' && !notePath) setChoice(firstChoice(null, folderScope))
 
-  useEffect(() => void conversation.load(), [conversation])
-  useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [messages, isLoading])
+  useEffect(() => conversation.enter(), [])
   const wasLoading = useRef(false)
   useEffect(() => {
     // A field that can't be used for a moment loses the focus.
@@ -96,12 +74,17 @@ export default function RightBarAsk({ path }: { path: string | null }) {
     setChoice(next)
     conversation.clearError()
     if (next === 'global') askBrainController.scopeCleared()
-    else askBrainController.scopeSet(next === 'note' ? 'This note' : (folderName ?? 'Folder'))
+    else askBrainController.scopeSet()
   }
+  const options = useCallback(
+    () => ({ scoped: choice !== 'global', getScope: () => scopeOf(choice, notePath, folder) }),
+    [choice, notePath, folder],
+  )
+  const regenerate = useCallback(() => void conversation.regenerate(options()), [options])
   function ask() {
     if (!text.trim() || isLoading) return
     setText('')
-    void conversation.ask(text, choice !== 'global', () => scopeOf(choice, notePath, folder))
+    void conversation.ask(text, options())
   }
   return (
     <div className="ask-panel">
@@ -125,18 +108,17 @@ export default function RightBarAsk({ path }: { path: string | null }) {
         >
           New
         </Button>
-        {mainViews.find('chat') && (
-          <Button kind="plain" onClick={openChat}>
-            Open
-          </Button>
-        )}
+        <Button kind="plain" onClick={openChat}>
+          Open
+        </Button>
       </div>
-      <div className="messages-of-chat" ref={list} role="log" aria-label="Conversation" tabIndex={0}>
-        {messages.length === 0 && <NothingSaid />}
-        {messages.map((message, index) => (
-          <AskMessageBubble key={index} message={message} />
-        ))}
-      </div>
+      {messages.length > 0 ? (
+        <AskBrainMessageList messages={messages} loading={isLoading} followsText onRegenerate={regenerate} />
+      ) : (
+        <div className="nothing-said">
+          <NothingSaid />
+        </div>
+      )}
       {error && (
         <p className="hint wrong" role="alert">
           {error}

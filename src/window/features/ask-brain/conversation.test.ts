@@ -21,7 +21,7 @@ function setUp() {
   const listeners = new Set<(event: AskBrainStreamEvent) => void>()
   let chatId: string | null = null
   const db = {
-    query: async () => [],
+    query: async (sql: string) => (sql.includes('WHERE id = ?') ? [{ id: chatId }] : []),
     async run(sql: string, [chat, , text]: unknown[] = []) {
       if (sql.includes('ask_brain_messages')) stored.push(`${chat === chatId ? 'this chat' : 'another'}: ${text}`)
       return { changes: 1, lastInsertRowid: stored.length }
@@ -42,8 +42,14 @@ function setUp() {
     },
   }
   const brain = createAskBrainController({ db, platform })
-  const conversation = createConversation({ brain, getChatId: () => chatId, setChatId: (id) => (chatId = id) })
-  const ask = (text: string, scope = NOTES) => conversation.ask(text, true, async () => ({ scope, folder: null }))
+  const conversation = createConversation({
+    brain,
+    getChatId: () => chatId,
+    setChatId: (id) => (chatId = id),
+    nextFrame: (run) => run(),
+  })
+  const optionsFor = (scope: AskBrainScope) => ({ scoped: true, getScope: () => ({ scope, folder: null }) })
+  const ask = (text: string, scope = NOTES) => conversation.ask(text, optionsFor(scope))
   const shown = () => conversation.store.getState().messages.map(({ content }) => content)
   const next = async (count: number) => {
     while (asked.length < count) await new Promise((resolve) => setTimeout(resolve))

@@ -1,16 +1,21 @@
 import {
   chatTitleOf,
+  type AskBrainBlockedReason,
+  type AskBrainChatEntry,
   type AskBrainController,
   type AskBrainMessage,
   type AskBrainResult,
   type AskBrainScope,
+  type AskBrainStreamChunk,
 } from '#core/ask-brain/index.ts'
 import { createStore } from 'zustand/vanilla'
 import { askScopeKey } from './ask-scope.ts'
 
-export interface RightBarAskMessage extends AskBrainMessage {
+export interface ShownMessage extends AskBrainMessage {
   /** The answer is still coming. */
   streaming?: boolean
+  /** The content says which service is being asked. */
+  toolCallPending?: boolean
   /** Nobody can answer before that is done. */
   setupAction?: 'ai_settings'
   /** The content says what went wrong. */
@@ -23,8 +28,18 @@ export interface AskedScope {
   folder: string | null
 }
 
+export interface AskOptions {
+  scoped: boolean
+  /** The scope is worked out only when it is needed, since that may take the links of the whole vault. */
+  getScope(): AskedScope | Promise<AskedScope>
+  /** The question goes with the whole chat, and not only with what was said since the scope was chosen. */
+  withWholeChat?: boolean
+}
+
 interface ConversationState {
-  messages: readonly RightBarAskMessage[]
+  /** The latest ones. */
+  chats: readonly AskBrainChatEntry[]
+  messages: readonly ShownMessage[]
   isLoading: boolean
   error: string | null
 }
@@ -33,9 +48,12 @@ export interface ConversationOptions {
   brain: AskBrainController
   getChatId(): string | null
   setChatId(id: string | null): void
+  /** Pieces of an answer are put on screen together, once for each frame. */
+  nextFrame?(run: () => void): unknown
 }
 
 const MOST_SOURCES = 5
+const MOST_CHATS = 20
 
 function reportBlocked(brain: AskBrainController, { blocked_reason: reason, provider }: AskBrainResult): void {
   if (reason === 'no_api_key') brain.blockedNoKey(provider ?? 'unknown')
@@ -47,109 +65,197 @@ function reportBlocked(brain: AskBrainController, { blocked_reason: reason, prov
 
 const needsAiSetup = (reason: string | undefined) => reason === 'no_api_key' || reason === 'no_session'
 
-/** What is said to the assistant beside a note. The chat itself is shared with the assistant's own page. */
-export function createConversation({ brain, getChatId, setChatId }: ConversationOptions) {
-  const store = createStore<ConversationState>(() => ({ messages: [], isLoading: false, error: null }))
-  /** A new chat ends the one before on screen; its answer is still stored. */
+function withChunk(message: ShownMessage, chunk: AskBrainStreamChunk): ShownMessage {
+  if ('sources' in chunk) return { ...message, sources: chunk.sources.slice(0, MOST_SOURCES) }
+  if ('deltaText' in chunk) return { ...message, content: message.content + chunk.deltaText }
+  if ('error' in chunk) return { ...message, content: chunk.error, sources: [] }
+  if (!('toolCall' in chunk)) return message
+  const { name, status } = chunk.toolCall
+  return status === 'calling'
+    ? { ...message, content: `Looking up ${name.split('.')[0]}...`, toolCallPending: true }
+    : { ...message, content: '', toolCallPending: false }
+}
+
+/** What is said to the assistant. Its page and the right bar's tab show the same conversation. */
+export function createConversation(options: ConversationOptions) {
+  const { brain, getChatId, setChatId, nextFrame = requestAnimationFrame } = options
+  const store = createStore<ConversationState>(() => ({ chats: [], messages: [], isLoading: false, error: null }))
+  /** Another chat ends the one before on screen; its answer is still stored. */
   let current = {}
   let lastScope: string | null = null
   let historyStart = 0
+  let viewers = 0
 
   /** Changes nothing when the message is no longer on screen. */
-  function replace(old: RightBarAskMessage, next: RightBarAskMessage): RightBarAskMessage {
+  function replace(old: ShownMessage, next: ShownMessage): ShownMessage {
     store.setState(({ messages }) => ({ messages: messages.map((message) => (message === old ? next : message)) }))
     return next
+  }
+
+  function show(chatId: string | null, messages: readonly ShownMessage[]): void {
+    current = {}
+    const folder = store.getState().chats.find(({ id }) => id === chatId)?.folder_scope
+    lastScope = folder ? `folder:${folder}` : chatId ? 'global' : null
+    historyStart = 0
+    if (chatId !== getChatId()) setChatId(chatId)
+    store.setState({ messages, isLoading: false, error: null })
+  }
+
+  async function load(): Promise<void> {
+    const before = store.getState()
+    try {
+      const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), MOST_CHATS)
+      store.setState({ chats })
+      // Whoever asked meanwhile has begun a conversation already, and a failed answer is nowhere but on screen.
+      if (store.getState().messages !== before.messages || store.getState().isLoading) return
+      if (!before.messages.length || activeChatId !== getChatId()) show(activeChatId, messages)
+    } catch (error) {
+      console.error('[AskBrain] initial chat load failed:', error)
+      store.setState({ error: 'Could not load Ask Brain.' })
+    }
+  }
+
+  async function open(chatId: string): Promise<void> {
+    const before = current
+    const session = await brain.loadChat(chatId)
+    if (session && before === current) show(chatId, session.messages)
+  }
+
+  /** The chat to which a question belongs, a new one when there is none any more. */
+  async function chatFor(chatId: string | null, question: string, folder: string | null): Promise<string> {
+    if (chatId && (await brain.findChat(chatId))) return chatId
+    return (await brain.createChat(chatTitleOf(question), folder)).id
   }
 
   async function answer(
     question: string,
     scope: AskBrainScope,
-    history: RightBarAskMessage[],
-    chatId: string,
-    onText: (text: string) => void,
+    history: ShownMessage[],
+    onChunk: (chunk: AskBrainStreamChunk) => void,
   ) {
     const turns = history.map(({ role, content }) => ({ role, content }))
-    const result = await brain.stream(question, scope, turns, (chunk) => {
-      if ('deltaText' in chunk) onText(chunk.deltaText)
-    })
+    const result = await brain.stream(question, scope, turns, onChunk)
     reportBlocked(brain, result)
-    const setup = needsAiSetup(result.blocked_reason) && { setupAction: 'ai_settings' as const }
-    if (result.error) return { role: 'assistant' as const, content: result.error, error: true, ...setup }
-    const stored = await brain.addMessage(
-      chatId,
-      'assistant',
-      result.answer,
-      (result.sources ?? []).slice(0, MOST_SOURCES),
-    )
-    return { ...stored, ...setup }
+    const message: ShownMessage = {
+      role: 'assistant',
+      content: result.error ?? result.answer,
+      sources: result.error ? [] : (result.sources ?? []).slice(0, MOST_SOURCES),
+      ...(result.error && { error: true }),
+      ...(needsAiSetup(result.blocked_reason) && { setupAction: 'ai_settings' }),
+    }
+    return { message, blockedReason: result.blocked_reason }
+  }
+
+  /** Asks the question at the end of what is on screen. */
+  async function send(earlier: readonly ShownMessage[], question: ShownMessage, isAgain: boolean, options: AskOptions) {
+    const conversation = current
+    let asked = question
+    let waiting: ShownMessage = { role: 'assistant', content: '', streaming: true }
+    store.setState({
+      messages: isAgain ? [...earlier, waiting] : [...earlier, asked, waiting],
+      isLoading: true,
+      error: null,
+    })
+    let chunks: AskBrainStreamChunk[] = []
+    const showChunks = () => {
+      const arrived = chunks
+      chunks = []
+      if (arrived.length) waiting = replace(waiting, arrived.reduce(withChunk, waiting))
+    }
+    const takeChunk = (chunk: AskBrainStreamChunk) => {
+      if (chunks.push(chunk) === 1) nextFrame(showChunks)
+    }
+    const finish = (final: ShownMessage) => {
+      chunks = []
+      replace(waiting, final)
+    }
+    brain.queryTelemetry({ scoped: options.scoped, regenerate: isAgain })
+    let chatId = getChatId()
+    let blockedReason: AskBrainBlockedReason | undefined
+    try {
+      const { scope, folder } = await options.getScope()
+      const key = askScopeKey(scope)
+      const start = options.withWholeChat ? 0 : key === lastScope ? historyStart : earlier.length
+      const history = earlier.slice(start).filter(({ id }) => id !== undefined)
+      const known = chatId
+      chatId = await chatFor(known, question.content, folder)
+      if (conversation === current && chatId !== known) setChatId(chatId)
+      if (asked.id === undefined) {
+        const { id } = await brain.addMessage(chatId, 'user', asked.content)
+        asked = replace(asked, { ...asked, id })
+      }
+      const answered = await answer(question.content, scope, history, takeChunk)
+      blockedReason = answered.blockedReason
+      const { message } = answered
+      if (!message.error) {
+        const { id } = await brain.addMessage(chatId, 'assistant', message.content, message.sources)
+        message.id = id
+      }
+      finish(message)
+      if (conversation === current) [lastScope, historyStart] = [key, start]
+    } catch (error) {
+      console.error('[AskBrain] Error:', error)
+      finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
+    }
+    if (conversation === current) store.setState({ isLoading: false })
+    try {
+      store.setState({ chats: await brain.listChats(MOST_CHATS) })
+      // The chat was left and opened again before its answer was there.
+      if (conversation !== current && chatId === getChatId() && !store.getState().isLoading) await open(chatId!)
+    } catch (error) {
+      console.error('[AskBrain] Error:', error)
+    }
+    return blockedReason
   }
 
   return {
     store,
 
-    async load(): Promise<void> {
-      const conversation = current
-      try {
-        const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), 20)
-        // Whoever asked meanwhile has begun a conversation already.
-        if (conversation !== current || store.getState().messages.length) return
-        if (activeChatId && activeChatId !== getChatId()) setChatId(activeChatId)
-        const folder = chats.find(({ id }) => id === activeChatId)?.folder_scope
-        lastScope = folder ? `folder:${folder}` : activeChatId ? 'global' : null
-        historyStart = 0
-        store.setState({ messages })
-      } catch (error) {
-        console.error('[rightBarAsk] failed to load session', error)
-        if (conversation === current) store.setState({ error: 'Could not load Ask Brain.' })
-      }
+    /** Loads the latest chat for the first view that shows the conversation. Returns what the view calls at its end. */
+    enter(): () => void {
+      if (viewers++ === 0) void load()
+      return () => void viewers--
     },
 
     startNew(): void {
       brain.startChat()
-      current = {}
-      lastScope = null
-      historyStart = 0
-      setChatId(null)
-      store.setState({ messages: [], isLoading: false, error: null })
+      show(null, [])
+    },
+
+    async open(chatId: string): Promise<void> {
+      if (chatId === getChatId() && store.getState().messages.length) return
+      try {
+        await open(chatId)
+      } catch (error) {
+        console.error('[AskBrain] Error:', error)
+        store.setState({ error: 'Could not load Ask Brain.' })
+      }
+    },
+
+    async remove(chatId: string): Promise<void> {
+      const { chats } = await brain.deleteCurrentChat(chatId, MOST_CHATS)
+      store.setState({ chats })
+      if (chatId === getChatId()) show(null, [])
     },
 
     clearError: () => store.setState({ error: null }),
 
-    /** The scope is worked out only now, since it may need the links of the whole vault. */
-    async ask(text: string, scoped: boolean, getScope: () => Promise<AskedScope>): Promise<void> {
-      const question = text.trim()
-      if (!question || store.getState().isLoading) return
-      const conversation = current
-      let asked: RightBarAskMessage = { role: 'user', content: question }
-      let waiting: RightBarAskMessage = { role: 'assistant', content: '', streaming: true }
-      const earlier = store.getState().messages
-      store.setState({ messages: [...earlier, asked, waiting], isLoading: true, error: null })
-      const finish = (final: RightBarAskMessage) => {
-        if (conversation === current) replace(waiting, final)
-      }
-      brain.queryTelemetry({ scoped, regenerate: false })
-      try {
-        const { scope, folder } = await getScope()
-        const key = askScopeKey(scope)
-        const start = key === lastScope ? historyStart : earlier.length
-        const history = earlier.slice(start).filter(({ id }) => id !== undefined)
-        let chatId = conversation === current ? getChatId() : null
-        if (!chatId) {
-          chatId = (await brain.createChat(chatTitleOf(question), folder)).id
-          if (conversation === current) setChatId(chatId)
-        }
-        const stored = await brain.addMessage(chatId, 'user', question)
-        asked = replace(asked, { ...asked, id: stored.id })
-        const append = (text: string) => (waiting = replace(waiting, { ...waiting, content: waiting.content + text }))
-        finish(await answer(question, scope, history, chatId, append))
-        if (conversation === current) [lastScope, historyStart] = [key, start]
-      } catch (error) {
-        console.error('[rightBarAsk] query failed', error)
-        if (conversation === current) store.setState({ error: 'Ask Brain hit an error. Try again.' })
-        finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
-      } finally {
-        if (conversation === current) store.setState({ isLoading: false })
-      }
+    /** Returns why the assistant refused, if it did. */
+    async ask(text: string, options: AskOptions): Promise<AskBrainBlockedReason | undefined> {
+      const content = text.trim()
+      const { messages, isLoading } = store.getState()
+      if (content && !isLoading) return send(messages, { role: 'user', content }, false, options)
+    },
+
+    /** Asks the last question again; a new answer takes the place of the one before on screen. */
+    async regenerate(options: AskOptions): Promise<AskBrainBlockedReason | undefined> {
+      const { messages, isLoading } = store.getState()
+      const question = messages.findLast(({ role }) => role === 'user')
+      if (!question || isLoading) return
+      const earlier = messages.at(-1)?.role === 'assistant' ? messages.slice(0, -1) : messages
+      const asked = send(earlier, question, true, options)
+      brain.regenerateTelemetry()
+      return asked
     },
   }
 }

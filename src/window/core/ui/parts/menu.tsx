@@ -10,6 +10,8 @@ import './menu.css'
 
 export interface MenuAction {
   label: string
+  /** The tooltip. */
+  tip?: string
   icon?: IconShape
   /** The colour of the icon, as a token. */
   tint?: string
@@ -216,6 +218,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
               aria-haspopup={entry.entries ? 'menu' : entry.open && 'dialog'}
               aria-expanded={entry.entries && open?.action === entry}
               className={`menu-item ${entry.danger ? 'danger' : ''}`}
+              data-tip={entry.tip}
               disabled={entry.disabled}
               onClick={(event) => choose(entry, event.currentTarget)}
               onPointerEnter={(event) => {

@@ -1,0 +1,85 @@
+import { errorText } from '#shared/result.ts'
+import type { FileOperationResult } from '../note-files/file-operation-result.ts'
+import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { askBrainChatRepository, type AskBrainMessage } from './chats.ts'
+
+const LONGEST_NAME = 50
+
+const dateOf = (time: number) => new Date(time).toLocaleDateString()
+
+function noteNameOf(text: string, fallback: string): string {
+  const name = text
+    .replace(/[<>:"/\\|?*]/g, '')
+    .replace(/\s+/g, ' ')
+    // The tree hides names that begin with a dot.
+    .replace(/^[\s.]+/, '')
+    .slice(0, LONGEST_NAME)
+    // Half a character at the cut would be another name on the disk.
+    .replace(/[\uD800-\uDBFF]$/, '')
+    .trim()
+  return name || fallback
+}
+
+async function writeNote(fs: FsDriver, folder: string, name: string, text: string): Promise<FileOperationResult> {
+  const path = await createInTurn(async () => {
+    const free = await findFreeName(fs, folder, name, '.md', (count) => `${name} ${count}`)
+    const path = `${folder}/${free}.md`
+    await fs.writeFile(path, text)
+    return path
+  })
+  return { success: true, path: path.replaceAll('\\', '/') }
+}
+
+function linesOf({ role, content, sources = [] }: AskBrainMessage): string[] {
+  const said = role === 'user' ? ['## Question', '', content] : ['', '## Answer', '', content]
+  if (role === 'assistant' && sources.length > 0)
+    said.push('', '**Sources:**', ...sources.map(({ title }) => `- [[${title}]]`))
+  return [...said, '', '---', '']
+}
+
+/** Writes a whole conversation as a new note. */
+export async function promoteAskBrainChat(
+  db: RuntimeDatabase,
+  fs: FsDriver,
+  chatId: string,
+  folder: string,
+): Promise<FileOperationResult> {
+  try {
+    const chat = await askBrainChatRepository.findChat(db, chatId)
+    if (!chat) return { success: false, error: 'Chat not found' }
+    const messages = await askBrainChatRepository.listMessages(db, chatId)
+    if (messages.length === 0) return { success: false, error: 'No messages in chat' }
+    const lines = [
+      `# ${chat.title}`,
+      '',
+      `*Ask Brain conversation - ${dateOf(chat.created_at)}*`,
+      '',
+      '---',
+      '',
+      ...messages.flatMap(linesOf),
+    ]
+    return await writeNote(fs, folder, noteNameOf(chat.title, 'Ask Brain Chat'), lines.join('\n'))
+  } catch (error) {
+    console.error('[PromoteAskBrainChatService] failed:', error)
+    return { success: false, error: errorText(error) }
+  }
+}
+
+/** Writes one answer as a new note, named after its first line. */
+export async function promoteAskBrainMessage(
+  fs: FsDriver,
+  answer: string,
+  folder: string,
+): Promise<FileOperationResult> {
+  try {
+    const firstLine = answer.split('\n', 1)[0]!.replace(/^#+\s*/, '')
+    const name = noteNameOf(firstLine, 'Ask Brain Response')
+    const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${answer}`
+    return await writeNote(fs, folder, name, text)
+  } catch (error) {
+    console.error('[PromoteAskBrainMessageService] failed:', error)
+    return { success: false, error: errorText(error) }
+  }
+}

@@ -1,0 +1,30 @@
+import { memo, useMemo, type MouseEvent } from 'react'
+import { renderAskBrainAnswer } from '#core/ask-brain/index.ts'
+import { sanitizeHtml } from '#core/markdown/sanitize-html.ts'
+import { shellController } from '#core/platform/index.ts'
+import { answerBlocks } from './answer-blocks.ts'
+import styles from './messages.module.css'
+
+/** The page itself goes nowhere. */
+function followLink(event: MouseEvent) {
+  const link = (event.target as Element).closest('a')
+  if (!link) return
+  event.preventDefault()
+  void shellController.openExternal(link.href)
+}
+
+const AnswerBlock = memo(function AnswerBlock({ text }: { text: string }) {
+  const html = useMemo(() => sanitizeHtml(renderAskBrainAnswer(text)), [text])
+  return <div dir="auto" dangerouslySetInnerHTML={{ __html: html }} />
+})
+
+export function AskBrainAnswerBody({ text, streaming = false }: { text: string; streaming?: boolean }) {
+  const blocks = useMemo(() => answerBlocks(text), [text])
+  return (
+    <div className={`${styles.body} ${streaming ? styles.streaming : ''}`} onClick={followLink}>
+      {blocks.map((block, index) => (
+        <AnswerBlock key={index} text={block} />
+      ))}
+    </div>
+  )
+}

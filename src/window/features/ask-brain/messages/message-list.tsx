@@ -1,0 +1,36 @@
+import { useLayoutEffect, useRef } from 'react'
+import type { ShownMessage } from '../conversation.ts'
+import { AskBrainMessageBubble, type MessageActions } from './message-bubble.tsx'
+import styles from './messages.module.css'
+
+interface MessageListProps extends MessageActions {
+  messages: readonly ShownMessage[]
+  loading: boolean
+  /** Also scrolls along with the text of an answer. */
+  followsText?: boolean
+}
+
+/** So far from the end, somebody reads what stands further up. */
+const READING_DISTANCE = 300
+
+export function AskBrainMessageList({ messages, loading, followsText, ...actions }: MessageListProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const count = messages.length
+  const text = followsText && messages
+  // Another chat begins with another question.
+  const first = messages[0]?.content
+  useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [count, text, first])
+  useLayoutEffect(() => {
+    const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = list.current ?? {}
+    if (loading || scrollHeight - scrollTop - clientHeight < READING_DISTANCE) list.current?.scrollTo(0, scrollHeight)
+  }, [loading])
+  return (
+    <div className={styles.list} ref={list} role="log" aria-label="Conversation" aria-busy={loading} tabIndex={0}>
+      <div className={styles.column}>
+        {messages.map((message, index) => (
+          <AskBrainMessageBubble key={index} message={message} isLast={!loading && index === count - 1} {...actions} />
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,30 @@
+import { askBrainController } from '#core/ask-brain/index.ts'
+import type { FileOperationResult } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+
+/** Shows the note that was made, or says why there is none. */
+function showNote({ success, path, error }: FileOperationResult, saved: string, failed: string): boolean {
+  if (!success || !path) {
+    uiController.showToast(error || failed, 'error')
+    return false
+  }
+  uiController.showToast(saved, 'success')
+  notesController.open(path, true, 'ask_brain')
+  return true
+}
+
+export async function saveChat(chatId: string): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath) return
+  const result = await askBrainController.promoteChat(chatId, vaultPath)
+  if (showNote(result, 'Chat saved as note', 'Failed to save chat')) askBrainController.promoteChatTelemetry()
+}
+
+export async function saveAnswer(answer: string): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath) return
+  const result = await askBrainController.promoteMessage(answer, vaultPath)
+  if (showNote(result, 'Response saved as note', 'Failed to save response'))
+    askBrainController.promoteMessageTelemetry()
+}

@@ -1,0 +1,54 @@
+import { ArrowUp } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from '#core/language/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import styles from './ask-brain.module.css'
+
+interface ComposerProps {
+  loading: boolean
+  /** Each change puts the focus into the field. */
+  focusToken: number
+  onSend(question: string): void
+}
+
+export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps) {
+  const { t } = useTranslation('editor')
+  const [text, setText] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  const canSend = text.trim() !== '' && !loading
+  useEffect(() => field.current?.focus(), [focusToken])
+  const wasLoading = useRef(false)
+  useEffect(() => {
+    // A field that can't be used for a moment loses the focus.
+    if (wasLoading.current && !loading && document.activeElement === document.body) field.current?.focus()
+    wasLoading.current = loading
+  }, [loading])
+  const placeholder = t('askAboutNotes', 'Ask your brain anything…')
+  return (
+    <form
+      className={styles.composer}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!canSend) return
+        setText('')
+        onSend(text.trim())
+      }}
+    >
+      <label className="field">
+        <input
+          ref={field}
+          value={text}
+          placeholder={placeholder}
+          aria-label={placeholder}
+          dir="auto"
+          autoComplete="off"
+          disabled={loading}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <button type="submit" className="button main" aria-label="Send" disabled={!canSend}>
+          <Icon of={ArrowUp} />
+        </button>
+      </label>
+    </form>
+  )
+}

@@ -1,0 +1,10 @@
+import { askBrainController } from '#core/ask-brain/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { createConversation } from './conversation.ts'
+
+/** The window's one conversation: an answer goes on while no view shows it. */
+export const conversation = createConversation({
+  brain: askBrainController,
+  getChatId: () => appStore.getState().askBrainCurrentChatId,
+  setChatId: (id) => appStore.getState().setAskBrainCurrentChatId(id),
+})
