@@ -4,22 +4,35 @@ import { nonEmptyStringSchema } from '../channels/index.ts'
 
 const text = z.string()
 
+/** Also takes what it doesn't name, everywhere: the payload goes on as it came. */
 export const meetingNoteEventSchema = z.looseObject({
   eventKey: nonEmptyStringSchema,
   title: text,
   startAt: text,
   endAt: text.optional(),
+  allDay: z.boolean().optional(),
   calendarId: text,
   accountEmail: text,
   description: text.optional(),
   location: text.optional(),
-  attendees: z.array(z.object({ email: text, name: text.optional(), responseStatus: text.optional() })).optional(),
+  conferenceUrl: text.optional(),
+  attendees: z
+    .array(
+      z.looseObject({
+        email: text,
+        displayName: text.nullish(),
+        name: text.optional(),
+        responseStatus: text.optional(),
+      }),
+    )
+    .optional(),
   meetLink: text.optional(),
   htmlLink: text.optional(),
   isAllDay: z.boolean().optional(),
   status: text.optional(),
-  organizer: z.object({ email: text, name: text.optional() }).optional(),
+  organizer: z.looseObject({ email: text, name: text.optional() }).optional(),
 })
+export type MeetingNoteEvent = z.output<typeof meetingNoteEventSchema>
 
 export const isoDateSchema = text.regex(/^\d{4}-\d{2}-\d{2}$/)
 const longestRange = 42 * DAY_MS

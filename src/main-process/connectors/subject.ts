@@ -1,8 +1,10 @@
 import { serviceAddresses } from '../service-addresses.ts'
 import { createSecretSealer } from '../settings/index.ts'
 import type { Context } from '../start/context.ts'
-import { registerCalendarChannels } from './channels.ts'
+import { registerCalendarChannels } from './calendar-channels.ts'
+import { createCalendar } from './calendar/index.ts'
 import { registerConnectorChannels } from './connector-channels.ts'
+import { calendarSnapshotBlock, calendarSnapshotSource, createCalendarFiles } from './meetings/index.ts'
 import type { ConnectorHost, ConnectorRegistry, ToolRegistry } from './types.ts'
 
 const TOKEN_PREFERENCES = [
@@ -12,10 +14,14 @@ const TOKEN_PREFERENCES = [
   'integrations.jira.refreshToken',
 ]
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'index'>
+type Given = Pick<
+  Context,
+  'channels' | 'desktop' | 'index' | 'indexing' | 'dataFolder' | 'getVaultPath' | 'getMainPage' | 'assertInsideVault'
+>
 
 /** The calendar, and the connectors whose tools the assistant calls. */
-export function createConnectorsSubject({ channels, desktop, index }: Given) {
+export function createConnectorsSubject(given: Given) {
+  const { channels, desktop, index } = given
   const host: ConnectorHost = {
     ...createSecretSealer(desktop.keystore, 'Connectors', 'secret'),
     addresses: serviceAddresses(),
@@ -23,6 +29,8 @@ export function createConnectorsSubject({ channels, desktop, index }: Given) {
     setPreference: index.storePreference,
     openAddress: (url) => desktop.openAddress(url),
   }
+  const calendar = createCalendar(host)
+  const files = createCalendarFiles(given.dataFolder)
   // Mail, chat and issues are yet to come.
   const connectors: ConnectorRegistry = { getConnector: () => undefined, listConnectors: () => [] }
   const tools: ToolRegistry = {
@@ -36,6 +44,7 @@ export function createConnectorsSubject({ channels, desktop, index }: Given) {
     // Nothing waits for the keyring, which may first ask the user, unless it guards a token.
     if (!TOKEN_PREFERENCES.some((key) => index.getPreference(key))) return
     await desktop.keystore.ready
+    calendar.hydrateCalendarConnection()
     for (const connector of connectors.listConnectors()) {
       try {
         connector.hydrate()
@@ -46,8 +55,23 @@ export function createConnectorsSubject({ channels, desktop, index }: Given) {
   }
   const ready = restoreConnections()
 
-  registerCalendarChannels({ channels, desktop })
+  channels.handle('get-keychain-encryption-status', async () => {
+    await desktop.keystore.ready
+    return { available: desktop.keystore.available(), platform: process.platform }
+  })
+  registerCalendarChannels({ ...given, calendar, files, ready })
+  const noSearch = 'Search is unavailable right now'
+  channels.handle('collections-lookup', () => ({ results: [], error: noSearch }))
+  channels.handle('collections-download-cover', () => ({ success: false, error: noSearch }))
   registerConnectorChannels({ channels, host, connectors, tools, ready })
 
-  return { tools, stop: {} }
+  return {
+    tools,
+    /** What a question about the calendar is given to read. */
+    async readCalendar(question: string) {
+      const snapshot = await files.readCalendarSnapshot()
+      return { block: calendarSnapshotBlock(question, snapshot), source: calendarSnapshotSource(snapshot) }
+    },
+    stop: { 'events cache': files.finishWrites },
+  }
 }

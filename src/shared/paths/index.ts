@@ -53,6 +53,8 @@ export {
   withoutNoteSuffix,
 } from './path-text.ts'
 
+export { safeFileName } from './safe-file-name.ts'
+
 export {
   assertNoPortableCollisions,
   assertPortableSyncPath,

@@ -1,1 +1,1 @@
-export { createGoogleAccount, type GoogleAccount } from './google-account.ts'
+export { createGoogleAccount, type GoogleAccount, type GoogleAccountStatus } from './google-account.ts'

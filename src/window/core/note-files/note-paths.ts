@@ -1,22 +1,8 @@
-import { noteFileSuffix, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { noteFileSuffix, PROTECTED_FOLDER_MANIFEST_NAME, safeFileName } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** The name that people see: without what tells the kind of file. */
 export const stripKnownNoteSuffix = (name: string): string => name.slice(0, name.length - noteFileSuffix(name).length)
-
-/** File systems take 255 bytes; a counter and the longest suffix must still fit. */
-const LONGEST_TITLE_BYTES = 220
-
-/** A file name that every file system takes, with room for a suffix; empty for a text of only blanks. */
-export function safeFileName(text: string): string {
-  const name = text
-    .replace(/[/\\?%*:|"<>]/g, '-')
-    .slice(0, 100)
-    // Half a character at the cut would be another name on the disk.
-    .replace(/[\uD800-\uDBFF]$/, '')
-  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(LONGEST_TITLE_BYTES))
-  return name.slice(0, read).trim()
-}
 
 export const sanitizeNoteTitle = (title: string): string =>
   safeFileName(title).replace(/\.(md|markdown)$/i, '') || 'Untitled'
