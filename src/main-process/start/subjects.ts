@@ -20,6 +20,7 @@ import type { Subject } from './subject.ts'
  */
 export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
   const vault = createVaultSubject(context)
+  const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
 
@@ -35,18 +36,10 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerUrlMetadataHandler(context),
     registerFoundationHost(context),
     registerSyncService(context),
-    createAISubject({
-      ...context,
-      // Until mail, chat and calendar can be connected.
-      tools: {
-        listConnected: async () => [],
-        call: async () => ({ success: false, error: 'No service is connected' }),
-      },
-      readCalendar: async () => null,
-    }),
+    createAISubject({ ...context, ...connectors }),
     toolServer,
     registerLocalModelHandlers(context),
-    createConnectorsSubject(context),
+    connectors,
     notices,
     createAutomationsSubject({
       ...context,

@@ -29,9 +29,9 @@ export function createCalendar(host: ConnectorHost) {
       const accessToken = await account.getAccessToken()
       const calendar = createGoogleCalendar(host.addresses.google.calendar, accessToken, accountEmail)
       const events = await calendar.fetchAllCalendarEvents(start, end)
+      await account.markSynced()
       // Disconnected meanwhile, or connected to another account.
       if (account.getStatus().accountEmail !== accountEmail) return await fetchCalendarEvents(start, end)
-      await account.markSynced()
       return events
     } catch (error) {
       if (error instanceof RefreshTokenError) return null
