@@ -13,7 +13,7 @@ function CaptureWindow({ mode }: { mode: Exclude<WindowMode, 'main'> }) {
   return (
     <UiRoot>
       <ToastHost />
-      {page ? <page.View /> : <missingCapture.View mode={mode} />}
+      {page ? <page.View /> : <missingCapture.View />}
     </UiRoot>
   )
 }
