@@ -7,12 +7,14 @@ import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { registerAttachmentHandlers } from './index.ts'
+import { replaceVoiceTranscript } from './voice/voice-note.ts'
 
 let root: string
 let vault: string
 let index: IndexDatabase
 let settings: Record<string, unknown>
 let desktop: ReturnType<typeof fakeDesktop>
+let handlers: Map<string, (...args: unknown[]) => unknown>
 let ask: (name: RequestName, ...args: unknown[]) => Promise<any>
 const text = (content: string) => new TextEncoder().encode(content)
 
@@ -24,7 +26,7 @@ beforeEach(() => {
   index = openIndexDatabase(`${root}/yorv.db`)
   settings = {}
   desktop = fakeDesktop()
-  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  handlers = new Map()
   registerAttachmentHandlers({
     channels: { handle: (name: string, handler: never) => void handlers.set(name, handler), listen() {} },
     desktop,
@@ -173,4 +175,73 @@ test('a save that a crash interrupted is finished, and a note from another devic
   expect(await ask('voice-list-pending-transcriptions')).toMatchObject([{ id: 'again' }])
   expect(existsSync(saved.notePath)).toBe(true)
   expect(readdirSync(journals).sort()).toEqual(['broken.json', 'lost.json'])
+})
+
+test('a recording that a crash cut off becomes a note, but not while it goes on', async () => {
+  const recordingId = 'b1a6f2d4-3c5e-4f70-8a9b-0c1d2e3f4a5b'
+  const page = { alive: true }
+  const piece = (sound: string, durationMs: number) =>
+    handlers.get('voice-recording-keep-piece')!(page, {
+      ...recording,
+      recordingId,
+      audioBytes: text(sound),
+      durationMs,
+    })
+  await piece('first ', 2000)
+  await piece('second', 4000)
+  expect(await ask('voice-list-pending-transcriptions')).toEqual([])
+  page.alive = false
+  const [row] = await ask('voice-list-pending-transcriptions')
+  expect(row).toMatchObject({ id: recordingId, duration_ms: 4000 })
+  expect(readFileSync(row.file_path, 'utf8')).toBe('first second')
+  expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
+  // The page was only slow: what it saves now is the same recording.
+  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ notePath: row.note_path })
+  expect(readdirSync(`${vault}/Meetings/Voice`)).toHaveLength(1)
+  expect(await ask('voice-recording-save', { ...recording, recordingId: '../../x' })).toEqual({
+    success: false,
+    error: 'invalid input',
+  })
+})
+
+test('a save that failed can be tried again', async () => {
+  const recordingId = 'b1a6f2d4-3c5e-4f70-8a9b-0c1d2e3f4a5b'
+  writeFileSync(`${vault}/Meetings`, 'in the way')
+  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ success: false })
+  rmSync(`${vault}/Meetings`)
+  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ success: true, recordingId })
+  expect(await ask('voice-list-pending-transcriptions')).toHaveLength(1)
+})
+
+test('text after a section that lost its end stays', () => {
+  const marker = (end: string) => `<!-- yorv:voice-transcript:a:${end} -->`
+  expect(replaceVoiceTranscript(`Before\n${marker('start')}\nOld words\n\nMy own`, 'a', 'New words')).toBe(
+    `Before\nOld words\n\nMy own\n\n${marker('start')}\nNew words\n${marker('end')}\n`,
+  )
+})
+
+test('insights of a transcript go into its note, unless it was made on a device and must stay there', async () => {
+  settings = { 'voice.insightsEnabled': true, 'ai.provider': 'ollama', 'ai.ollama.model': 'm' }
+  const answer = { summary: 'Plans: the garden', actionItems: ['Buy seeds'], openQuestions: [], decisions: ['Roses'] }
+  const asked = vi.spyOn(globalThis, 'fetch')
+  asked.mockImplementation(async () => Response.json({ message: { content: JSON.stringify(answer) } }))
+  const { recordingId: id, notePath } = await ask('voice-recording-save', recording)
+  const transcribe = async (provider: string) => {
+    await ask('voice-apply-transcript', { recordingId: id, transcript: 'We talked about roses. '.repeat(9), provider })
+    return ask('voice-generate-insights', id)
+  }
+  expect(await ask('voice-generate-insights', id)).toEqual({ success: true, skipped: 'not-transcribed' })
+  for (const provider of ['whisperLocal', 'recovered'])
+    expect(await transcribe(provider)).toEqual({ success: true, skipped: 'local-privacy' })
+  expect(asked).not.toHaveBeenCalled()
+
+  expect(await transcribe('openai')).toMatchObject({ success: true, actionItemCount: 1 })
+  expect(await transcribe('openai')).toMatchObject({ skipped: 'cached' })
+  expect(await ask('voice-get-insights', notePath)).toMatchObject({
+    summary: 'Plans: the garden',
+    decisions: ['Roses'],
+  })
+  const note = readFileSync(notePath, 'utf8')
+  expect(note).toContain('\nsummary: "Plans: the garden"\n---\n')
+  expect(note.match(/## Action Items\n\n- \[ \] Buy seeds\n/g)).toHaveLength(1)
 })

@@ -33,6 +33,7 @@ import { createNotesRepository } from './repositories/notes.ts'
 import { createPreferencesRepository } from './repositories/preferences.ts'
 import { createScratchpadRepository } from './repositories/scratchpad.ts'
 import { createTagsRepository } from './repositories/tags.ts'
+import { createVoiceInsightsRepository } from './repositories/voice-insights.ts'
 import { createTaskReader, type TaskReader } from './task-exclusion.ts'
 
 export type IndexDatabase = ReturnType<typeof openIndexDatabase>
@@ -58,6 +59,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   const noteSummaries = createNoteSummariesRepository(connection)
   const attachments = createAttachmentsRepository(connection)
   const audioRecordings = createAudioRecordingsRepository(connection)
+  const voiceInsights = createVoiceInsightsRepository(connection)
   const eventLinks = createEventLinksRepository(connection)
   const cronSchedules = createCronSchedulesRepository(connection)
   const auditLog = createAuditLogRepository(connection)
@@ -117,6 +119,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     ...noteSummaries,
     ...attachments,
     ...audioRecordings,
+    ...voiceInsights,
     ...eventLinks,
     ...cronSchedules,
     ...auditLog,

@@ -6,6 +6,9 @@ import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
+/** What every section with a transcript begins with. */
+export const TRANSCRIPT_MARKER = '<!-- yorv:voice-transcript:'
+
 export interface VoiceSidecar {
   audio: string
   durationMs: number
@@ -55,7 +58,11 @@ function findAudio(audio: string, notePath: string, vault: string | null): strin
 
 type Given = Pick<
   IndexDatabase,
-  'getAudioRecordingsForNote' | 'insertAudioRecording' | 'getAttachmentsForNote' | 'addAttachment'
+  | 'getAudioRecordingsForNote'
+  | 'insertAudioRecording'
+  | 'updateTranscriptStatus'
+  | 'getAttachmentsForNote'
+  | 'addAttachment'
 >
 
 /** A voice note that came from another device brings its recording and attachment rows back from its front matter. */
@@ -66,8 +73,9 @@ export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath
   const size = statSync(audio, { throwIfNoEntry: false })?.size ?? 0
   if (index.getAudioRecordingsForNote(notePath).length === 0) {
     const hash = createHash('sha256').update(`${notePath}\n${audio}`).digest('hex')
+    const id = `voice-sync-${hash.slice(0, 24)}`
     index.insertAudioRecording({
-      id: `voice-sync-${hash.slice(0, 24)}`,
+      id,
       note_path: notePath,
       file_path: audio,
       duration_ms: sidecar.durationMs,
@@ -77,6 +85,8 @@ export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath
       device_id: 'sync',
       transcript_status: 'pending',
     })
+    // Or every voice note would be transcribed again after the loss of the index.
+    if (text.includes(TRANSCRIPT_MARKER)) index.updateTranscriptStatus(id, 'complete', 'recovered')
   }
   if (!index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === audio)) {
     index.addAttachment(notePath, basename(audio), audio, 'audio', size)

@@ -99,6 +99,9 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       response.end(bridgeScript)
       return
     }
+    // Only the main window records.
+    const mode = new URLSearchParams(url.split('?', 2)[1]).get('mode') ?? 'main'
+    if (mode !== 'main') response.setHeader('Permissions-Policy', 'microphone=()')
     if (url === sandboxPath) response.setHeader('Content-Security-Policy', sandboxPolicy)
     void servePage(request, response)
   }

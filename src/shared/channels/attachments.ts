@@ -38,6 +38,8 @@ export interface AudioRecording {
 }
 
 export interface VoiceRecordingSaveRequest {
+  /** A UUID. A save that is tried again under the same id makes no second note. */
+  recordingId?: string
   audioBytes: Uint8Array
   mimeType: string
   durationMs: number
@@ -47,6 +49,11 @@ export interface VoiceRecordingSaveRequest {
   /** Folder of the vault for the voice note. */
   destinationFolder?: string
 }
+
+/** The next sound of a recording that goes on; the other fields are those of the recording so far. */
+export type VoiceRecordingPiece = VoiceRecordingSaveRequest & { recordingId: string }
+
+export type CloudTranscriber = 'openai' | 'gemini' | 'managed'
 
 export interface SavedVoiceNote {
   notePath: string
@@ -100,10 +107,25 @@ export const attachmentsChannels = {
   chooseAttachment: request<() => IpcResult<{ filePath?: string; cancelled?: true }>>()('choose-attachment'),
   voiceRecordingSave:
     request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()('voice-recording-save'),
+  /** Survives a crash: what is neither saved nor discarded becomes a voice note later. */
+  voiceKeepPiece: request<(piece: VoiceRecordingPiece) => IpcResult>()('voice-recording-keep-piece'),
+  voiceDiscardPieces: request<(recordingId: string) => IpcResult>()('voice-recording-discard-pieces'),
   voiceListPendingTranscriptions: request<(limit?: number) => AudioRecording[]>()('voice-list-pending-transcriptions'),
   voiceListRecordingsForNote: request<(notePath: string) => AudioRecording[]>()('voice-list-recordings-for-note'),
   voiceClaimTranscription:
     request<(claim: { id: string; provider: string }) => IpcResult>()('voice-claim-transcription'),
+  /** Keeps the claim of a transcription that takes long. */
+  voiceRenewTranscription: request<(id: string) => IpcResult>()('voice-renew-transcription'),
+  /** By a service that the user has set up. */
+  voiceTranscribeInCloud: request<
+    (job: {
+      recordingId: string
+      provider: CloudTranscriber
+      /** A code, or "auto". */
+      language: string
+      timeoutMs: number
+    }) => IpcResult<{ text: string }>
+  >()('voice-transcribe-in-cloud'),
   voiceSaveTranscriptDraft:
     request<(draft: { id: string; transcript: string; provider: string }) => IpcResult>()(
       'voice-save-transcript-draft',

@@ -7,8 +7,4 @@ export {
   transformSelection,
   type VoiceInsights,
 } from './note-operations.ts'
-export {
-  createCloudTranscription,
-  type CloudTranscriptionProvider,
-  type CloudTranscriptionRequest,
-} from './transcription.ts'
+export { createCloudTranscription, type CloudTranscriptionRequest } from './transcription.ts'

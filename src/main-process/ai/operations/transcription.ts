@@ -1,12 +1,11 @@
+import type { CloudTranscriber } from '#shared/channels/attachments.ts'
 import type { Context } from '../../start/context.ts'
 import { readManagedSessionToken } from '../configuration/configuration.ts'
 import { sendManagedRequest } from '../managed/request.ts'
 import { serviceAddresses } from '../../service-addresses.ts'
 
-export type CloudTranscriptionProvider = 'openai' | 'gemini' | 'managed'
-
 export interface CloudTranscriptionRequest {
-  provider: CloudTranscriptionProvider
+  provider: CloudTranscriber
   /** The recording as it was made. */
   bytes: Uint8Array
   mimeType: string
@@ -114,7 +113,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
     return answer.text
   }
 
-  const services: Record<CloudTranscriptionProvider, { label: string; send: Send }> = {
+  const services: Record<CloudTranscriber, { label: string; send: Send }> = {
     openai: { label: 'OpenAI transcription', send: viaOpenAI },
     gemini: { label: 'Gemini transcription', send: viaGemini },
     managed: { label: 'Managed transcription', send: viaManagedService },

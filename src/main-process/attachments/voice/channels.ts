@@ -1,19 +1,28 @@
 import { readFile } from 'node:fs/promises'
+import type { VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
+import { createGetAIConfig, forwardAITelemetry } from '../../ai/configuration/index.ts'
+import { createCloudTranscription } from '../../ai/operations/index.ts'
+import { createProtectedCheck } from '../../ai/protected-notes.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { answering } from '../answering.ts'
 import {
+  cloudTranscriptionSchema,
+  recordingIdSchema,
   transcriptClaimSchema,
   transcriptDraftSchema,
   transcriptStatusSchema,
+  voiceRecordingPieceSchema,
   voiceRecordingSchema,
   voiceTranscriptApplySchema,
 } from './input-schemas.ts'
-import { createVoiceNotes } from './voice-notes.ts'
+import { createUnfinishedRecordings } from './unfinished-recordings.ts'
+import { createVoiceInsights } from './voice-insights.ts'
+import { createVoiceNotes, voiceRecoveryFolder } from './voice-notes.ts'
 
-interface Given extends Pick<Context, 'channels' | 'index' | 'indexing' | 'getVaultPath' | 'assertInsideVault'> {
+interface Given extends Context {
   files: FileApi
   attachmentsDir(): string
 }
@@ -23,13 +32,57 @@ export function registerVoiceHandlers(given: Given): void {
   const { step } = getTransactionScope(index.getDb())
   const notes = createVoiceNotes({ ...given, indexNoteContent: given.indexing.indexNoteContent })
 
-  handleChecked(channels, 'voice-recording-save', { schema: voiceRecordingSchema }, (_page, input) => {
-    return answering('[Voice] Error saving recording', () => notes.save(input))
+  const unfinished = createUnfinishedRecordings({
+    files: given.files,
+    folder() {
+      const vault = getVaultPath()
+      if (vault) assertInsideVault(voiceRecoveryFolder(vault))
+      return vault && voiceRecoveryFolder(vault)
+    },
   })
+  const isProtected = (path: string) => createProtectedCheck(getVaultPath() ?? '').isProtected(path)
+  const getAIConfig = createGetAIConfig(given)
+  const transcribeInCloud = createCloudTranscription(given)
+  const generateInsights = createVoiceInsights({ ...given, getAIConfig, isProtected })
+
+  async function saveRecording(recording: VoiceRecordingSaveRequest) {
+    const saved = await notes.save(recording)
+    await unfinished.remove(saved.recordingId).catch((error) => {
+      console.warn('[Voice] Could not remove the pieces of a saved recording:', error)
+    })
+    return saved
+  }
+
+  handleChecked(channels, 'voice-recording-save', { schema: voiceRecordingSchema }, (_page, input) => {
+    return answering('[Voice] Error saving recording', () => saveRecording(input))
+  })
+
+  handleChecked(channels, 'voice-recording-keep-piece', { schema: voiceRecordingPieceSchema }, (page, input) => {
+    return answering('[Voice] Error keeping a piece of a recording', async () => {
+      await unfinished.keepPiece(page, input)
+      return { success: true }
+    })
+  })
+
+  handleChecked(channels, 'voice-recording-discard-pieces', { schema: recordingIdSchema }, (_page, id) => {
+    return answering('[Voice] Error discarding a recording', async () => {
+      await unfinished.remove(id)
+      return { success: true }
+    })
+  })
+
+  async function finishInterrupted(): Promise<void> {
+    await notes.recover()
+    for (const recording of await unfinished.listAbandoned()) {
+      await saveRecording(recording).catch((error) => {
+        console.error('[Voice] Could not save an interrupted recording:', error)
+      })
+    }
+  }
 
   channels.handle('voice-list-pending-transcriptions', async (_page, limit) => {
     try {
-      await notes.recover()
+      await finishInterrupted()
       return await step(() => index.listPendingTranscriptions(Number.isFinite(limit) ? limit : 5))
     } catch (error) {
       console.error('[Voice] Error listing pending transcriptions:', error)
@@ -61,6 +114,25 @@ export function registerVoiceHandlers(given: Given): void {
       return claimed ? { success: true } : { success: false, error: 'Transcription is no longer pending.' }
     },
   )
+
+  handleChecked(channels, 'voice-renew-transcription', nonEmptyText('id'), async (_page, id) => {
+    const renewed = await step(() => index.renewTranscription(id))
+    return renewed ? { success: true } : { success: false, error: 'Transcription is not running.' }
+  })
+
+  handleChecked(channels, 'voice-transcribe-in-cloud', { schema: cloudTranscriptionSchema }, (_page, job) => {
+    return answering('[Voice] Error transcribing a recording', async () => {
+      const recording = index.getAudioRecording(job.recordingId)
+      if (!recording) return { success: false, error: 'Recording not found' }
+      if (isProtected(recording.note_path))
+        return { success: false, error: 'Protected notes are never sent to an AI service.' }
+      assertInsideVault(recording.file_path)
+      const bytes = await readFile(recording.file_path).catch((error) => {
+        throw new Error('Could not read audio file from disk.', { cause: error })
+      })
+      return { success: true, text: await transcribeInCloud({ ...job, bytes, mimeType: recording.mime_type }) }
+    })
+  })
 
   handleChecked(
     channels,
@@ -98,10 +170,10 @@ export function registerVoiceHandlers(given: Given): void {
     )
   })
 
-  // Insights are made by an AI service, and none is connected yet.
-  handleChecked(channels, 'voice-generate-insights', nonEmptyText('recordingId'), () => ({
-    success: true,
-    skipped: 'disabled',
-  }))
-  handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, () => null)
+  handleChecked(channels, 'voice-generate-insights', nonEmptyText('recordingId'), (page, recordingId) =>
+    answering('[VoiceInsights] failed', () => generateInsights(recordingId, forwardAITelemetry(page))),
+  )
+  handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, (_page, notePath) =>
+    index.getLatestVoiceInsightsForNote(notePath),
+  )
 }

@@ -4,13 +4,23 @@ import { bytesSchema, nonEmptyStringSchema } from '../../channels/index.ts'
 const text = z.string()
 const finite = z.number()
 
+/** Names files, too. */
+export const recordingIdSchema = z.uuid()
 export const voiceRecordingSchema = z.object({
+  recordingId: recordingIdSchema.optional(),
   audioBytes: bytesSchema,
   mimeType: nonEmptyStringSchema,
   durationMs: finite,
   recordedAt: finite,
   deviceId: text.optional(),
   destinationFolder: text.optional(),
+})
+export const voiceRecordingPieceSchema = voiceRecordingSchema.required({ recordingId: true })
+export const cloudTranscriptionSchema = z.object({
+  recordingId: nonEmptyStringSchema,
+  provider: z.enum(['openai', 'gemini', 'managed']),
+  language: text,
+  timeoutMs: finite.positive(),
 })
 export const transcriptStatusSchema = z.object({
   id: nonEmptyStringSchema,

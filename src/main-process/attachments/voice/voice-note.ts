@@ -1,4 +1,5 @@
 import { localDateKey } from '#shared/paths/index.ts'
+import { TRANSCRIPT_MARKER } from '../../indexing/voice-sidecar.ts'
 
 /** What a voice note says and how its files are named. */
 
@@ -76,23 +77,21 @@ audio: ${note.audio}
 `
 }
 
-const MARKER = '<!-- yorv:voice-transcript:'
-
 /** Puts a recording's transcript between its markers, in place of an earlier one. */
 export function replaceVoiceTranscript(text: string, recordingId: string, transcript: string): string {
-  const [start, end] = [`${MARKER}${recordingId}:start -->`, `${MARKER}${recordingId}:end -->`]
+  const [start, end] = [`${TRANSCRIPT_MARKER}${recordingId}:start -->`, `${TRANSCRIPT_MARKER}${recordingId}:end -->`]
   const section = [start, transcript.trim(), end].filter(Boolean).join('\n')
   const from = text.indexOf(start)
   const to = from < 0 ? -1 : text.indexOf(end, from)
   if (to >= 0) return text.slice(0, from) + section + text.slice(to + end.length)
-  // What follows a start without its end can't be told from an old transcript.
-  const before = from < 0 ? text : text.slice(0, from)
-  const gap = before.endsWith('\n\n') ? '' : before.endsWith('\n') ? '\n' : '\n\n'
-  return `${before}${gap}${section}\n`
+  // Nobody knows where a section without its end would stop, so only the lone marker goes.
+  const rest = from < 0 ? text : text.slice(0, from) + text.slice(from + start.length).replace(/^\n/, '')
+  const gap = rest.endsWith('\n\n') ? '' : rest.endsWith('\n') ? '\n' : '\n\n'
+  return `${rest}${gap}${section}\n`
 }
 
 /** `body` is the note without its front matter. */
 export function hasTranscriptContent(text: string, body: string): boolean {
   const isText = (line: string) => line !== '' && !line.startsWith('#') && !/^!\[\[[^\]]*\]\]$/.test(line)
-  return text.includes(MARKER) || body.split('\n').some((line) => isText(line.trim()))
+  return text.includes(TRANSCRIPT_MARKER) || body.split('\n').some((line) => isText(line.trim()))
 }

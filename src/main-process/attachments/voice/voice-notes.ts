@@ -20,6 +20,9 @@ import {
   writeVoiceNote,
 } from './voice-note.ts'
 
+/** Holds what is needed to finish a recording or its save after a crash. */
+export const voiceRecoveryFolder = (vault: string) => `${forwardSlashPath(vault)}/.yorv/voice-recovery`
+
 /** All that a save needs to be finished after a crash. */
 export interface VoiceSaveJournal {
   version: 1
@@ -103,8 +106,6 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     return result
   }
 
-  const journalFolder = (vault: string) => `${vault}/.yorv/voice-recovery`
-
   function addAudioAttachment(notePath: string, name: string, path: string, size: number) {
     if (index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === path)) return
     index.addAttachment(notePath, name, path, 'audio', size)
@@ -133,23 +134,19 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     options.indexNoteContent(notePath, noteTitle)
   }
 
-  async function save(request: VoiceRecordingSaveRequest): Promise<{ success: true } & SavedVoiceNote> {
-    const { audioBytes, mimeType, recordedAt, deviceId = 'desktop' } = request
-    const vault = getVaultPath() && forwardSlashPath(getVaultPath()!)
-    if (!vault) throw new Error('No vault selected')
+  function describe(vault: string, recordingId: string, request: VoiceRecordingSaveRequest): Metadata {
+    const { mimeType, recordedAt, deviceId = 'desktop' } = request
     const folder = `${vault}/${normalizeVoiceFolder(request.destinationFolder)}`
     const durationMs = Math.round(request.durationMs)
-    const recordingId = makeId()
     const names = nameVoiceNote(recordedAt, mimeType, makeId().slice(0, 8))
     const audioFilePath = `${forwardSlashPath(attachmentsDir())}/audio/${names.audio}`
     assertInsideVault(audioFilePath)
     assertInsideVault(folder)
-    await files.mkdir(folder)
     let notePath = `${folder}/${names.note}.md`
     for (let count = 1; existsSync(notePath); count++) notePath = `${folder}/${names.note} (${count}).md`
 
     const audio = relative(vault, audioFilePath).replaceAll('\\', '/')
-    const metadata: Metadata = {
+    return {
       notePath,
       noteTitle: names.title,
       noteContent: writeVoiceNote({ title: names.title, audio, recordedAt, durationMs }),
@@ -166,34 +163,55 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
         device_id: deviceId,
       },
     }
-    const journal = `${journalFolder(vault)}/${recordingId}.json`
-    await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
-    await files.writeFileBytes(audioFilePath, audioBytes)
-    await files.writeFile(notePath, metadata.noteContent)
+  }
+
+  async function readJournal(path: string): Promise<Metadata | null> {
+    const journal: unknown = JSON.parse(await files.readFile(path))
+    if (!isVoiceSaveJournal(journal)) return null
+    assertInsideVault(journal.metadata.audioFilePath)
+    assertInsideVault(journal.metadata.notePath)
+    return journal.metadata
+  }
+
+  async function save(request: VoiceRecordingSaveRequest): Promise<{ success: true } & SavedVoiceNote> {
+    const vault = getVaultPath() && forwardSlashPath(getVaultPath()!)
+    if (!vault) throw new Error('No vault selected')
+    const recordingId = request.recordingId ?? makeId()
+    const answer = (notePath: string, audioFilePath: string) => {
+      const durationLabel = formatDurationLabel(request.durationMs)
+      return { success: true, notePath, audioFilePath, recordingId, durationLabel } as const
+    }
+    const known = index.getAudioRecording(recordingId)
+    if (known) return answer(known.note_path, known.file_path)
+
+    // An earlier try may have come this far.
+    const journal = `${voiceRecoveryFolder(vault)}/${recordingId}.json`
+    const begun = existsSync(journal) && (await readJournal(journal))
+    const metadata = begun || describe(vault, recordingId, request)
+    if (!begun) await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+    const { notePath, audioFilePath } = metadata
+    await files.writeFileBytes(audioFilePath, request.audioBytes)
+    if (!existsSync(notePath)) await files.writeFile(notePath, metadata.noteContent)
     await commitVoiceNoteRecords(metadata)
     await files.deleteFile(journal).catch((error) => {
       console.warn('[Voice] Voice save committed but recovery journal cleanup failed:', error)
     })
-    return { success: true, notePath, audioFilePath, recordingId, durationLabel: formatDurationLabel(durationMs) }
+    return answer(notePath, audioFilePath)
   }
 
   /** True when the save was finished. */
   async function replay(path: string): Promise<boolean> {
-    const journal: unknown = JSON.parse(await files.readFile(path))
-    if (!isVoiceSaveJournal(journal)) return false
-    const { notePath, noteContent, audioFilePath } = journal.metadata
-    assertInsideVault(audioFilePath)
-    assertInsideVault(notePath)
-    if (!existsSync(audioFilePath)) return false
-    if (!existsSync(notePath)) await files.writeFile(notePath, noteContent)
-    await commitVoiceNoteRecords(journal.metadata)
+    const metadata = await readJournal(path)
+    if (!metadata || !existsSync(metadata.audioFilePath)) return false
+    if (!existsSync(metadata.notePath)) await files.writeFile(metadata.notePath, metadata.noteContent)
+    await commitVoiceNoteRecords(metadata)
     await files.deleteFile(path)
     return true
   }
 
   async function recover(): Promise<number> {
     const vault = getVaultPath()
-    const folder = vault && journalFolder(vault)
+    const folder = vault && voiceRecoveryFolder(vault)
     if (!folder || !existsSync(folder)) return 0
     assertInsideVault(folder)
     let count = 0

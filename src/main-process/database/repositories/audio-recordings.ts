@@ -40,6 +40,9 @@ export function createAudioRecordingsRepository(connection: Connection) {
       transcript_attempt_count = transcript_attempt_count + 1,
       transcript_started_at = @now, transcript_updated_at = @now
     WHERE id = @id AND transcript_status = 'pending'`)
+  const renew = connection.prepare<[number, string]>(
+    "UPDATE audio_recordings SET transcript_started_at = ? WHERE id = ? AND transcript_status = 'running'",
+  )
   // No words of a note that was encrypted meanwhile.
   const saveDraft = connection.prepare<[string, string, number, string]>(`
     UPDATE audio_recordings SET transcript_text = ?, transcript_provider = ?, transcript_updated_at = ?
@@ -85,6 +88,8 @@ export function createAudioRecordingsRepository(connection: Connection) {
     /** True for one caller only. */
     claimTranscription: (id: string, provider: string): boolean =>
       claim.run({ id, provider, now: Date.now() }).changes > 0,
+    /** For work that takes longer than a claim lasts. False when the claim is lost. */
+    renewTranscription: (id: string): boolean => renew.run(Date.now(), id).changes > 0,
     saveTranscriptDraft: (id: string, text: string, provider: string): boolean =>
       saveDraft.run(text, provider, Date.now(), id).changes > 0,
     updateTranscriptStatus: (

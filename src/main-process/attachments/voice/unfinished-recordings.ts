@@ -1,0 +1,62 @@
+import { existsSync } from 'node:fs'
+import { appendFile, readdir, readFile } from 'node:fs/promises'
+import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
+import type { Page } from '../../channels/index.ts'
+import type { FileApi } from '../../vault/files/index.ts'
+import { voiceRecordingPieceSchema } from './input-schemas.ts'
+
+const SOUND = '.sound'
+const ABOUT = '.recording'
+
+interface Given {
+  files: Pick<FileApi, 'mkdir' | 'writeFile' | 'deleteFile'>
+  /** Null without a vault. */
+  folder(): string | null
+}
+
+/** Recordings that go on. Their sound is on the disk every few seconds, so that a crash loses no more than that. */
+export function createUnfinishedRecordings({ files, folder }: Given) {
+  /** The pages that still record. */
+  const recorders = new Map<string, Page>()
+
+  async function remove(id: string): Promise<void> {
+    recorders.delete(id)
+    for (const suffix of [ABOUT, SOUND]) {
+      const path = `${folder()}/${id}${suffix}`
+      if (existsSync(path)) await files.deleteFile(path)
+    }
+  }
+
+  return {
+    remove,
+
+    async keepPiece(page: Page, { audioBytes, ...about }: VoiceRecordingPiece): Promise<void> {
+      const place = folder()
+      if (!place) throw new Error('No vault selected')
+      const path = `${place}/${about.recordingId}`
+      recorders.set(about.recordingId, page)
+      await files.mkdir(place)
+      await appendFile(path + SOUND, audioBytes)
+      await files.writeFile(path + ABOUT, JSON.stringify(about))
+    },
+
+    /** Those whose page has gone. */
+    async listAbandoned(): Promise<VoiceRecordingPiece[]> {
+      const place = folder()
+      if (!place || !existsSync(place)) return []
+      const found: VoiceRecordingPiece[] = []
+      for (const name of await readdir(place)) {
+        const id = name.slice(0, -ABOUT.length)
+        if (!name.endsWith(ABOUT) || recorders.get(id)?.alive) continue
+        try {
+          const about = JSON.parse(await readFile(`${place}/${name}`, 'utf8'))
+          const audioBytes = await readFile(`${place}/${id}${SOUND}`)
+          found.push(voiceRecordingPieceSchema.parse({ ...about, recordingId: id, audioBytes }))
+        } catch (error) {
+          console.error('[Voice] Could not read an interrupted recording:', name, error)
+        }
+      }
+      return found
+    },
+  }
+}
