@@ -5,7 +5,8 @@ import { registerCalendarChannels } from './calendar-channels.ts'
 import { createCalendar } from './calendar/index.ts'
 import { registerConnectorChannels } from './connector-channels.ts'
 import { calendarSnapshotBlock, calendarSnapshotSource, createCalendarFiles } from './meetings/index.ts'
-import type { ConnectorHost, ConnectorRegistry, ToolRegistry } from './types.ts'
+import { createServiceConnectors } from './service-connectors.ts'
+import type { ConnectorHost } from './types.ts'
 
 const TOKEN_PREFERENCES = [
   'integrations.googleCalendar.refreshToken',
@@ -31,14 +32,7 @@ export function createConnectorsSubject(given: Given) {
   }
   const calendar = createCalendar(host)
   const files = createCalendarFiles(given.dataFolder)
-  // Mail, chat and issues are yet to come.
-  const connectors: ConnectorRegistry = { getConnector: () => undefined, listConnectors: () => [] }
-  const tools: ToolRegistry = {
-    listAll: () => [],
-    listByConnector: () => [],
-    listConnected: async () => [],
-    call: async (name) => ({ success: false, error: `Unknown tool: ${name}` }),
-  }
+  const { connectors, tools } = createServiceConnectors(host)
 
   async function restoreConnections(): Promise<void> {
     // Nothing waits for the keyring, which may first ask the user, unless it guards a token.

@@ -1,4 +1,5 @@
 export { createAccessTokens, type RenewableConnection } from './access-tokens.ts'
 export { NotConnectedError, OAuthError, RefreshTokenError } from './errors.ts'
 export { runOAuthLoopback, type OAuthProviderConfig } from './loopback.ts'
+export { runWithRetry } from './run-with-retry.ts'
 export { postForm, refreshOAuthToken, type OAuthClient, type OAuthTokenResult } from './token-requests.ts'
