@@ -55,6 +55,10 @@ function addNote(path: string, title: string): void {
   database.upsertKanbanBoard({ id: path, notePath: path, name: 'secret plan', color: 'blue', taskCount: 0 })
   database.setKanbanTaskOrder(path, [{ taskHash: 'h', columnStatus: 'open', position: 0 }])
   database.setScratchpadPromoted(database.addScratchpadEntry('jotted').id, path)
+  database.addAskBrainMessage(database.createAskBrainChat('Question').id, 'assistant', 'secret answer', [
+    { title: 'a', path, snippet: 'secret' },
+    { title: 'Slack', path: '', snippet: '', connector: 'slack' },
+  ])
   connection.prepare("INSERT INTO backlinks VALUES (NULL, ?, ?, 'x', 'secret line', 1)").run(path, path)
   connection.prepare("INSERT INTO voice_insights VALUES (?, 1, ?, 'secret', '', '', '', '', '', 1)").run(path, path)
   connection
@@ -79,7 +83,7 @@ test('a renamed folder takes every row of its notes along', async () => {
   addNote('/v/Old/a.md', 'a')
   addNote('/v/Old', 'Old')
   addNote('/v/Older/b.md', 'b')
-  const expected = dump().replaceAll('/v/Old/', '/v/New %_/').replaceAll('"/v/Old"', '"/v/New %_"')
+  const expected = dump().replaceAll('/v/Old/', '/v/New %_/').replaceAll(/"\/v\/Old(?=\\?")/g, '"/v/New %_')
   await database.moveNotePaths('/v/Old', '/v/New %_')
   const sorted = (text: string) => text.replaceAll('"title":"New %_"', '"title":"Old"').split('\n').toSorted()
   expect(sorted(dump())).toEqual(sorted(expected))

@@ -1,4 +1,5 @@
 import { noteBaseName } from '#shared/paths/index.ts'
+import { forgetAnswersFrom, moveAnswerSources } from './answer-sources.ts'
 import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
 import { beginFullTextMove, deleteFullTextWithin, finishFullTextMove, nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -71,6 +72,7 @@ export async function moveNotePaths(
   const textFollows = await getTransactionScope(connection).transaction(async () => {
     if (!keepText) {
       forgetAuditDetails(connection, oldPath)
+      forgetAnswersFrom(connection, oldPath)
       deleteFullTextWithin(connection, oldPath)
       for (const [table, column] of existing([
         ...DERIVED,
@@ -96,6 +98,7 @@ export async function moveNotePaths(
       })
       await nextTurn()
     }
+    moveAnswerSources(connection, oldPath, newPath)
     run(`DELETE FROM notes WHERE ${within('path')}`, { old: oldPath })
     return beginFullTextMove(connection, oldPath, newPath)
   })
