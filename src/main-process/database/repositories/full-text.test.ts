@@ -43,6 +43,13 @@ test('notes are found by the beginnings of their words', () => {
   expect(console.error).not.toHaveBeenCalled()
 })
 
+test('a folder is searched whole, however many better hits there are elsewhere', () => {
+  for (let at = 0; at < 60; at++) add(`/v/Projects-old/${at}.md`, 'tulips')
+  add('/v/Projects/garden/a.md', 'This spring there will be some tulips')
+  expect(found('tulips', 2, '/v/Projects')).toEqual(['/v/Projects/garden/a.md'])
+  expect(found('tulips', 2, '/v/Projects/')).toEqual(['/v/Projects/garden/a.md'])
+})
+
 test('a hit tells where, and when the note was changed', () => {
   add('/v/a.md', 'one two three')
   const [hit] = index.searchContent('two')

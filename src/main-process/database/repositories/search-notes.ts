@@ -19,25 +19,27 @@ export interface TitleHit {
   title: string
 }
 
-/** With a folder given, so many times more rows are read before the others drop out. */
-const FOLDER_FACTOR = 5
-
-const SEARCH = `
+const search = (where = '') => `
   SELECT found.path, found.title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, found.rank, notes.modified
   FROM notes_fts AS found LEFT JOIN notes ON notes.path = found.path
-  WHERE notes_fts MATCH ? ORDER BY found.rank LIMIT ?`
+  WHERE notes_fts MATCH ? ${where} ORDER BY found.rank LIMIT ?`
+
+const SEARCH = search()
+/** "0" follows "/" in the order of texts. */
+const SEARCH_IN_FOLDER = search("AND found.path > ? || '/' AND found.path < ? || '0'")
 
 /** The notes that match best; a failed search is logged and finds nothing. */
 export function searchNotes(connection: Connection, query: string, limit = 50, folder?: string | null): SearchHit[] {
   const expression = matchExpression(query)
   if (!expression) return []
   try {
-    const hits = connection
-      .prepare<[string, number], SearchHit>(SEARCH)
-      .all(expression, folder ? limit * FOLDER_FACTOR : limit)
-    if (!folder) return hits
-    const prefix = folder.endsWith('/') ? folder : `${folder}/`
-    return hits.filter((hit) => hit.path.startsWith(prefix)).slice(0, limit)
+    if (!folder) return connection.prepare<[string, number], SearchHit>(SEARCH).all(expression, limit)
+    // The word index knows the folder's words, too, so that hits elsewhere are hardly looked at.
+    const inFolder = `(${expression}) AND path : "${folder.replaceAll('"', ' ')}"`
+    const path = folder.replace(/\/$/, '')
+    return connection
+      .prepare<[string, string, string, number], SearchHit>(SEARCH_IN_FOLDER)
+      .all(inFolder, path, path, limit)
   } catch (error) {
     console.error('[Database] Search error:', error)
     return []

@@ -14,16 +14,19 @@ export interface SimilarChunk {
   modified: number | null
 }
 
-/** With a folder given, so many times more neighbours are asked for before the others drop out. */
-const FOLDER_FACTOR = 5
 /** More are an error to the vector extension. */
 const MOST_NEIGHBOURS = 4096
 
-const NEAREST = `
+const nearest = (where = '') => `
   SELECT chunk_id AS chunkId, note_path AS notePath, title, chunk_text AS chunkText, distance, modified
-  FROM (SELECT chunk_id, distance FROM vec_chunks WHERE embedding MATCH ? AND k = ?)
+  FROM (SELECT chunk_id, distance FROM vec_chunks WHERE embedding MATCH ? AND k = ? ${where})
   JOIN note_chunks ON note_chunks.id = chunk_id JOIN notes ON path = note_path
   ORDER BY distance`
+const NEAREST = nearest()
+/** "0" follows "/" in the order of texts. */
+const NEAREST_IN_FOLDER = nearest(
+  "AND chunk_id IN (SELECT id FROM note_chunks WHERE note_path > ? || '/' AND note_path < ? || '0')",
+)
 
 interface Neighbour extends Omit<SimilarChunk, 'similarity'> {
   distance: number
@@ -33,14 +36,14 @@ interface Neighbour extends Omit<SimilarChunk, 'similarity'> {
 function findSimilar(connection: Connection, vector: Float32Array, limit = 10, folder?: string | null): SimilarChunk[] {
   try {
     const bytes = Buffer.from(vector.buffer, vector.byteOffset, vector.byteLength)
-    const count = Math.min(folder ? limit * FOLDER_FACTOR : limit, MOST_NEIGHBOURS)
-    const prefix = folder ? `${folder.replace(/\/$/, '')}/` : ''
+    const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
+    const chunks = connection
+      .prepare<unknown[], Neighbour>(folder ? NEAREST_IN_FOLDER : NEAREST)
+      .all(bytes, Math.min(limit, MOST_NEIGHBOURS), ...range)
     const best = new Map<string, SimilarChunk>()
-    for (const { distance, ...chunk } of connection.prepare<[Buffer, number], Neighbour>(NEAREST).all(bytes, count)) {
-      if (best.has(chunk.notePath) || !chunk.notePath.startsWith(prefix)) continue
-      best.set(chunk.notePath, { ...chunk, similarity: 1 - distance / 2 })
-    }
-    return [...best.values()].slice(0, limit)
+    for (const { distance, ...chunk } of chunks)
+      if (!best.has(chunk.notePath)) best.set(chunk.notePath, { ...chunk, similarity: 1 - distance / 2 })
+    return [...best.values()]
   } catch (error) {
     console.error('[VectorStore] findSimilar error:', error)
     return []
