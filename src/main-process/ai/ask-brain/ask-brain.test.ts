@@ -1,0 +1,173 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { LLMock } from '@copilotkit/aimock'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { AskBrainResult, AskBrainScope, AskBrainTurn } from '#shared/channels/ask-brain.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
+import { tempFolder } from '#tests/temp-folder.ts'
+import type { Page } from '../../channels/index.ts'
+import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
+import { createReaderJobs } from '../../indexing/reader/reader-jobs.ts'
+import { createAIUsage } from '../configuration/index.ts'
+import type { AIConfig } from '../providers/index.ts'
+import { trimChatHistory } from './chat-history.ts'
+import { registerAskBrainIpc, type AskBrainGiven } from './channels.ts'
+import { selectCitedSources } from './cited-sources.ts'
+
+const mock = new LLMock({ port: 0 })
+let vault: string
+let index: IndexDatabase
+let config: AIConfig
+let chunks: object[]
+let given: AskBrainGiven
+let ask: (question: string, scope?: AskBrainScope | null, history?: AskBrainTurn[]) => Promise<AskBrainResult>
+
+beforeAll(() => mock.start())
+afterAll(() => mock.stop())
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  mock.reset()
+  vault = join(tempFolder(), 'vault')
+  index = openIndexDatabase(':memory:')
+  config = { provider: 'ollama', apiKey: '', model: 'llama3', ollamaUrl: mock.url, useManagedAI: false }
+  chunks = []
+  const send = (event: string, chunk: object) => event === 'ai:stream-chunk' && chunks.push(chunk)
+  const page = { alive: true, send } as unknown as Page
+  const jobs = createReaderJobs(index.getDb())
+  given = {
+    channels: {
+      handle: (_name: string, handler: Function) =>
+        (ask = (question, scope = null, history = []) => handler(page, question, scope, history, 'id')),
+    },
+    getSetting: (key: string) => key === 'ai.maxContextNotes' && 10,
+    getVaultPath: () => vault,
+    indexing: {
+      getNoteChunks: () => [],
+      reader: {
+        searchContent: async (...search: Parameters<typeof jobs.searchContent>) => jobs.searchContent(...search),
+      },
+    },
+    getAIConfig: async () => config,
+    usage: createAIUsage(index),
+    tools: { listConnected: async () => [], call: vi.fn() },
+    readCalendar: async () => null,
+  } as unknown as AskBrainGiven
+  registerAskBrainIpc(given)
+})
+afterEach(() => {
+  index.getDb().close()
+  vi.restoreAllMocks()
+})
+
+function save(name: string, text: string): string {
+  const path = join(vault, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  index.upsertNote({ path, title: noteBaseName(path), created: 1, modified: 1 })
+  index.getDb().prepare('INSERT INTO notes_fts VALUES (?, ?, ?)').run(path, noteBaseName(path), text)
+  return path
+}
+const sent = () => JSON.stringify(mock.getRequests().map(({ body }) => body))
+
+test('an answer comes in pieces with the notes that it cites, and is counted', async () => {
+  save('Garden/Beans.md', 'Sow beans in May')
+  save('Garden/Tulips.md', 'No beans')
+  save('Work.md', 'beans count')
+  mock.onMessage(/beans/, { content: 'In May [s2].' }, { chunkSize: 6 })
+  const { answer, sources, error } = await ask('When are beans sown?', {
+    mode: 'folder',
+    folderPath: join(vault, 'Garden'),
+  })
+  expect([answer, error]).toEqual(['In May [s2].', undefined])
+  expect(sources).toHaveLength(1)
+  expect(chunks.map((chunk) => Object.keys(chunk)[0])).toEqual(['sources', 'deltaText', 'deltaText', 'sources', 'done'])
+  expect(chunks[1]).toEqual({ deltaText: 'In May', requestId: 'id' })
+  expect(chunks[3]).toEqual({ sources, requestId: 'id' })
+  expect(sent()).not.toContain('count')
+  expect(index.getAIQuotaUsed('ask_brain')).toBe(1)
+})
+
+test('nothing outside the vault and nothing protected is read', async () => {
+  const outside = join(dirname(vault), 'secret-outside.md')
+  const [open, locked, inside] = [
+    save('Open.md', 'open words'),
+    save('Diary.md.yorv-lock', 'secret-locked'),
+    save('Private/Plan.md', 'secret-folder'),
+  ]
+  writeFileSync(outside, 'secret-outside')
+  save('Private/folder.yorv-keys', '{}')
+  // It was locked a moment ago: the search still finds its words.
+  save('Just.md', 'secret words')
+  save('Just.md.yorv-lock', '')
+  mock.onMessage(/words/, { content: 'Fine.' })
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await ask('Which words?', {
+    mode: 'notes',
+    notePaths: [outside, `${vault}/../secret-outside.md`, locked, open, inside],
+  })
+  await ask('Which words?')
+  expect(sent()).toContain('open words')
+  expect(sent()).not.toContain('secret')
+})
+
+test('a connected service is asked once, and the answer names it', async () => {
+  const tool = {
+    name: 'slack.list_mentions',
+    description: 'Mentions',
+    inputSchema: { type: 'object' as const, properties: {} },
+  }
+  given.tools.listConnected = async () => [tool]
+  given.tools.call = vi.fn(async () => ({ success: true as const, output: [{ text: 'Ping' }] }))
+  mock.onMessage(/Ping/, { content: 'Ann wrote "Ping".' })
+  mock.onMessage(/mentions me/, { toolCalls: [{ name: tool.name, arguments: '{"limit":2}' }] })
+  const source = { title: 'Slack', path: '', snippet: '', connector: 'slack' }
+  expect(await ask('Who mentions me?')).toEqual({ answer: 'Ann wrote "Ping".', sources: [source] })
+  expect(given.tools.call).toHaveBeenCalledExactlyOnceWith(tool.name, { limit: 2 })
+  expect(chunks.slice(0, 4)).toEqual([
+    { sources: [], requestId: 'id' },
+    { sources: [source], requestId: 'id' },
+    { toolCall: { name: tool.name, status: 'calling' }, requestId: 'id' },
+    { toolCall: { name: tool.name, status: 'complete' }, requestId: 'id' },
+  ])
+})
+
+test('who cannot answer says why', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const nothingFound = await ask('beans?')
+  expect(nothingFound.error).toContain("I couldn't find any relevant notes")
+
+  save('Beans.md', 'beans')
+  mock.onMessage(/beans/, { error: { message: 'Down' }, status: 500 })
+  const failed = await ask('beans?')
+  expect(failed.error).toBe('Sorry, I encountered an error while processing your question. Please try again.')
+  expect(chunks.at(-1)).toEqual({ error: failed.error, requestId: 'id' })
+  expect(index.getAIQuotaUsed('ask_brain')).toBe(0)
+
+  mock.clearRequests()
+  config = { ...config, model: '' }
+  expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_ollama_model', provider: 'ollama', sources: [] })
+  config = { ...config, provider: 'openai' }
+  expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_api_key' })
+  config = { ...config, useManagedAI: true }
+  expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_session', provider: 'managed' })
+  expect(mock.getRequests()).toEqual([])
+})
+
+test('of a long chat the latest turns go along, from a question on', () => {
+  const chat = Array.from({ length: 10 }, (_, at): AskBrainTurn => ({
+    role: at % 2 ? 'assistant' : 'user',
+    content: `${at}`.repeat(4000),
+  }))
+  expect(trimChatHistory(chat)).toEqual(chat.slice(2))
+  expect(trimChatHistory(chat.slice(1))).toEqual(chat.slice(4))
+  expect(trimChatHistory(chat.slice(3))).toEqual(chat.slice(3))
+})
+
+test.each([
+  ['[s2], [S2] and [S1], not [S9]', ['S2', 'S1']],
+  ['As Tulips says', ['S3']],
+  ['Nobody knows', ['S1', 'S2', 'S3']],
+])('the sources of "%s" are %j', (answer, expected) => {
+  const notes = ['Beans', 'Peas', 'Tulips', 'Ox'].map((title) => ({ title, path: `/v/${title}.md`, snippet: '' }))
+  expect(selectCitedSources(answer, notes).map(({ sourceId }) => sourceId)).toEqual(expected)
+})
