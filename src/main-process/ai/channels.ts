@@ -108,14 +108,24 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
     properties: { source: 'button', note_length: content.length },
   })
 
+  function findSummary(notePath: string, content: string) {
+    try {
+      const stored = index.getNoteSummary(notePath, summaryCacheKey(content))
+      return stored && { summary: JSON.parse(stored.summary) as NoteSummary, createdAt: stored.createdAt }
+    } catch (error) {
+      console.warn('[ai] failed to look up cached note summary', error)
+      return null
+    }
+  }
+  channels.handle('get-cached-note-summary', (_page, ...note) => findSummary(...note)?.summary ?? null)
+
   channels.handle('summarize-note', async (page, notePath, content) => {
-    const key = summaryCacheKey(content)
-    const stored = index.getNoteSummary(notePath, key)
+    const stored = findSummary(notePath, content)
     if (stored) {
       const age_days = Math.round((Date.now() - stored.createdAt) / DAY_MS)
       const properties = { age_days, content_chars: content.length }
       page.send('ai:telemetry', { eventName: 'ai_summarize_cache_hit', properties })
-      return { ...(JSON.parse(stored.summary) as NoteSummary), cached: true }
+      return { ...stored.summary, cached: true }
     }
     const answer = await operate(page, {
       name: 'Summary',
@@ -126,23 +136,13 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
         const summary = await summarizeNote(title, content, config, sink)
         // A note that was locked or deleted meanwhile must not come back in the index.
         if (summary && index.getNote(notePath)) {
-          const text = JSON.stringify(summary)
+          const [key, text] = [summaryCacheKey(content), JSON.stringify(summary)]
           await getTransactionScope(index.getDb()).step(() => index.upsertNoteSummary(notePath, key, text))
         }
         return summary && { ...summary, cached: false }
       },
     })
     return { ...NO_SUMMARY, ...answer }
-  })
-
-  channels.handle('get-cached-note-summary', (_page, notePath, content) => {
-    try {
-      const stored = index.getNoteSummary(notePath, summaryCacheKey(content))
-      return stored && (JSON.parse(stored.summary) as NoteSummary)
-    } catch (error) {
-      console.warn('[ai] failed to look up cached note summary', error)
-      return null
-    }
   })
 
   channels.handle('refine-tags', async (page, notePath, content, foundTags, vaultTags) => {

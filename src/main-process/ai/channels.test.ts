@@ -1,0 +1,68 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Page } from '../channels/index.ts'
+import { openIndexDatabase } from '../database/index.ts'
+import type { Context } from '../start/context.ts'
+import { registerAiIpc } from './channels.ts'
+import { createAIUsage } from './configuration/index.ts'
+import type { AIConfig } from './providers/index.ts'
+
+const SUMMARY = { summary: 'Beans.', actionItems: ['Sow'], keyDates: [], risks: [] }
+const text = 'Beans are to be sown in May, and watered every day until June.'
+
+function setUp() {
+  vi.spyOn(console, 'log').mockReturnValue()
+  const index = openIndexDatabase(':memory:')
+  index.upsertNote({ path: '/v/Beans.md', title: 'Beans', created: 1, modified: 1 })
+  const requests = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async () => Response.json({ message: { content: JSON.stringify(SUMMARY) } }))
+  onTestFinished(() => {
+    index.getDb().close()
+    vi.restoreAllMocks()
+  })
+  const config: AIConfig = { provider: 'ollama', apiKey: '', model: 'llama3', useManagedAI: false }
+  const events: string[] = []
+  const page = { alive: true, send: (_event: string, { eventName }: { eventName: string }) => events.push(eventName) }
+  const handlers = new Map<string, (page: Page, ...args: unknown[]) => unknown>()
+  registerAiIpc({
+    channels: {
+      handle: (name: string, handler: never) => void handlers.set(name, handler),
+    } as unknown as Context['channels'],
+    getSetting: (() => '') as unknown as Context['getSetting'],
+    getVaultPath: () => '/v',
+    index,
+    getAIConfig: async () => config,
+    usage: createAIUsage(index),
+  })
+  const call = (name: string, ...args: unknown[]) => handlers.get(name)!(page as unknown as Page, ...args)
+  return { call, config, events, index, requests }
+}
+
+test('a summary is made once for each text, and is there without a service', async () => {
+  const { call, config, events, index, requests } = setUp()
+  expect(await call('get-cached-note-summary', '/v/Beans.md', text)).toBeNull()
+  expect(await call('summarize-note', '/v/Beans.md', text)).toEqual({ ...SUMMARY, cached: false, provider: 'ollama' })
+  config.model = ''
+  expect(await call('summarize-note', '/v/Beans.md', text)).toEqual({ ...SUMMARY, cached: true })
+  expect(await call('get-cached-note-summary', '/v/Beans.md', text)).toEqual(SUMMARY)
+  expect(await call('summarize-note', '/v/Beans.md', `${text}!`)).toMatchObject({ error: 'no-ollama-model' })
+  expect(requests).toHaveBeenCalledTimes(1)
+  expect(events).toEqual(['ai_summarize_triggered', 'ai_summarize_completed', 'ai_summarize_cache_hit'])
+  expect(index.getAIQuotaUsed('summarize')).toBe(1)
+})
+
+test('protected notes and what can not be understood are not sent', async () => {
+  const { call, requests } = setUp()
+  const locked = '/v/Diary.md.yorv-lock'
+  const refused = { error: 'ai-failed', message: 'Protected notes are never sent to an AI service.' }
+  expect(await call('summarize-note', locked, text)).toMatchObject(refused)
+  expect(await call('format-note', locked, text)).toMatchObject(refused)
+  expect(await call('refine-tags', locked, text, [], [])).toMatchObject(refused)
+  expect(await call('transform-selection', locked, text, 'shorten')).toMatchObject(refused)
+  for (const wrong of [['rewrite'], ['custom', ' ']])
+    expect(await call('transform-selection', '/v/Beans.md', text, ...wrong)).toEqual({
+      transformed: '',
+      error: 'invalid-input',
+    })
+  expect(requests).not.toHaveBeenCalled()
+})
