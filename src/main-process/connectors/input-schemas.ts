@@ -47,4 +47,4 @@ export const connectorCredentialsSchema = z.object({
 })
 
 /** Each tool checks its own arguments. */
-export const toolCallSchema = z.object({ name: nonEmptyStringSchema, args: z.unknown() })
+export const toolCallSchema = z.object({ name: nonEmptyStringSchema, args: z.unknown().optional() })

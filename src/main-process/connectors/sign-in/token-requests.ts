@@ -36,7 +36,7 @@ const refusal = async (what: string, answer: Response) =>
 
 const text = z.string().catch('')
 const tokenResponseSchema = z.looseObject({
-  ok: z.unknown(),
+  ok: z.unknown().optional(),
   error: z.string().catch('unknown error'),
   access_token: text,
   refresh_token: text,
