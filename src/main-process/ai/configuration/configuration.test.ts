@@ -9,6 +9,7 @@ import type { Context } from '../../start/context.ts'
 import { createAIUsage, createGetAIConfig, findMissingSetup, forwardAITelemetry } from './index.ts'
 
 vi.spyOn(console, 'log').mockReturnValue()
+vi.stubEnv('MANAGED_AI_BASE_URL', 'https://ai.invalid')
 
 async function prepare(settings: Record<string, unknown>) {
   const folder = tempFolder()
@@ -72,7 +73,6 @@ test('a use is counted, and the first managed one is told once', async () => {
   signIn()
   const by_feature = { summarize: { count: 7, cents: 1 } }
   const fetched = vi.spyOn(globalThis, 'fetch')
-  vi.stubEnv('MANAGED_AI_BASE_URL', 'https://ai.invalid')
   for (let time = 0; time < 2; time++) {
     fetched.mockResolvedValueOnce(Response.json({ spent_cents: 1, by_feature }))
     await count(true, 'format')

@@ -2,15 +2,19 @@ import { DAY_MS } from '#shared/paths/index.ts'
 import { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, type AIProvider } from '#shared/settings/index.ts'
 import type { Context } from '../../start/context.ts'
 import { SYNC_SESSION_PREFERENCE } from '../../sync-host/session-store.ts'
+import { managedAddress } from '../managed/request.ts'
 import type { AIConfig } from '../providers/types.ts'
 
 const SESSION_LIFETIME = 30 * DAY_MS
 
 export type GetAIConfig = () => Promise<AIConfig>
 
-/** Why nothing can be asked with this configuration, or null when something can. */
+/**
+ * What the user still has to set up before anything can be asked, or null. Where there is no managed service at all,
+ * signing in would not help: the call itself then says so.
+ */
 export function findMissingSetup(config: AIConfig): 'no-session' | 'no-api-key' | 'no-ollama-model' | null {
-  if (config.useManagedAI) return config.sessionToken ? null : 'no-session'
+  if (config.useManagedAI) return config.sessionToken || !managedAddress(config) ? null : 'no-session'
   if (config.provider === 'ollama') return config.model ? null : 'no-ollama-model'
   return config.apiKey ? null : 'no-api-key'
 }

@@ -4,6 +4,9 @@ import { sendManagedRequest } from './request.ts'
 
 const FEATURES = ['ask_brain', 'summarize', 'autotag', 'transcription', 'voice_insights'] as const
 
+/** The user waits for the answer that is being counted. */
+const PATIENCE = 10_000
+
 const numberOr = <Fallback>(value: unknown, fallback: Fallback) => (typeof value === 'number' ? value : fallback)
 
 function readSnapshot(body: Record<string, unknown> | null): ManagedQuotaSnapshot | null {
@@ -28,7 +31,7 @@ function readSnapshot(body: Record<string, unknown> | null): ManagedQuotaSnapsho
 export async function fetchManagedQuotaSnapshot(config: AIConfig): Promise<ManagedQuotaSnapshot | null> {
   if (!config.useManagedAI || !config.sessionToken) return null
   try {
-    const response = await sendManagedRequest(config, '/v1/ai/quota')
+    const response = await sendManagedRequest(config, '/v1/ai/quota', { signal: AbortSignal.timeout(PATIENCE) })
     return response.ok ? readSnapshot((await response.json()) as Record<string, unknown> | null) : null
   } catch (error) {
     console.warn('[aiService] failed to fetch managed quota', error)

@@ -25,26 +25,31 @@ export async function managedHttpError(response: Response): Promise<ManagedAIErr
   return httpError(response.status, body?.error ? String(body.error) : 'http_error')
 }
 
+type Account = Pick<AIConfig, 'managedBaseUrl' | 'sessionToken'>
+
+export const managedAddress = ({ managedBaseUrl }: Account): string | undefined =>
+  managedBaseUrl || serviceAddresses().managedAI
+
 /** Sends a request in the name of the signed-in account. Without an address or an account, nothing is sent. */
 export async function sendManagedRequest(
-  { managedBaseUrl, sessionToken }: Pick<AIConfig, 'managedBaseUrl' | 'sessionToken'>,
+  account: Account,
   path: string,
   { body, headers, signal }: { body?: unknown; headers?: Record<string, string>; signal?: AbortSignal } = {},
 ): Promise<Response> {
-  const base = managedBaseUrl || serviceAddresses().managedAI
+  const base = managedAddress(account)
   if (!base)
     throw new ManagedAIError('Managed AI: no service is set up', {
       errorType: 'auth',
       transient: false,
       code: 'not_set_up',
     })
-  if (!sessionToken)
+  if (!account.sessionToken)
     throw new ManagedAIError('Managed AI: missing session token', { errorType: 'auth', transient: false })
   try {
     return await fetch(base + path, {
       method: body ? 'POST' : 'GET',
       headers: {
-        Authorization: `Bearer ${sessionToken}`,
+        Authorization: `Bearer ${account.sessionToken}`,
         ...(body ? { 'Content-Type': 'application/json' } : {}),
         ...headers,
       },

@@ -5,7 +5,8 @@ import type { AIConfig, AIToolDefinition, ChatTurn, ProviderAdapter, TokenUsage 
 
 async function createClient({ apiKey }: AIConfig): Promise<GoogleGenAI> {
   const { GoogleGenAI: Client } = await import('@google/genai')
-  return new Client({ apiKey })
+  // A variable of the environment could send the user's notes to another service.
+  return new Client({ apiKey, vertexai: false })
 }
 
 const contents = (turns: ChatTurn[]) =>

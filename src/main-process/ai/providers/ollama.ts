@@ -13,18 +13,32 @@ interface Answer {
   eval_count?: number
 }
 
+interface Options {
+  stream: boolean
+  format?: 'json'
+  tools?: object[]
+}
+
 const addressOf = (url: string | undefined) => (url || OLLAMA_DEFAULT_URL).replace(/\/+$/, '')
 
-const send = ({ ollamaUrl, model }: AIConfig, systemPrompt: string, turns: ChatTurn[], more: object) =>
-  fetch(`${addressOf(ollamaUrl)}/api/chat`, {
+/** What the server takes unless told otherwise. It drops the rest of a longer request without a word. */
+const DEFAULT_CONTEXT = 4096
+
+/** Room for the request and its answer, in few steps, as the server loads the model anew for each. */
+function contextFor(characters: number, isAnswerAsLong: boolean): { options?: { num_ctx: number } } {
+  const tokens = (characters / 3) * (isAnswerAsLong ? 2 : 1) + 1000
+  return tokens > DEFAULT_CONTEXT ? { options: { num_ctx: 2 ** Math.ceil(Math.log2(tokens)) } } : {}
+}
+
+function send({ ollamaUrl, model }: AIConfig, systemPrompt: string, turns: ChatTurn[], more: Options) {
+  const messages = [{ role: 'system', content: systemPrompt }, ...turns.map(({ role, content }) => ({ role, content }))]
+  const characters = messages.reduce((sum, { content }) => sum + content.length, 0)
+  return fetch(`${addressOf(ollamaUrl)}/api/chat`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({
-      model,
-      messages: [{ role: 'system', content: systemPrompt }, ...turns.map(({ role, content }) => ({ role, content }))],
-      ...more,
-    }),
+    body: JSON.stringify({ model, messages, ...more, ...contextFor(characters, more.format === 'json') }),
   })
+}
 
 const refusal = async (response: Response) =>
   new Error(`Ollama request failed (${response.status}): ${await response.text().catch(() => '')}`)
@@ -37,7 +51,7 @@ const readUsage = ({ prompt_eval_count, eval_count }: Answer): TokenUsage => ({
 
 export const ollamaAdapter: ProviderAdapter = {
   async chat(config, systemPrompt, turns, jsonMode) {
-    const more = { stream: false, ...(jsonMode ? { format: 'json' } : {}) }
+    const more = { stream: false, ...(jsonMode ? { format: 'json' as const } : {}) }
     const response = await send(config, systemPrompt, turns, more)
     if (!response.ok) throw await refusal(response)
     const answer = (await response.json()) as Answer

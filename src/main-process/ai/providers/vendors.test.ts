@@ -167,6 +167,15 @@ test('Ollama counts tokens, and its lines may arrive in pieces', async () => {
   })
 })
 
+test('Ollama makes room for a long note, which it would cut otherwise', async () => {
+  mock.onMessage(/a/, { content: '{}' })
+  const roomFor = async (length: number) => {
+    await byokChatCompletion(configFor('ollama'), '', ask('a'.repeat(length)), true)
+    return sentBody().options
+  }
+  expect([await roomFor(4000), await roomFor(20_000)]).toEqual([undefined, { num_ctx: 16_384 }])
+})
+
 test('an unknown provider and an empty conversation are refused before any request', async () => {
   await expect(byokToolCall(configFor('openai'), '', [], tools)).rejects.toThrow('byokToolCall: at least one turn')
   const unknown = configFor('toString' as AIProvider)
