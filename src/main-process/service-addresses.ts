@@ -31,6 +31,10 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
     telemetry: given('YORV_TELEMETRY_URL'),
     attribution: given('YORV_ATTRIBUTION_URL'),
     managedAI: given('MANAGED_AI_BASE_URL'),
+    downloads: given('YORV_DOWNLOADS_URL'),
+
+    /** Where models for this computer are published. */
+    modelHub: given('YORV_MODEL_HUB_URL') ?? 'https://huggingface.co',
 
     /** The vendors' own client libraries read the same variables. */
     openAI: given('OPENAI_BASE_URL') ?? 'https://api.openai.com/v1',

@@ -1,23 +1,9 @@
-import { join } from 'node:path'
 import type { Context } from '../start/context.ts'
 
 const NOT_AVAILABLE = { success: false, error: 'Local models are not available in this version.' } as const
 
-/** Stands where speech to text and local suggestions will: nothing is installed and nothing runs. */
-export function registerLocalModelHandlers({
-  channels,
-  platformDataFolder,
-}: Pick<Context, 'channels' | 'platformDataFolder'>): void {
-  channels.handle('whisper-transcribe', () => ({ success: false, error: 'binary_missing' }))
-  channels.handle('whisper-model-status', () => ({
-    success: true,
-    downloaded: [],
-    modelsDir: join(platformDataFolder, 'whisper', 'models'),
-    binaryPresent: false,
-  }))
-  channels.handle('whisper-model-download', () => NOT_AVAILABLE)
-  channels.handle('whisper-model-delete', () => NOT_AVAILABLE)
-
+/** Stands where local suggestions will: nothing is installed and nothing runs. */
+export function registerLocalModelHandlers({ channels }: Pick<Context, 'channels'>): void {
   channels.handle('local-suggestion-model-status', () => ({
     success: true,
     state: 'not-downloaded',

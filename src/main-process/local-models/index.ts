@@ -1,1 +1,2 @@
-export { registerLocalModelHandlers } from './channels.ts'
+export type { LocalTranscription, LocalTranscriptionRequest } from './speech/transcribe.ts'
+export { createLocalModelsSubject } from './subject.ts'

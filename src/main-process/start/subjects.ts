@@ -4,7 +4,7 @@ import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
 import { createConnectorsSubject } from '../connectors/index.ts'
 import { createDigestSubject } from '../digest/index.ts'
-import { registerLocalModelHandlers } from '../local-models/index.ts'
+import { createLocalModelsSubject } from '../local-models/index.ts'
 import { createNoticesSubject } from '../notices/index.ts'
 import { registerRuntimeBridge } from '../runtime/index.ts'
 import { createSettingsSubject } from '../settings/index.ts'
@@ -38,7 +38,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerSyncService(context),
     createAISubject({ ...context, ...connectors }),
     toolServer,
-    registerLocalModelHandlers(context),
+    createLocalModelsSubject(context),
     connectors,
     notices,
     createAutomationsSubject({

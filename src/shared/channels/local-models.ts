@@ -4,6 +4,18 @@ import { event, request } from './define.ts'
 export type WhisperTier = 'tiny' | 'base' | 'small' | 'medium'
 export type SuggestionTier = 'mini' | 'standard'
 
+/** The longest that one recording may take to transcribe on this computer. */
+export const WHISPER_TIMEOUT_MS = 600_000
+
+export interface WhisperInput {
+  /** A WAV file with one channel of 16 kHz. */
+  wavBytes: ArrayBuffer | Uint8Array
+  /** A code such as "fr"; left out, the model finds out. */
+  language?: string
+  /** Left out, it is the one of the settings. */
+  tier?: WhisperTier
+}
+
 export interface WhisperModelStatus {
   success: boolean
   /** Tiers whose model is downloaded. */
@@ -67,7 +79,8 @@ export interface McpStatus {
 
 /** Speech to text, local suggestions and the AI-tool server. */
 export const localModelsChannels = {
-  whisperTranscribe: request<(...args: unknown[]) => unknown>()('whisper-transcribe'),
+  whisperTranscribe:
+    request<(recording: WhisperInput) => IpcResult<{ text: string; tier: WhisperTier }>>()('whisper-transcribe'),
   whisperModelStatus: request<() => WhisperModelStatus>()('whisper-model-status'),
   whisperModelDownload: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-download'),
   whisperModelDelete: request<(model: { tier: WhisperTier }) => IpcResult>()('whisper-model-delete'),

@@ -1,9 +1,7 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import type { ReadableStream } from 'node:stream/web'
-import { pipeline } from 'node:stream/promises'
+import { digestOf, saveBody } from '../../downloads/index.ts'
+import { serviceAddresses } from '../../service-addresses.ts'
 
 interface ModelFile {
   name: string
@@ -37,12 +35,6 @@ export const SENTENCE_MODEL: PinnedModel = {
   ],
 }
 
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
-}
-
 /** A download that was cut off goes on where it ended. */
 async function download(address: string, target: string, sha256: string): Promise<void> {
   const partial = `${target}.partial`
@@ -51,8 +43,7 @@ async function download(address: string, target: string, sha256: string): Promis
   // Nothing is left to send when only the renaming was missing.
   if (answer.status !== 416) {
     if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status} from ${new URL(answer.url).host}`)
-    const flags = answer.status === 206 ? 'a' : 'w'
-    await pipeline(Readable.fromWeb(answer.body as ReadableStream), createWriteStream(partial, { flags }))
+    await saveBody(answer.body, partial, { from: answer.status === 206 ? begun : 0 })
   }
   if ((await digestOf(partial)) !== sha256) {
     rmSync(partial)
@@ -65,7 +56,7 @@ async function download(address: string, target: string, sha256: string): Promis
 export async function provideModel(
   cacheFolder: string,
   { modelName, revision, files }: PinnedModel,
-  hub = 'https://huggingface.co',
+  hub = serviceAddresses().modelHub,
 ): Promise<string> {
   const folder = join(cacheFolder, modelName)
   mkdirSync(folder, { recursive: true })

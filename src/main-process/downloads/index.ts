@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+
+/** Of the whole file, as 64 digits. */
+export async function digestOf(path: string, signal?: AbortSignal): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash, { signal })
+  return hash.digest('hex')
+}
+
+interface Saving {
+  /** What the file holds already; the body is its rest. Without it the file is written anew. */
+  from?: number
+  signal?: AbortSignal
+  /** Hears how large the file gets with each piece, before that is written; what it throws ends the download. */
+  onBytes?(size: number): void
+}
+
+/** Writes the body of an answer to a file, piece by piece. Returns the file's size. */
+export async function saveBody(
+  body: NonNullable<Response['body']>,
+  path: string,
+  { from = 0, signal, onBytes }: Saving = {},
+): Promise<number> {
+  let size = from
+  async function* count(pieces: AsyncIterable<Uint8Array>) {
+    for await (const piece of pieces) {
+      size += piece.length
+      onBytes?.(size)
+      yield piece
+    }
+  }
+  const target = createWriteStream(path, { flags: from ? 'a' : 'w' })
+  await pipeline(Readable.fromWeb(body as ReadableStream), count, target, { signal })
+  return size
+}

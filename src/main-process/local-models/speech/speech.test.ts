@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { makeSilentWav, makeTinySpeechModel } from '../fixtures/tiny-speech-model.ts'
+import { whisperTranscribeSchema } from './channels.ts'
+import { createWhisperDownloads } from './download.ts'
+import { WHISPER_MODELS, whisperModelPath } from './models.ts'
+import { createLocalTranscription } from './transcribe.ts'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+test('a recording becomes text, and leaves nothing behind', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const platformDataFolder = tempFolder()
+  const temporary = tempFolder()
+  vi.stubEnv('TMPDIR', temporary)
+  const { transcribeLocally } = createLocalTranscription({ platformDataFolder, getSetting: () => 'tiny' as never })
+  const wavBytes = makeSilentWav(40)
+  expect(await transcribeLocally({ wavBytes, tier: 'base' })).toEqual({ success: false, error: 'model_missing' })
+
+  const model = whisperModelPath(platformDataFolder, 'tiny')
+  mkdirSync(dirname(model), { recursive: true })
+  writeFileSync(model, makeTinySpeechModel([' Buy', ' milk', ' tomorrow.']))
+  const heard = { success: true, text: 'Buy milk tomorrow. Buy milk tomorrow.', tier: 'tiny' }
+  expect(await transcribeLocally({ wavBytes, language: 'de' })).toEqual(heard)
+  expect(await transcribeLocally({ wavBytes: Buffer.from('no sound') })).toEqual({
+    success: false,
+    error: expect.stringMatching(/^spawn_failed: (?!Command failed)./),
+  })
+  expect(readdirSync(temporary)).toEqual([])
+})
+
+test.each([
+  ['a language of 9 characters', { wavBytes: new Uint8Array(1), language: 'x'.repeat(9) }],
+  ['text for bytes', { wavBytes: 'RIFF' }],
+])('refused: %s', (_what, value) => {
+  expect(whisperTranscribeSchema.safeParse(value).success).toBe(false)
+})
+
+test('a model comes from the first source that has it whole', async () => {
+  const whole = Buffer.alloc(100_000, 'model')
+  const answers: Record<string, Buffer> = {
+    '/whole': whole,
+    '/other': Buffer.alloc(100_000),
+    '/cut': Buffer.alloc(40_000),
+  }
+  const server = createServer(({ url }, response) => {
+    const answer = answers[dirname(url!)]
+    response.writeHead(answer ? 200 : 404).end(answer)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  const dataFolder = tempFolder()
+  const sha256 = createHash('sha256').update(whole).digest('hex')
+  const models = { ...WHISPER_MODELS, tiny: { ...WHISPER_MODELS.tiny, approxBytes: whole.length, sha256 } }
+  const progress = vi.fn()
+  const download = (...names: string[]) =>
+    createWhisperDownloads({ dataFolder, models, sources: names.map((name) => `http://${host}/${name}`) })(
+      'tiny',
+      progress,
+    )
+  const path = whisperModelPath(dataFolder, 'tiny')
+
+  expect(await download('whole-not', 'missing')).toEqual({ success: false, error: `HTTP 404 from ${host}` })
+  expect(await download('missing', 'cut')).toEqual({ success: false, error: 'download truncated' })
+  expect(await download('cut', 'other')).toEqual({ success: false, error: 'checksum mismatch' })
+  expect(readdirSync(dirname(path))).toEqual([])
+  expect(await download('missing', 'other', 'whole')).toEqual({ success: true })
+  expect(progress).toHaveBeenLastCalledWith(whole.length, whole.length)
+  expect(readFileSync(path).equals(whole)).toBe(true)
+  expect(await download('missing')).toEqual({ success: true })
+  expect(existsSync(`${path}.partial`)).toBe(false)
+})

@@ -1,0 +1,92 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { processFile } from '#desktop/process-file.ts'
+import { WHISPER_TIMEOUT_MS, type WhisperTier } from '#shared/channels/local-models.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
+import type { Context } from '../../start/context.ts'
+import { WHISPER_TIERS, whisperModelPath } from './models.ts'
+
+export interface LocalTranscriptionRequest {
+  /** A WAV file with one channel of 16 kHz. */
+  wavBytes: Uint8Array
+  /** A code such as "fr"; left out, the model finds out. */
+  language?: string
+  /** Left out, it is the one of the settings. */
+  tier?: WhisperTier
+}
+
+const MOST_OUTPUT_BYTES = 16 * 1024 * 1024
+
+/** The engine is there for some systems only; it is looked for, not loaded. */
+export function isWhisperPresent(): boolean {
+  const system = `${process.platform}-${process.arch}${process.platform === 'linux' ? '-gnu' : ''}`
+  try {
+    createRequire(import.meta.url).resolve(`@napi-rs/whisper-${system}`)
+    return existsSync(processFile('whisper-cli'))
+  } catch {
+    return false
+  }
+}
+
+function runWhisper(args: string[], signal: AbortSignal): Promise<void> {
+  const options = { timeout: WHISPER_TIMEOUT_MS, maxBuffer: MOST_OUTPUT_BYTES, signal }
+  return new Promise((resolve, reject) => {
+    execFile(process.execPath, [processFile('whisper-cli'), ...args], options, (error, _output, complaints) => {
+      if (!error) return resolve()
+      // The error itself only repeats the command; the program's last line tells what went wrong.
+      const reason = error.killed ? 'the program was stopped' : complaints.trimEnd().split('\n').at(-1)
+      reject(new Error(reason || error.message, { cause: error }))
+    })
+  })
+}
+
+function readWhisperTranscript(json: string): string {
+  const { transcription } = JSON.parse(json) as { transcription?: unknown }
+  const parts = Array.isArray(transcription) ? (transcription as ({ text?: unknown } | null)[]) : []
+  return parts
+    .map((part) => (typeof part?.text === 'string' ? part.text : ''))
+    .join('')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+/** Turns recordings into text on this computer. Each run is a program of its own, so nothing stays loaded. */
+export function createLocalTranscription({
+  getSetting,
+  platformDataFolder,
+}: Pick<Context, 'getSetting' | 'platformDataFolder'>) {
+  const quitting = new AbortController()
+
+  async function transcribeLocally(
+    request: LocalTranscriptionRequest,
+  ): Promise<IpcResult<{ text: string; tier: WhisperTier }>> {
+    const chosen = request.tier ?? getSetting('voice.whisperModelTier')
+    const tier = WHISPER_TIERS.find((known) => known === chosen) ?? 'base'
+    const model = whisperModelPath(platformDataFolder, tier)
+    if (!isWhisperPresent()) return { success: false, error: 'binary_missing' }
+    if (!existsSync(model)) return { success: false, error: 'model_missing' }
+
+    const id = `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+    const output = join(tmpdir(), `yorv-whisper-${id}`)
+    const [input, result] = [`${output}.wav`, `${output}.json`]
+    try {
+      // Others on this machine may read its temporary folder.
+      await writeFile(input, request.wavBytes, { mode: 0o600, flag: 'wx' })
+      const language = request.language ? ['-l', request.language] : []
+      await runWhisper(['-m', model, '-f', input, '-oj', '-of', output, '-np', ...language], quitting.signal)
+      return { success: true, text: readWhisperTranscript(await readFile(result, 'utf8')), tier }
+    } catch (error) {
+      console.error('[Whisper] transcription failed:', error)
+      return { success: false, error: `spawn_failed: ${errorText(error).slice(0, 160)}` }
+    } finally {
+      await Promise.allSettled([input, result].map((path) => rm(path)))
+    }
+  }
+  return { transcribeLocally, stopTranscriptions: () => quitting.abort() }
+}
+
+export type LocalTranscription = ReturnType<typeof createLocalTranscription>
