@@ -1,0 +1,1 @@
+export { integrationsController } from './integrations-controller.ts'

@@ -1,0 +1,56 @@
+import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
+import { trackEvent } from '../telemetry/track-event.ts'
+import { getIntegrationsPort, integrationsService as service, type IntegrationsPort } from './integrations-service.ts'
+
+/** Where the user connects the calendar. */
+type CalendarSource = 'settings' | 'onboarding'
+
+/** All that analytics learn of an address. */
+export function accountDomainOf(accountEmail: string | null | undefined): string {
+  const at = accountEmail?.lastIndexOf('@') ?? -1
+  return (at >= 0 && accountEmail?.slice(at + 1)) || 'unknown'
+}
+
+const reasonOf = (reason: string | undefined) => reason || 'unknown'
+
+export function createIntegrationsController(
+  options: Pick<PortOptions<IntegrationsPort>, 'adapter' | 'getAdapter'> = {},
+) {
+  const port = () => resolvePort(options, getIntegrationsPort)
+  const report = (event: string, properties: object) => void trackEvent(event, { ...properties })
+
+  return {
+    keychainStatus: () => service.keychainStatus(port()),
+    hasConfiguredConnector: () => service.hasConfiguredConnector(port()),
+    calendarStatus: () => service.calendarStatus(port()),
+    calendarConnect: () => service.calendarConnect(port()),
+    calendarDisconnect: () => service.calendarDisconnect(port()),
+    connectorStatus: (id: string) => service.connectorStatus(port(), id),
+    connectorConnect: (id: string) => service.connectorConnect(port(), id),
+    connectorDisconnect: (id: string) => service.connectorDisconnect(port(), id),
+    connectorSetCredentials: (id: string, clientId: string, clientSecret: string) =>
+      service.connectorSetCredentials(port(), id, clientId, clientSecret),
+
+    keychainWarningShown: (platform: string) => report('keychain_warning_shown', { platform }),
+    keychainWarningDismissed: (platform: string) => report('keychain_warning_dismissed', { platform }),
+    calendarConnectStarted: (source: CalendarSource = 'settings') =>
+      report('calendar_connect_started', { provider: 'google', source }),
+    calendarConnectCompleted: (accountEmail: string | undefined, source: CalendarSource = 'settings') =>
+      report('calendar_connect_completed', {
+        provider: 'google',
+        source,
+        account_domain: accountDomainOf(accountEmail),
+      }),
+    calendarConnectFailed: (reason: string | undefined, source: CalendarSource = 'settings') =>
+      report('calendar_connect_failed', { provider: 'google', source, reason: reasonOf(reason) }),
+    calendarDisconnected: () => report('calendar_disconnected', { provider: 'google' }),
+    connectorConnectStarted: (provider: string) => report('connector_connect_started', { provider }),
+    connectorConnectCompleted: (provider: string, accountEmail: string | undefined) =>
+      report('connector_connect_completed', { provider, account_domain: accountDomainOf(accountEmail) }),
+    connectorConnectFailed: (provider: string, reason: string | undefined) =>
+      report('connector_connect_failed', { provider, reason: reasonOf(reason) }),
+    connectorDisconnected: (provider: string) => report('connector_disconnected', { provider }),
+  }
+}
+
+export const integrationsController = createIntegrationsController()
