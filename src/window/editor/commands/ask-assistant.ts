@@ -33,6 +33,8 @@ interface Question<Answer> {
   name: string
 }
 
+const NO_ANSWER = 'No answer came, and your note is as it was. Check that it has some text, and Settings > AI.'
+
 /** Without an answer the note stays as it was. What the user can do about it is told. */
 async function answerInNote<Answer extends AssistantRefusal>(
   { view, from, pos: to, notePath }: SlashCommandContext,
@@ -43,8 +45,7 @@ async function answerInNote<Answer extends AssistantRefusal>(
   try {
     const answer = await ask(requireAppBridge(), notePath ?? '', getDocText(view.state.doc))
     if (!answer.error) written = write(answer)
-    const refusal = describeRefusal(answer, {}, '')
-    if (refusal) uiController.showToast(refusal, 'error')
+    else uiController.showToast(describeRefusal(answer, {}, NO_ANSWER), 'error')
   } catch (error) {
     console.error(`[AI] ${name} failed:`, error)
   }
