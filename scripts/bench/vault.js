@@ -17,6 +17,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { LLMock } from '@copilotkit/aimock'
 import Database from 'better-sqlite3'
 import { makeVault, WORDS } from './make-vault.js'
 import { load, startProgram } from './program.js'
@@ -31,8 +32,13 @@ globalThis.window = { appBridge: {} }
 const { createBacklinksService } = await load('/src/window/editor/panels/backlinks-service.ts')
 const { editorPanelsStore } = await load('/src/window/core/workspace/index.ts')
 const { SearchModel } = await load('/src/window/core/search/search-model.ts')
+const { searchNotes } = await load('/src/main-process/database/repositories/search-notes.ts')
 const { tagModel } = await load('/src/window/core/tags/tag-model.ts')
 const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
+/** Answers every question at once. */
+const model = new LLMock({ port: 0, latency: 0 })
+model.onMessage(/./, { content: 'In May [S1].' })
+await model.start()
 let failed = false
 
 const at = (times, share) => times.toSorted((a, b) => a - b)[Math.floor((times.length - 1) * share)]
@@ -177,6 +183,32 @@ async function untilQuiet(program) {
   while ((await program.request('runtime:db:query', unfinished, [])).length > 0) await delay(500)
 }
 
+/** Without a model for meanings, which can't be downloaded everywhere, notes are found by their words alone. */
+async function reportQuestions(program, plain) {
+  const settings = await program.request('load-settings')
+  const service = { 'ai.provider': 'ollama', 'ai.ollama.url': model.url, 'ai.ollama.model': 'bench' }
+  await program.request('save-settings', { ...settings, ...service })
+  const times = { own: [], plain: [] }
+  for (let round = 0; round < 40; round++) {
+    const question = `What did I say of ${WORDS[(round * 97) % 2000]} and ${WORDS[(round * 31) % 5000]}?`
+    times.own.push(
+      await timed(async () => {
+        const { answer } = await program.request('ask-brain-stream', question, null, [], 'bench')
+        assert.equal(answer, 'In May [S1].')
+      }),
+    )
+    times.plain.push(
+      await timed(async () => {
+        const notes = searchNotes(plain, question, 10)
+        const messages = [{ role: 'user', content: JSON.stringify(notes) + question }]
+        const body = JSON.stringify({ model: 'bench', stream: true, messages })
+        await (await fetch(`${model.url}/api/chat`, { method: 'POST', body })).text()
+      }),
+    )
+  }
+  report('a question to Ask Brain', at(times.own, 0.5), at(times.plain, 0.5), 2)
+}
+
 async function bench(count) {
   console.log(`${count.toLocaleString('en')} notes`)
   const vault = join(folder, `vault-${count}`)
@@ -227,6 +259,9 @@ async function bench(count) {
   report('search, median', at(searches.own, 0.5), at(searches.plain, 0.5), 2)
   report('search, 99 in 100', at(searches.own, 0.99), at(searches.plain, 0.99), 2)
   await reportBlocks(program, 'searches')
+
+  await reportQuestions(program, plain)
+  await reportBlocks(program, 'questions')
 
   // As if the notes were called by words that the others use, from common to rare.
   window.appBridge = { findUnlinkedMentions: (search) => program.request('find-unlinked-mentions', search) }

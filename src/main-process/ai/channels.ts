@@ -27,7 +27,7 @@ import {
   transformSelection,
 } from './operations/index.ts'
 import { listOllamaModels, type AIConfig } from './providers/index.ts'
-import { createProtectedCheck } from './protected-notes.ts'
+import { createProtectedCheck, PROTECTED_NOTE_REFUSED } from './protected-notes.ts'
 
 const TRANSFORM_KINDS = [
   'proofread',
@@ -80,8 +80,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
     { name, notePath, triggered, countedAs, run }: Operation<Result>,
   ): Promise<(Result & { provider: string }) | AssistantRefusal> {
     try {
-      if (isProtected(notePath))
-        return { error: 'ai-failed', message: 'Protected notes are never sent to an AI service.' }
+      if (isProtected(notePath)) return { error: 'ai-failed', message: PROTECTED_NOTE_REFUSED }
       const config = await getAIConfig()
       const missing = findMissingSetup(config)
       if (missing) return { error: missing }

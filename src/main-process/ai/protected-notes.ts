@@ -7,6 +7,8 @@ import {
   PROTECTED_FOLDER_MANIFEST_NAME,
 } from '#shared/paths/index.ts'
 
+export const PROTECTED_NOTE_REFUSED = 'Protected notes are never sent to an AI service.'
+
 /**
  * Tells whether a path of the vault is protected, by itself or by a folder above it: nothing of it may reach an AI
  * service or program. What it has seen of folders is remembered, so make one for each request.

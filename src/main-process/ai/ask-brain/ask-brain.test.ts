@@ -106,6 +106,9 @@ test('nothing outside the vault and nothing protected is read', async () => {
     notePaths: [outside, `${vault}/../secret-outside.md`, locked, open, inside],
   })
   await ask('Which words?')
+  expect(await ask('Which words?', { mode: 'notes', notePaths: [locked] })).toMatchObject({
+    error: 'Protected notes are never sent to an AI service.',
+  })
   expect(sent()).toContain('open words')
   expect(sent()).not.toContain('secret')
 })

@@ -1,7 +1,9 @@
 import type { AskBrainBlockedReason, AskBrainResult, AskBrainStreamChunk } from '#shared/channels/ask-brain.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import type { Page } from '../../channels/index.ts'
 import type { Context } from '../../start/context.ts'
 import { findMissingSetup, forwardAITelemetry, type AIUsage, type GetAIConfig } from '../configuration/index.ts'
+import { PROTECTED_NOTE_REFUSED } from '../protected-notes.ts'
 import { createRetrieval, normalizeAskBrainScope } from '../retrieval/index.ts'
 import { askBrainStreamGen, type AskBrainTools } from './answer-stream.ts'
 import type { CalendarContext } from './context-message.ts'
@@ -56,6 +58,10 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
 
     const scope = normalizeAskBrainScope(givenScope)
     const found = await retrieveAskBrainNotes(question, getSetting('ai.maxContextNotes'), scope)
+    if (found.length === 0 && scope.notePaths?.some(isLockedFilePath)) {
+      send({ error: PROTECTED_NOTE_REFUSED })
+      return { answer: '', sources: [], error: PROTECTED_NOTE_REFUSED }
+    }
     const isAboutNotes = scope.mode === 'notes'
     const chunks = askBrainStreamGen({
       question,
