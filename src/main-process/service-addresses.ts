@@ -24,8 +24,19 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
     accounts: 'https://auth.atlassian.com',
     api: 'https://api.atlassian.com',
   })
+  const catalogues = hosts('YORV_CATALOGUES_BASE_URL', {
+    films: 'https://en.wikipedia.org',
+    podcasts: 'https://itunes.apple.com',
+    books: 'https://openlibrary.org',
+    bookCovers: 'https://covers.openlibrary.org',
+    filmCovers: 'https://upload.wikimedia.org',
+    filmThumbnails: 'https://commons.wikimedia.org',
+    archive: 'https://archive.org',
+  })
 
   return {
+    /** Names the makers to public services. */
+    website: given('YORV_WEBSITE'),
     /** The makers' own. Without an address, which is the normal case, nothing is sent and nothing is asked. */
     crashReports: given('YORV_CRASH_REPORTS_URL'),
     telemetry: given('YORV_TELEMETRY_URL'),
@@ -50,17 +61,24 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
       calendar: `${google.calendar}/calendar/v3`,
       mail: `${google.mail}/gmail/v1/users/me`,
     },
-    /** Client id and secret are the user's, who registers an app. */
+    /** Client id and secret are the user's, who registers an app for the port that the browser returns to. */
     slack: {
+      redirectPort: 43117,
       authorization: `${slack}/oauth/v2/authorize`,
       token: `${slack}/api/oauth.v2.access`,
       api: `${slack}/api`,
     },
     jira: {
+      redirectPort: 43118,
       authorization: `${atlassian.accounts}/authorize`,
       token: `${atlassian.accounts}/oauth/token`,
       revocation: `${atlassian.accounts}/oauth/revoke`,
       api: atlassian.api,
+    },
+    catalogues: {
+      ...catalogues,
+      /** Covers also come from any host under these. */
+      coverDomains: ['mzstatic.com', 'archive.org'],
     },
   }
 }

@@ -62,6 +62,7 @@ const MOST_UNTAGGED = 20
 const UNTAGGED = `
   SELECT path, title FROM notes
   WHERE path > ? AND NOT EXISTS (SELECT 1 FROM auto_tags WHERE note_path = path AND confirmed IS NOT 0)
+    AND path NOT IN (SELECT value FROM json_each(?))
   ORDER BY path LIMIT ${MOST_UNTAGGED}`
 
 const files = createLocalFileSystem()
@@ -88,6 +89,8 @@ async function readTemplate(vault: string, { template, templateFile }: DailyNote
 
 export function createActionContext(options: ActionContextOptions): ActionContext {
   const { getVaultPath, getSetting, index, query, indexNoteContent } = options
+  /** Paths of notes for which no tag may have been found, so that others get their turn. */
+  const tried = new Set<string>()
 
   async function writeDailyNote(vault: string, dayOffset: number, given: DailyNoteOptions): Promise<CreatedDailyNote> {
     const name = formatDailyNoteName(parseLocalDate(dateFromToday(dayOffset)), given.dateFormat)
@@ -132,12 +135,16 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     },
 
     // The index queue suggests tags for every note it takes in.
-    runAutoTagging: (path, title) => indexNoteContent(path, title),
+    runAutoTagging(path, title) {
+      tried.add(path)
+      indexNoteContent(path, title)
+    },
 
     async getUntaggedNotes() {
       const found: UntaggedNote[] = []
+      const skipped = JSON.stringify([...tried])
       for (let last = ''; found.length < MOST_UNTAGGED;) {
-        const rows = (await query(UNTAGGED, [last])) as { path: string; title: string | null }[]
+        const rows = (await query(UNTAGGED, [last, skipped])) as { path: string; title: string | null }[]
         if (rows.length === 0) break
         for (const { path, title } of rows) {
           last = path

@@ -1,40 +1,119 @@
-import { nonEmptyStringSchema, parseIpcInput } from '../channels/index.ts'
-import type { Context } from '../start/context.ts'
-import type { ActionContext } from './action-context.ts'
-import { cronScheduleCreateSchema, cronScheduleUpdateSchema } from './input-schemas.ts'
+import type { CronActionResult, CronSchedule } from '#shared/channels/index.ts'
+import { errorText } from '#shared/result.ts'
+import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
+import type { GetSetting } from '../settings/index.ts'
+import { getMissedRuns, getNextRun } from './cron-expression.ts'
+import { toSeconds } from './schedules.ts'
 
-const NOT_AVAILABLE = 'Automations are not available in this version.'
-
-/**
- * Stands where the scheduler of automations will: it runs nothing, lists what earlier versions have stored, and says
- * so when asked for more.
- */
-export function createScheduler() {
-  return {
-    setActionContext(_context: ActionContext): void {},
-    startCronScheduler(): void {},
-    stopCronScheduler(): void {},
-  }
+interface Options {
+  index: Pick<
+    IndexDatabase,
+    | 'getDb'
+    | 'getAllCronSchedules'
+    | 'getEnabledDueSchedules'
+    | 'updateScheduleAfterRun'
+    | 'addCronExecutionLog'
+    | 'completeCronExecutionLog'
+  >
+  getSetting: GetSetting
+  executeAction(type: string, options: unknown): Promise<CronActionResult>
+  onScheduleExecuted(scheduleId: string, status: 'success' | 'error'): void
 }
 
-export function registerCronIpc({ channels, index }: Pick<Context, 'channels' | 'index'>): void {
-  const refuse = () => {
-    throw new Error(NOT_AVAILABLE)
+const TICK = 60_000
+const statusOf = ({ success }: CronActionResult) => (success ? 'success' : 'error')
+
+/** Runs the schedules that are due once a minute, and at the start those that were missed. */
+export function createScheduler({ index, getSetting, executeAction, onScheduleExecuted }: Options) {
+  const write = <Result>(work: () => Result) => getTransactionScope(index.getDb()).step(work)
+  let timer: NodeJS.Timeout | undefined
+
+  /** Moves the schedule to its next run. One that has none would otherwise stay due, and run every minute. */
+  async function storeRun({ id, cron_expression }: CronSchedule, result: CronActionResult, log: () => void) {
+    let outcome = result
+    let nextRun: number | null = null
+    try {
+      nextRun = toSeconds(getNextRun(cron_expression))
+    } catch (error) {
+      outcome = { success: false, error: errorText(error) }
+    }
+    const status = statusOf(outcome)
+    await write(() => {
+      index.updateScheduleAfterRun(id, nextRun, status, outcome.error)
+      log()
+    })
+    onScheduleExecuted(id, status)
   }
-  channels.handle('cron-get-schedules', () => index.getAllCronSchedules())
-  channels.handle('cron-get-schedule', (_page, id) => index.getCronSchedule(String(id)))
-  channels.handle('cron-get-execution-log', (_page, id, limit) => index.getCronExecutionLog(String(id), limit))
-  channels.handle('cron-create-schedule', (_page, schedule) => {
-    parseIpcInput(cronScheduleCreateSchema, schedule, 'cron-create-schedule')
-    return refuse()
-  })
-  channels.handle('cron-update-schedule', (_page, id, changes) => {
-    parseIpcInput(nonEmptyStringSchema, id, 'cron-update-schedule')
-    parseIpcInput(cronScheduleUpdateSchema, changes, 'cron-update-schedule')
-    return refuse()
-  })
-  channels.handle('cron-toggle-schedule', refuse)
-  channels.handle('cron-delete-schedule', refuse)
-  channels.handle('cron-run-now', () => ({ success: false, error: NOT_AVAILABLE }))
-  channels.handle('cron-validate-expression', () => ({ valid: false, error: NOT_AVAILABLE }))
+
+  async function runSchedule(schedule: CronSchedule): Promise<void> {
+    const { id, name } = schedule
+    const log = await write(() => index.addCronExecutionLog(id, toSeconds(Date.now()), 'running'))
+    let result: CronActionResult
+    try {
+      result = await executeAction(schedule.action_type, JSON.parse(schedule.action_config))
+      if (!result.success) console.error(`[CronScheduler] Action failed for "${name}": ${result.error}`)
+    } catch (error) {
+      console.error(`[CronScheduler] Error running "${name}":`, error)
+      result = { success: false, error: errorText(error) }
+    }
+    await storeRun(schedule, result, () =>
+      index.completeCronExecutionLog(log, statusOf(result), result.summary, result.error),
+    )
+  }
+
+  function startRun(schedule: CronSchedule): void {
+    runSchedule(schedule).catch((error: unknown) => {
+      console.error(`[CronScheduler] Unhandled error for ${schedule.id}:`, error)
+    })
+  }
+
+  function wasMissed({ id, enabled, last_run, next_run, cron_expression }: CronSchedule, now: number): boolean {
+    if (!enabled || last_run === null || next_run === null || next_run >= toSeconds(now)) return false
+    try {
+      return getMissedRuns(cron_expression, last_run * 1000, now, 1).length > 0
+    } catch (error) {
+      console.error(`[CronScheduler] Catch-up error for ${id}`, error)
+      return false
+    }
+  }
+
+  /** However many runs were missed, one catches up. */
+  function catchUpMissedRuns(): void {
+    if (!getSetting('automations.enabled') || !getSetting('automations.catchUpMissed')) return
+    const now = Date.now()
+    for (const schedule of index.getAllCronSchedules()) {
+      if (!wasMissed(schedule, now)) continue
+      console.log(`[CronScheduler] Catching up missed job: "${schedule.name}"`)
+      startRun(schedule)
+    }
+  }
+
+  function schedulerTick(): void {
+    if (!getSetting('automations.enabled')) return
+    for (const schedule of index.getEnabledDueSchedules(toSeconds(Date.now()))) startRun(schedule)
+  }
+
+  return {
+    startCronScheduler(): void {
+      timer ??= setInterval(schedulerTick, TICK).unref()
+      console.log('[CronScheduler] Started (60s tick)')
+      catchUpMissedRuns()
+    },
+    stopCronScheduler(): void {
+      if (!timer) return
+      clearInterval(timer)
+      timer = undefined
+      console.log('[CronScheduler] Stopped')
+    },
+    /** Asked for by the user, whether the schedule is enabled or not. */
+    async runNow(schedule: CronSchedule): Promise<CronActionResult> {
+      const result = await executeAction(schedule.action_type, JSON.parse(schedule.action_config))
+      await storeRun(
+        schedule,
+        result,
+        () => void index.addCronExecutionLog(schedule.id, toSeconds(Date.now()), statusOf(result)),
+      )
+      return result
+    },
+  }
 }

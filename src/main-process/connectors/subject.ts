@@ -54,9 +54,6 @@ export function createConnectorsSubject(given: Given) {
     return { available: desktop.keystore.available(), platform: process.platform }
   })
   registerCalendarChannels({ ...given, calendar, files, ready })
-  const noSearch = 'Search is unavailable right now'
-  channels.handle('collections-lookup', () => ({ results: [], error: noSearch }))
-  channels.handle('collections-download-cover', () => ({ success: false, error: noSearch }))
   registerConnectorChannels({ channels, host, connectors, tools, ready })
 
   return {

@@ -2,6 +2,7 @@ import { createAISubject, createToolServerSubject } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
+import { registerCollectionsIpc } from '../catalogue/index.ts'
 import { createConnectorsSubject } from '../connectors/index.ts'
 import { createDigestSubject } from '../digest/index.ts'
 import { createLocalModelsSubject } from '../local-models/index.ts'
@@ -34,6 +35,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerRuntimeBridge({ ...context, ...vault }),
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
+    registerCollectionsIpc(context),
     registerFoundationHost(context),
     registerSyncService(context),
     createAISubject({ ...context, ...connectors }),

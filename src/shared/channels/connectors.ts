@@ -1,6 +1,6 @@
 import type { IpcResult } from '../result.ts'
 import type { CalendarDays, CalendarEvent, CalendarRange, CalendarStatus, DayEventsAnswer } from './calendar.ts'
-import { event, request } from './define.ts'
+import { request } from './define.ts'
 
 /** Whether the system's keystore can seal secrets now. */
 export interface KeychainStatus {
@@ -36,7 +36,7 @@ export type ToolRunResult =
   /** `needsReauth`: only a new sign-in helps. */
   | { success: false; error: string; needsReauth?: boolean }
 
-/** Connectors, calendar, catalogue and automations. */
+/** Connectors and the calendar. */
 export const connectorsChannels = {
   getKeychainEncryptionStatus: request<() => KeychainStatus>()('get-keychain-encryption-status'),
   calendarStatus: request<() => CalendarStatus>()('calendar-status'),
@@ -51,17 +51,6 @@ export const connectorsChannels = {
     ),
   calendarGetEventLink: request<(eventKey: string) => { notePath: string } | null>()('calendar-get-event-link'),
   calendarClearEventLink: request<(eventKey: string) => IpcResult>()('calendar-clear-event-link'),
-  collectionsLookup: request<(...args: unknown[]) => unknown>()('collections-lookup'),
-  collectionsDownloadCover: request<(...args: unknown[]) => unknown>()('collections-download-cover'),
-  cronGetSchedules: request<(...args: unknown[]) => unknown>()('cron-get-schedules'),
-  cronGetSchedule: request<(...args: unknown[]) => unknown>()('cron-get-schedule'),
-  cronCreateSchedule: request<(...args: unknown[]) => unknown>()('cron-create-schedule'),
-  cronUpdateSchedule: request<(...args: unknown[]) => unknown>()('cron-update-schedule'),
-  cronDeleteSchedule: request<(...args: unknown[]) => unknown>()('cron-delete-schedule'),
-  cronToggleSchedule: request<(...args: unknown[]) => unknown>()('cron-toggle-schedule'),
-  cronGetExecutionLog: request<(id: string, limit?: number) => unknown>()('cron-get-execution-log'),
-  cronRunNow: request<(...args: unknown[]) => unknown>()('cron-run-now'),
-  cronValidateExpression: request<(...args: unknown[]) => unknown>()('cron-validate-expression'),
   connector: {
     list: request<() => { id: string; displayName: string; status: ConnectorStatus }[]>()('connector:list'),
     status: request<(connectorId: string) => ConnectorStatus | null>()('connector:status'),
@@ -78,5 +67,4 @@ export const connectorsChannels = {
         'connector:set-credentials',
       ),
   },
-  onCronScheduleExecuted: event<{ scheduleId: string; status: string }>()('cron-schedule-executed'),
 }

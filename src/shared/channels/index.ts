@@ -1,7 +1,9 @@
 import type { EventChannel, MessageChannel, RequestChannel } from './define.ts'
 import { assistantChannels } from './assistant.ts'
 import { attachmentsChannels } from './attachments.ts'
+import { automationsChannels } from './automations.ts'
 import { blobSyncChannels } from './blob-sync.ts'
+import { catalogueChannels } from './catalogue.ts'
 import { connectorsChannels } from './connectors.ts'
 import { digestChannels } from './digest.ts'
 import { importChannels } from './import.ts'
@@ -38,6 +40,8 @@ export const bridgeTable = {
   ...assistantChannels,
   ...localModelsChannels,
   ...connectorsChannels,
+  ...automationsChannels,
+  ...catalogueChannels,
 }
 
 type Table = typeof bridgeTable
@@ -73,6 +77,7 @@ export type AppBridge = { [Name in keyof Table]: Member<Table[Name]> } & {
   inlineAutocorrectSuggestions(word: string): Promise<{ suggestions: string[] }>
 }
 
+export type { CronActionResult, CronExecution, CronSchedule, NewCronSchedule } from './automations.ts'
 export type {
   CalendarDays,
   CalendarEvent,
@@ -81,6 +86,7 @@ export type {
   DayEvent,
   DayEventsAnswer,
 } from './calendar.ts'
+export type { CatalogueProvider, CatalogueResult } from './catalogue.ts'
 export type { ConnectorConnectResult, ConnectorStatus, KeychainStatus, ToolEntry, ToolRunResult } from './connectors.ts'
 export type { IpcResult } from '../result.ts'
 export type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'

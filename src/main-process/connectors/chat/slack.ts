@@ -23,7 +23,6 @@ class SlackNotConfiguredError extends Error {
   }
 }
 
-const REDIRECT_PORT = 43117
 const USER_SCOPES = [
   'channels:history',
   'channels:read',
@@ -55,7 +54,7 @@ export function createSlackConnector(host: ConnectorHost): ConnectorAdapter {
       authEndpoint: slack.authorization,
       tokenEndpoint: slack.token,
       scopes: [],
-      redirectPort: REDIRECT_PORT,
+      redirectPort: slack.redirectPort,
       // The user's token stands apart from the app's, which isn't asked for.
       tolerateMissingAccessToken: true,
       extraAuthParams: { user_scope: USER_SCOPES.join(',') },

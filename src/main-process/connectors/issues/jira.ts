@@ -26,8 +26,6 @@ class JiraNotConfiguredError extends Error {
   }
 }
 
-const REDIRECT_PORT = 43118
-
 function jiraLabel({ siteUrl }: JiraSite): string {
   if (URL.canParse(siteUrl)) return new URL(siteUrl).hostname
   console.warn('[jiraService] URL parsing failed for siteUrl')
@@ -49,7 +47,7 @@ export function createJiraConnector(host: ConnectorHost): ConnectorAdapter {
       provider: 'Jira',
       authEndpoint: jira.authorization,
       scopes: ['read:jira-user', 'read:jira-work', 'offline_access'],
-      redirectPort: REDIRECT_PORT,
+      redirectPort: jira.redirectPort,
       extraAuthParams: { audience: new URL(jira.api).hostname, prompt: 'consent' },
     }
     const { accessToken, refreshToken, expiresAt } = await runOAuthLoopback(config, host.openAddress)

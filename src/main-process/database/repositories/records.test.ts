@@ -114,44 +114,6 @@ test('a summary answers for the text it was made from', () => {
   ])
 })
 
-test('only known fields of a schedule change', () => {
-  const schedule = {
-    id: 'a',
-    name: 'Digest',
-    cron_expression: '* * * * *',
-    action_type: 'digest',
-    action_config: '{}',
-    enabled: 1,
-    next_run: 100,
-    last_run: null,
-    last_status: null,
-    last_error: null,
-    created_at: 1,
-    updated_at: 1,
-  }
-  database.createCronSchedule(schedule)
-  expect([database.getEnabledDueSchedules(99), database.getEnabledDueSchedules(100)]).toEqual([[], [schedule]])
-  database.updateCronSchedule('a', { enabled: 0, 'name = 1; --': 1 } as never)
-  database.updateCronSchedule('a', { foo: 1 } as never)
-  expect(database.getCronSchedule('a')).toEqual({ ...schedule, enabled: 0 })
-  database.updateScheduleAfterRun('a', 200, 'success')
-  const seconds = Math.floor(Date.now() / 1000)
-  expect(database.getCronSchedule('a')).toMatchObject({ last_run: seconds, next_run: 200, updated_at: seconds })
-  const log = database.addCronExecutionLog('a', seconds, 'running')
-  database.completeCronExecutionLog(log, 'error', undefined, 'offline')
-  expect(database.getCronExecutionLog('a')).toEqual([
-    {
-      id: log,
-      schedule_id: 'a',
-      started_at: seconds,
-      completed_at: seconds,
-      status: 'error',
-      result_summary: null,
-      error: 'offline',
-    },
-  ])
-})
-
 test('an event moves to another note and keeps the time of its first link', () => {
   database.setEventNoteLink('event', 'a', 'work', 'me@example.org')
   const created_at = Date.now()

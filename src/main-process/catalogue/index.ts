@@ -1,0 +1,1 @@
+export { registerCollectionsIpc } from './channels.ts'

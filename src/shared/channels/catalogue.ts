@@ -1,0 +1,24 @@
+import type { IpcResult } from '../result.ts'
+import { request } from './define.ts'
+
+export type CatalogueProvider = 'wikipedia-film' | 'itunes-podcast' | 'openlibrary'
+
+/** A film, book or podcast that fits what the user has typed. */
+export interface CatalogueResult {
+  id: string
+  name: string
+  /** Values joined by " · ", or empty. */
+  subtitle: string
+  coverUrl?: string
+  /** By the field of the collection's entries; what is unknown is left out. */
+  values: Record<string, string | number | string[]>
+}
+
+export const catalogueChannels = {
+  collectionsLookup:
+    request<
+      (search: { provider: CatalogueProvider; query: string }) => { results: CatalogueResult[]; error?: string }
+    >()('collections-lookup'),
+  collectionsDownloadCover:
+    request<(cover: { url: string; targetPath: string }) => IpcResult>()('collections-download-cover'),
+}
