@@ -1,3 +1,4 @@
+import type { ToolRunResult } from '#shared/channels/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { ConnectorRegistry, ConnectorTool, ToolRegistry } from '../types.ts'
 
@@ -41,7 +42,7 @@ export function createToolRegistry({ getConnector }: Pick<ConnectorRegistry, 'ge
       return connected
     },
 
-    async call(name, args) {
+    async call(name: string, args?: unknown): Promise<ToolRunResult> {
       const tool = tools.get(name)
       if (!tool) return { success: false, error: `Unknown tool: ${name}` }
       try {
