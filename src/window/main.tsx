@@ -1,6 +1,7 @@
 import '#core/ui/theme/index.css'
 import '#editor/entry.ts'
 import '#features/ask-brain/entry.ts'
+import '#features/automations/entry.ts'
 import '#features/capture/entry.ts'
 import '#features/daily-notes/entry.ts'
 import '#features/diary/entry.ts'

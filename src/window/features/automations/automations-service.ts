@@ -1,49 +1,38 @@
-import type { AutomationAction } from './automation-choices.ts'
-
-/** A schedule as the main process stores it; times are seconds. */
-export interface AutomationSchedule {
-  id: string
-  name: string
-  cron_expression: string
-  action_type: AutomationAction
-  /** JSON */
-  action_config: string
-  enabled: 0 | 1
-  next_run: number | null
-  last_run: number | null
-  last_status: 'success' | 'error' | null
-  last_error: string | null
-}
-
-export interface NewAutomation {
-  name: string
-  cronExpression: string
-  actionType: AutomationAction
-  actionConfig: object
-}
-
-export interface AutomationRun {
-  id: string
-  schedule_id: string
-  started_at: number
-  status: 'running' | 'success' | 'error'
-}
+import { getPlatformPort } from '#core/platform/index.ts'
+import { findAppBridge } from '#core/runtime/bridge.ts'
+import type { AppBridge, NewCronSchedule } from '#shared/channels/index.ts'
 
 /** What the scheduler of the main process offers; a platform may have none of it. */
 export interface AutomationsPort {
-  getSchedules?(): Promise<AutomationSchedule[]>
-  createSchedule?(schedule: NewAutomation): Promise<AutomationSchedule | null>
-  toggleSchedule?(id: string, enabled: boolean): Promise<AutomationSchedule | null>
-  deleteSchedule?(id: string): Promise<{ success: boolean }>
-  getExecutionLog?(id: string, limit: number): Promise<AutomationRun[]>
-  runNow?(id: string): Promise<{ success: boolean; summary?: string; error?: string }>
-  validateExpression?(expression: string): Promise<{ valid: boolean; error?: string }>
-  onScheduleExecuted?(callback: (run: { scheduleId: string; status: string }) => void): () => void
+  getSchedules?: AppBridge['cronGetSchedules']
+  createSchedule?: AppBridge['cronCreateSchedule']
+  deleteSchedule?: AppBridge['cronDeleteSchedule']
+  toggleSchedule?: AppBridge['cronToggleSchedule']
+  getExecutionLog?: AppBridge['cronGetExecutionLog']
+  runNow?: AppBridge['cronRunNow']
+  validateExpression?: AppBridge['cronValidateExpression']
+  onScheduleExecuted?: AppBridge['onCronScheduleExecuted']
+}
+
+export function getAutomationsPort(): AutomationsPort {
+  const bridge = findAppBridge()
+  return (
+    getPlatformPort<AutomationsPort>('automations') ?? {
+      getSchedules: bridge?.cronGetSchedules,
+      createSchedule: bridge?.cronCreateSchedule,
+      deleteSchedule: bridge?.cronDeleteSchedule,
+      toggleSchedule: bridge?.cronToggleSchedule,
+      getExecutionLog: bridge?.cronGetExecutionLog,
+      runNow: bridge?.cronRunNow,
+      validateExpression: bridge?.cronValidateExpression,
+      onScheduleExecuted: bridge?.onCronScheduleExecuted,
+    }
+  )
 }
 
 export const automationsService = {
   list: async (port: AutomationsPort) => (await port.getSchedules?.()) ?? [],
-  create: async (port: AutomationsPort, schedule: NewAutomation) => (await port.createSchedule?.(schedule)) ?? null,
+  create: async (port: AutomationsPort, schedule: NewCronSchedule) => (await port.createSchedule?.(schedule)) ?? null,
   toggle: async (port: AutomationsPort, id: string, enabled: boolean) =>
     (await port.toggleSchedule?.(id, enabled)) ?? null,
   delete: async (port: AutomationsPort, id: string) => (await port.deleteSchedule?.(id)) ?? { success: false },
@@ -53,6 +42,6 @@ export const automationsService = {
     (await port.runNow?.(id)) ?? { success: false, error: 'Automations unavailable' },
   validateExpression: async (port: AutomationsPort, expression: string) =>
     (await port.validateExpression?.(expression)) ?? { valid: false, error: 'Cron validation unavailable' },
-  onScheduleExecuted: (port: AutomationsPort, callback: (run: { scheduleId: string; status: string }) => void) =>
+  onScheduleExecuted: (port: AutomationsPort, callback: () => void) =>
     port.onScheduleExecuted?.(callback) ?? (() => {}),
 }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { automationsService } from './automations-service.ts'
+import { describeCronSchedule } from './describe-cron-schedule.ts'
 import { formatRelativeRunTime } from './format-relative-run-time.ts'
 
 afterEach(() => void vi.useRealTimers())
@@ -15,6 +16,20 @@ test.each([
   vi.useFakeTimers({ now: 1_800_000_000_900 })
   expect(formatRelativeRunTime(1_800_000_000 + seconds)).toBe(text)
 })
+
+test.each([
+  ['0 0 * * *', 'Daily at 12:00 AM'],
+  ['30 12 * * *', 'Daily at 12:30 PM'],
+  ['0 8,20 * * *', 'Daily at 8:00 AM and 8:00 PM'],
+  ['0 9 * * 1-5', 'Weekdays at 9:00 AM'],
+  ['0 19 * * 0', 'Every Sunday at 7:00 PM'],
+  ['0 * * * *', 'Every hour'],
+  ['0 */4 * * *', 'Every 4 hours'],
+  ...['15 * * * *', '0 9 1 * *', '0 9 * * 7', '0 9 * * 1,3', '0 * * * 1-5', '*/5 9 * * *', 'soon'].map((text) => [
+    text,
+    text,
+  ]),
+])('%s reads %j', (expression, text) => expect(describeCronSchedule(expression!)).toBe(text))
 
 test('without a scheduler nothing runs, and the caller hears it', async () => {
   expect(await automationsService.runNow({}, 'a')).toEqual({ success: false, error: 'Automations unavailable' })

@@ -7,6 +7,8 @@ import './choices.css'
 export interface Choice<Value extends string = string> {
   value: Value
   label: string
+  /** In a drop-down, the choices of one group stand together under this name. */
+  group?: string
 }
 
 interface ChoiceProps<Value extends string> {
@@ -20,11 +22,16 @@ interface ChoiceProps<Value extends string> {
 export const Select = <Value extends string>({ label, choices, onChange, ...rest }: ChoiceProps<Value>) => (
   <span className="select">
     <select aria-label={label} onChange={(event) => onChange(event.target.value as Value)} {...rest}>
-      {choices.map((choice) => (
-        <option key={choice.value} value={choice.value}>
-          {choice.label}
-        </option>
-      ))}
+      {[...new Set(choices.map(({ group }) => group))].map((group) => {
+        const options = choices
+          .filter((choice) => choice.group === group)
+          .map((choice) => (
+            <option key={choice.value} value={choice.value}>
+              {choice.label}
+            </option>
+          ))
+        return group ? <optgroup key={group} label={group} children={options} /> : options
+      })}
     </select>
     <Icon of={ChevronDown} />
   </span>
