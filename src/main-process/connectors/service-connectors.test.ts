@@ -1,4 +1,4 @@
-import { createServer, type Server } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { serviceAddresses } from '../service-addresses.ts'
@@ -26,7 +26,7 @@ beforeEach(async () => {
   for (const kind of ['warn', 'error'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
   asked = []
   answers = {}
-  server = createServer(async (request, response) => {
+  const serve = async (request: IncomingMessage, response: ServerResponse) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://x')
     let body = ''
     for await (const piece of request) body += piece
@@ -36,7 +36,8 @@ beforeEach(async () => {
     const answer = answers[pathname]?.(entry)
     response.writeHead(answer === REFUSED ? 401 : answer === undefined ? 404 : 200)
     response.end(answer === REFUSED ? 'expired' : JSON.stringify(answer ?? null))
-  })
+  }
+  server = createServer((request, response) => void serve(request, response))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const addresses = serviceAddresses({

@@ -15,14 +15,14 @@ export default function Automations() {
   const [isCreating, setIsCreating] = useState(false)
   const [expanded, setExpanded] = useState<string>()
 
-  const load = useCallback(async () => {
-    try {
-      setSchedules(await controller.list())
-    } catch (error) {
-      console.error('[Automations] Failed to load schedules:', error)
-      setSchedules((earlier) => earlier ?? [])
-    }
-  }, [])
+  const load = useCallback(
+    () =>
+      controller.list().then(setSchedules, (error: unknown) => {
+        console.error('[Automations] Failed to load schedules:', error)
+        setSchedules((earlier) => earlier ?? [])
+      }),
+    [],
+  )
   useEffect(() => {
     void load()
     return controller.onScheduleExecuted(() => void load())

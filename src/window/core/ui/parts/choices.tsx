@@ -30,7 +30,12 @@ export const Select = <Value extends string>({ label, choices, onChange, ...rest
               {choice.label}
             </option>
           ))
-        return group ? <optgroup key={group} label={group} children={options} /> : options
+        if (!group) return options
+        return (
+          <optgroup key={group} label={group}>
+            {options}
+          </optgroup>
+        )
       })}
     </select>
     <Icon of={ChevronDown} />
