@@ -1,39 +1,13 @@
 import { createHash } from 'node:crypto'
 import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
 /** What every section with a transcript begins with. */
 export const TRANSCRIPT_MARKER = '<!-- yorv:voice-transcript:'
-
-export interface VoiceSidecar {
-  audio: string
-  durationMs: number
-  /** Milliseconds; 0 when unknown. */
-  recordedAt: number
-}
-
-/** What a voice note says about its recording. */
-export function readVoiceSidecar(text: string): VoiceSidecar | null {
-  const fields = new Map(
-    text
-      .slice(0, text.length - withoutFrontMatter(text).length)
-      .split('\n')
-      .filter((line) => line.indexOf(':') > 0)
-      .map((line) => [line.slice(0, line.indexOf(':')).trim(), line.slice(line.indexOf(':') + 1).trim()]),
-  )
-  const audio = fields.get('audio')
-  if (fields.get('type') !== 'voice' || !audio) return null
-  const duration = Number(fields.get('duration_ms'))
-  return {
-    audio,
-    durationMs: Number.isFinite(duration) && duration > 0 ? Math.round(duration) : 0,
-    recordedAt: Date.parse(fields.get('recorded_at') ?? '') || 0,
-  }
-}
 
 /** The recording's real place, which must lie in the vault: a note that names any other file must not open it. */
 function findAudio(audio: string, notePath: string, vault: string | null): string | null {
@@ -67,8 +41,8 @@ type Given = Pick<
 
 /** A voice note that came from another device brings its recording and attachment rows back from its front matter. */
 export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath: string, text: string): void {
-  const sidecar = readVoiceSidecar(text)
-  const audio = sidecar && findAudio(sidecar.audio, notePath, vault)
+  const meta = readVoiceNoteMeta(text)
+  const audio = meta && findAudio(meta.audioPath, notePath, vault)
   if (!audio) return
   const size = statSync(audio, { throwIfNoEntry: false })?.size ?? 0
   if (index.getAudioRecordingsForNote(notePath).length === 0) {
@@ -78,10 +52,10 @@ export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath
       id,
       note_path: notePath,
       file_path: audio,
-      duration_ms: sidecar.durationMs,
+      duration_ms: meta.durationMs,
       size_bytes: size,
       mime_type: getMimeType(audio),
-      recorded_at: sidecar.recordedAt || Date.now(),
+      recorded_at: meta.recordedAt || Date.now(),
       device_id: 'sync',
       transcript_status: 'pending',
     })

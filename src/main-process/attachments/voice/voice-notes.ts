@@ -4,9 +4,9 @@ import { readdir } from 'node:fs/promises'
 import { relative } from 'node:path'
 import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-import { readVoiceSidecar } from '../../indexing/voice-sidecar.ts'
 import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
@@ -238,9 +238,9 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
       const vault = getVaultPath()
       if (!vault || index.getAudioRecordingsForNote(notePath).length > 0) return false
       const text = await files.readFile(notePath)
-      const sidecar = readVoiceSidecar(text)
-      if (!sidecar) return false
-      const audio = `${forwardSlashPath(vault)}/${sidecar.audio.replace(/^\/+/, '')}`
+      const meta = readVoiceNoteMeta(text)
+      if (!meta) return false
+      const audio = `${forwardSlashPath(vault)}/${meta.audioPath.replace(/^\/+/, '')}`
       assertInsideVault(audio)
       const status = statSync(audio, { throwIfNoEntry: false })
       if (!status?.isFile()) return false
@@ -253,10 +253,10 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           id,
           note_path: notePath,
           file_path: audio,
-          duration_ms: sidecar.durationMs,
+          duration_ms: meta.durationMs,
           size_bytes: status.size,
           mime_type: audioMimeForPath(audio),
-          recorded_at: sidecar.recordedAt || Math.round(status.birthtimeMs),
+          recorded_at: meta.recordedAt || Math.round(status.birthtimeMs),
           device_id: 'synced',
         })
         if (hasTranscriptContent(text, withoutFrontMatter(text)))

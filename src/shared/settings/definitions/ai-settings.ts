@@ -136,7 +136,8 @@ export const AI_SETTINGS = [
     type: 'select',
     default: 'openai',
     title: 'Transcription Provider',
-    description: 'Where speech is turned into text. None keeps the audio without a transcript.',
+    description:
+      'Where speech is turned into text. None keeps the audio without a transcript. If Local Whisper fails and an OpenAI or Gemini key is set, that service gets the recording.',
     category: 'ai',
     subcategory: 'Voice',
     options: [

@@ -9,9 +9,13 @@ const noTranscription = { success: false, error: 'local_unavailable' } as const
 /** Each operation with its member of the bridge, and the answer of a bridge that lacks it. */
 const operations = {
   saveRecording: ['voiceRecordingSave', noRecording],
+  keepPiece: ['voiceKeepPiece', failed],
+  discardPieces: ['voiceDiscardPieces', failed],
   listPendingTranscriptions: ['voiceListPendingTranscriptions', []],
   listRecordingsForNote: ['voiceListRecordingsForNote', []],
   claimTranscription: ['voiceClaimTranscription', failed],
+  renewTranscription: ['voiceRenewTranscription', failed],
+  transcribeInCloud: ['voiceTranscribeInCloud', failed],
   saveTranscriptDraft: ['voiceSaveTranscriptDraft', failed],
   updateTranscriptStatus: ['voiceUpdateTranscriptStatus', failed],
   readAudioBytes: ['voiceReadAudioBytes', failed],

@@ -1,0 +1,156 @@
+import { createStore } from 'zustand'
+import { getVoicePort, hapticLight, hapticMedium } from '#core/platform/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { BREAKPOINTS, confirmAction } from '#core/ui/index.ts'
+import { uiController, uiStore } from '#core/workspace/index.ts'
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { errorText } from '#shared/result.ts'
+import { createAudioRecorder } from './audio-recorder.ts'
+import { voiceController, type RecorderPlatform, type VoiceRecordingCapture } from './voice-controller.ts'
+
+interface RecorderHostState {
+  isSaving: boolean
+  /** It could not be saved yet. Stays until it is, or the user throws it away. */
+  unsaved: { capture: VoiceRecordingCapture; error: string } | null
+}
+
+/** A slip of the finger: nothing to ask back for. */
+const WORTH_KEEPING_MS = 2000
+/** Longer than the message that offers it. */
+const UNDO_MS = 15_000
+
+/** What the recorder's screens do. A recording ends in a note, or by the user's own wish. */
+function createRecorderHost() {
+  const store = createStore<RecorderHostState>(() => ({ isSaving: false, unsaved: null }))
+  const platform = (): RecorderPlatform => (innerWidth < BREAKPOINTS.md ? 'mobile' : 'desktop')
+  let openedAt = 0
+
+  /** A recording that was brought back is saved while the next one may be running. */
+  function close() {
+    const { state } = recorder.status.getState()
+    if (state !== 'recording' && state !== 'paused') uiStore.getState().closeVoiceRecorder()
+  }
+
+  /** True when there is a note. */
+  async function save(capture: VoiceRecordingCapture): Promise<boolean> {
+    store.setState({ isSaving: true, unsaved: null })
+    let error: string
+    try {
+      const saved = await voiceController.completeRecording(capture, platform())
+      if (saved.success || saved.isTooShort) {
+        if (!saved.success) {
+          uiController.showToast(saved.error ?? 'Could not save recording.', 'error')
+          void getVoicePort().discardPieces(capture.recordingId)
+        }
+        close()
+        return saved.success
+      }
+      error = saved.error || 'Could not save recording.'
+    } catch (failure) {
+      error = errorText(failure) || 'Recording failed to save.'
+    } finally {
+      store.setState({ isSaving: false })
+    }
+    store.setState({ unsaved: { capture, error } })
+    // It may have been closed while an interrupted recording was saved.
+    uiStore.getState().openVoiceRecorder()
+    return false
+  }
+
+  const recorder = createAudioRecorder({
+    async onInterrupted(capture, error) {
+      if (await save(capture)) uiController.showToast(`The recording ended early and was saved. ${error}`, 'warning')
+    },
+  })
+  const duration = () => recorder.status.getState().duration
+
+  addEventListener(SAVE_EVENT, (event) => {
+    const { path, wait } = (event as CustomEvent<SaveRequest>).detail
+    if (path === undefined) wait(recorder.keepNow())
+  })
+
+  return {
+    store,
+    status: recorder.status,
+
+    /** Each time the recorder opens. */
+    open(): void {
+      if (store.getState().unsaved || store.getState().isSaving) return
+      openedAt = Date.now()
+      voiceController.recordingStarted(platform())
+      const destinationFolder = settingsService.get('voice.destinationFolder')
+      void recorder.start({ platform: platform(), destinationFolder })
+    },
+
+    async cancel(): Promise<void> {
+      if (store.getState().isSaving) return
+      const { state } = recorder.status.getState()
+      if (state === 'stopping') return
+      void hapticLight()
+      const isRunning = state === 'recording' || state === 'paused'
+      if (isRunning) voiceController.recordingCancelled(Date.now() - openedAt, platform())
+      const isWorthKeeping = isRunning && duration() >= WORTH_KEEPING_MS
+      const stopped = isWorthKeeping && recorder.stop()
+      if (!stopped) recorder.cancel()
+      uiStore.getState().closeVoiceRecorder()
+      const capture = stopped && (await stopped)
+      if (!capture) return
+      const discarding = setTimeout(() => void getVoicePort().discardPieces(capture.recordingId), UNDO_MS)
+      uiController.showToast('Recording discarded', 'info', {
+        label: 'Undo',
+        onPress() {
+          clearTimeout(discarding)
+          void save(capture)
+        },
+      })
+    },
+
+    pause(): void {
+      if (store.getState().isSaving || recorder.status.getState().state !== 'recording') return
+      void hapticLight()
+      recorder.pause()
+      voiceController.recordingPaused(duration(), platform())
+    },
+    resume(): void {
+      if (store.getState().isSaving) return
+      void hapticLight()
+      recorder.resume()
+      voiceController.recordingResumed(duration(), platform())
+    },
+
+    async stopAndSave(): Promise<void> {
+      if (store.getState().isSaving) return
+      void hapticMedium()
+      store.setState({ isSaving: true })
+      const capture = await recorder.stop()
+      if (capture) return void (await save(capture))
+      store.setState({ isSaving: false })
+      // Otherwise the screen tells what went wrong.
+      if (recorder.status.getState().state === 'idle') close()
+    },
+
+    async tryAgain(): Promise<void> {
+      const { unsaved } = store.getState()
+      if (unsaved) await save(unsaved.capture)
+    },
+    async discardUnsaved(): Promise<void> {
+      const { unsaved } = store.getState()
+      const isSure = await confirmAction({
+        title: 'Discard the recording?',
+        text: 'It has not been saved, so it will be gone.',
+        action: 'Discard',
+        danger: true,
+      })
+      if (!unsaved || !isSure) return
+      store.setState({ unsaved: null })
+      close()
+      await getVoicePort().discardPieces(unsaved.capture.recordingId)
+    },
+    closeUnsaved(): void {
+      close()
+      uiController.showToast('The recording is kept. Open the recorder to save it.', 'info')
+    },
+  }
+}
+
+export const recorderHost = createRecorderHost()

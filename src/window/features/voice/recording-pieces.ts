@@ -1,0 +1,51 @@
+import { getVoicePort } from '#core/platform/index.ts'
+import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
+
+const PIECE_MS = 2000
+
+/**
+ * Hands the sound over while it is recorded: should the page or the program end, the main process makes a voice note of
+ * what it has.
+ */
+export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioBytes' | 'durationMs'>) {
+  let waiting: Blob[] = []
+  let handedOverAt = Date.now()
+  let last: Promise<void> = Promise.resolve()
+  let isDiscarded = false
+
+  async function handOver(durationMs: number): Promise<void> {
+    const piece = waiting
+    if (isDiscarded || !piece.length) return
+    waiting = []
+    try {
+      const audioBytes = new Uint8Array(await new Blob(piece).arrayBuffer())
+      const answer = await getVoicePort().keepPiece({ ...about, audioBytes, durationMs })
+      if (answer.success) return
+      console.warn('[Voice] A piece of the recording was not kept:', answer.error)
+    } catch (error) {
+      console.warn('[Voice] A piece of the recording was not kept:', error)
+    }
+    // Without it the later ones would be of no use.
+    waiting = [...piece, ...waiting]
+  }
+
+  const flush = (durationMs: number): Promise<void> => {
+    handedOverAt = Date.now()
+    return (last = last.then(() => handOver(durationMs)))
+  }
+
+  return {
+    add(sound: Blob, durationMs: number): void {
+      waiting.push(sound)
+      if (Date.now() - handedOverAt >= PIECE_MS) void flush(durationMs)
+    },
+    flush,
+    async discard(): Promise<void> {
+      isDiscarded = true
+      await last
+      await getVoicePort().discardPieces(about.recordingId)
+    },
+  }
+}
+
+export type RecordingPieces = ReturnType<typeof createRecordingPieces>

@@ -1,0 +1,161 @@
+import { noteRecords } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { getVoicePort, type VoicePort } from '#core/platform/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { trackEvent } from '#core/telemetry/index.ts'
+import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
+import type { SavedVoiceNote } from '#shared/channels/attachments.ts'
+import type { IpcResult } from '#shared/result.ts'
+import { createTranscriptionRunner, type TranscriptionRunner } from './transcription-runner.ts'
+import {
+  isTranscriptionProviderReady,
+  readVoiceTranscriptionSettings,
+  type VoiceTranscriptionSettings,
+} from './transcription-settings.ts'
+import { voiceRecordingService } from './voice-recording-service.ts'
+
+export interface VoiceRecordingCapture {
+  /** A UUID. */
+  recordingId: string
+  bytes: Uint8Array
+  mimeType: string
+  /** Without pauses. */
+  durationMs: number
+  recordedAt: number
+}
+
+export type RecorderPlatform = 'desktop' | 'mobile'
+
+export type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
+  /** There is nothing worth keeping, so another try can't help. */
+  isTooShort?: boolean
+}
+
+const SHORTEST_MS = 250
+
+export interface VoiceControllerOptions {
+  getAdapter?(): VoicePort
+  openNote?(path: string): void
+  registerNote?(path: string): void
+  readSettings?(): VoiceTranscriptionSettings
+}
+
+/** Makes voice notes of recordings, and has them written down. */
+export function createVoiceController(options: VoiceControllerOptions = {}) {
+  const { getAdapter = getVoicePort, readSettings = readVoiceTranscriptionSettings } = options
+  const { openNote = (path) => notesController.open(path, true, 'voice') } = options
+  const { registerNote = (path) => notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true }) } =
+    options
+  const { setStatus } = recordingStatusStore.getState()
+  let runner: TranscriptionRunner | undefined
+
+  async function generateInsights(recordingId: string): Promise<void> {
+    const startedAt = Date.now()
+    try {
+      const { success, insights, skipped, actionItemCount = 0 } = await getAdapter().generateInsights(recordingId)
+      if (!success || !insights || skipped) return
+      recordingStatusStore.getState().bumpInsights()
+      trackEvent('voice_insights_generated', {
+        provider: insights.provider || 'unknown',
+        action_items: actionItemCount,
+        topics: insights.topics.length,
+        latency_ms: Date.now() - startedAt,
+      })
+    } catch (error) {
+      console.error('[voice] insights generation failed', error)
+    }
+  }
+
+  const getRunner = () =>
+    (runner ??= createTranscriptionRunner({
+      adapter: getAdapter(),
+      readSettings,
+      onStatusChange: setStatus,
+      onTranscriptApplied: (id) => void generateInsights(id),
+    }))
+
+  function nudge(): void {
+    if (settingsService.get('voice.providerNudgeShown')) return
+    settingsService.setSetting('voice.providerNudgeShown', true)
+    uiController.showToast('Add an AI key to get transcripts of your voice notes', 'warning', {
+      label: 'Open Settings',
+      onPress: () => uiController.requestSettings('ai'),
+    })
+    trackEvent('voice_provider_nudge_shown')
+  }
+
+  return {
+    /** Saves a recording as a note, opens it, and has it written down in the background. */
+    async completeRecording(
+      recording: VoiceRecordingCapture,
+      platform: RecorderPlatform,
+    ): Promise<VoiceRecordingCompletion> {
+      const { recordingId, bytes, mimeType, durationMs, recordedAt } = recording
+      if (!bytes.length || durationMs < SHORTEST_MS)
+        return {
+          success: false,
+          isTooShort: true,
+          error: 'Recording was too short to save. Hold for a moment and try again.',
+        }
+      const saved = await voiceRecordingService.saveRecording(getAdapter(), {
+        recordingId,
+        audioBytes: bytes,
+        mimeType,
+        durationMs,
+        recordedAt,
+        deviceId: platform,
+        destinationFolder: settingsService.get('voice.destinationFolder') || 'Voice Notes',
+      })
+      if (!saved.success) return saved
+      const details = { duration_ms: durationMs, size_bytes: bytes.length, mime_type: mimeType, platform }
+      trackEvent('voice_recording_completed', details)
+
+      const { notePath } = saved
+      registerNote(notePath)
+      openNote(notePath)
+      const settings = readSettings()
+      const isSkipped = settings.provider === 'none'
+      const status = isSkipped ? 'skipped' : 'pending'
+      setStatus(recordingId, status, null, notePath)
+      try {
+        const provider = isSkipped ? null : settings.provider
+        await voiceRecordingService.updateTranscriptStatus(getAdapter(), recordingId, status, provider, null)
+      } catch (error) {
+        // The next poll sets it right.
+        console.warn('[voice] the first status of a recording was not stored', error)
+      }
+      if (isSkipped) return saved
+      if (isTranscriptionProviderReady(settings))
+        uiController.showToast('Voice note saved. Transcribing in the background.', 'success')
+      else nudge()
+      void getRunner().runTranscriptionForRecording(recordingId, settings)
+      return saved
+    },
+
+    async retryTranscription(recordingId: string): Promise<void> {
+      const settings = readSettings()
+      trackEvent('voice_transcription_retried', { provider: settings.provider })
+      const isSkipped = settings.provider === 'none'
+      const status = isSkipped ? 'skipped' : 'pending'
+      await voiceRecordingService.updateTranscriptStatus(getAdapter(), recordingId, status, null, null)
+      if (!isSkipped) return getRunner().runTranscriptionForRecording(recordingId, settings)
+      const notePath = recordingStatusStore.getState().statusByRecordingId.get(recordingId)?.notePath ?? null
+      setStatus(recordingId, status, null, notePath)
+    },
+
+    listRecordingsForNote: (notePath: string) => voiceRecordingService.listRecordingsForNote(getAdapter(), notePath),
+
+    recordingStarted: (platform: RecorderPlatform) => trackEvent('voice_recording_started', { platform }),
+    recordingCancelled: (duration_ms: number, platform: RecorderPlatform) =>
+      trackEvent('voice_recording_cancelled', { duration_ms, platform }),
+    recordingPaused: (duration_ms: number, platform: RecorderPlatform) =>
+      trackEvent('voice_recording_paused', { duration_ms, platform }),
+    recordingResumed: (duration_ms: number, platform: RecorderPlatform) =>
+      trackEvent('voice_recording_resumed', { duration_ms, platform }),
+
+    startTranscriptionWorker: () => getRunner().startTranscriptionWorker(),
+    stopTranscriptionWorker: () => getRunner().stopTranscriptionWorker(),
+  }
+}
+
+export const voiceController = createVoiceController()

@@ -1,0 +1,194 @@
+import { Mic, MicOff, Pause, Play, Square, TriangleAlert, X } from 'lucide-react'
+import { useEffect, useEffectEvent, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { Button, Icon, IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
+import { uiStore } from '#core/workspace/index.ts'
+import type { AudioRecorderStatus } from './audio-recorder.ts'
+import { recorderHost } from './recorder-host.ts'
+import { formatRecordingDuration, padWaveformLevels, WAVEFORM_BAR_MAX_PX, WAVEFORM_BAR_MIN_PX } from './waveform.ts'
+import styles from './voice-recorder.module.css'
+
+interface Shown {
+  state: AudioRecorderStatus['state']
+  saving: boolean
+}
+
+function VoiceLevelBars({ active }: { active: boolean }) {
+  const levels = useStore(recorderHost.status, (status) => status.levels)
+  return (
+    <div className={`${styles.bars} ${active ? styles.active : ''}`} aria-hidden>
+      {padWaveformLevels(levels).map((level, index) => (
+        <i
+          key={index}
+          style={{
+            height: WAVEFORM_BAR_MIN_PX + level * (WAVEFORM_BAR_MAX_PX - WAVEFORM_BAR_MIN_PX),
+            opacity: active ? 0.55 + level * 0.45 : undefined,
+          }}
+        />
+      ))}
+    </div>
+  )
+}
+
+function RecordingStatus({ state, saving }: Shown) {
+  const duration = useStore(recorderHost.status, (status) => formatRecordingDuration(status.duration))
+  return (
+    <div className={`${styles.status} ${saving ? styles.saving : ''}`} role="timer" dir="ltr">
+      {(state === 'recording' || state === 'paused') && <i className={styles[state]} />}
+      {duration}
+    </div>
+  )
+}
+
+const SavingIndicator = () => (
+  <span className={styles.dots} role="img" aria-label="Saving">
+    <i />
+    <i />
+    <i />
+  </span>
+)
+
+function Controls({ state, saving }: Shown) {
+  const isRunning = (state === 'recording' || state === 'paused') && !saving
+  const isPaused = state === 'paused'
+  return (
+    <div className={styles.controls}>
+      {isRunning && (
+        <IconButton
+          className={styles.pause}
+          icon={isPaused ? Play : Pause}
+          label={isPaused ? 'Resume recording' : 'Pause recording'}
+          onClick={isPaused ? recorderHost.resume : recorderHost.pause}
+        />
+      )}
+      <button
+        type="button"
+        className={`${styles.stop} ${state === 'recording' && !saving ? styles.pulsing : ''}`}
+        aria-label={saving ? 'Saving' : 'Stop and save'}
+        disabled={!isRunning}
+        onClick={() => void recorderHost.stopAndSave()}
+      >
+        {saving ? <SavingIndicator /> : <Icon of={Square} />}
+      </button>
+    </div>
+  )
+}
+
+function desktopCaption({ state, saving }: Shown): string {
+  if (saving) return 'Saving'
+  if (state === 'paused') return 'Paused · Click stop to save · Esc to cancel'
+  if (state === 'recording') return 'Click to stop · Esc to cancel'
+  return state === 'requesting' ? 'Waiting for microphone access...' : 'Stopping...'
+}
+
+function mobileCaption({ state, saving }: Shown): string {
+  if (saving) return 'Saving'
+  if (state === 'paused') return 'Paused'
+  if (state === 'recording') return 'Tap to stop'
+  return state === 'requesting' ? 'Requesting access' : 'Stopping'
+}
+
+const DesktopVoiceRecorderCard = (shown: Shown) => (
+  <>
+    <header>
+      <Icon of={Mic} />
+      <h2>Voice memo</h2>
+      <IconButton icon={X} label="Cancel (Esc)" disabled={shown.saving} onClick={() => void recorderHost.cancel()} />
+    </header>
+    <RecordingStatus {...shown} />
+    <VoiceLevelBars active={shown.state === 'recording'} />
+    <Controls {...shown} />
+    <p>{desktopCaption(shown)}</p>
+  </>
+)
+
+const MobileVoiceRecorderSheet = (shown: Shown) => (
+  <>
+    <i className={styles.grab} />
+    <header>
+      <IconButton icon={X} label="Cancel" disabled={shown.saving} onClick={() => void recorderHost.cancel()} />
+      <RecordingStatus {...shown} />
+    </header>
+    <VoiceLevelBars active={shown.state === 'recording'} />
+    <Controls {...shown} />
+    <p>{mobileCaption(shown)}</p>
+  </>
+)
+
+const Trouble = ({
+  icon,
+  title,
+  text,
+  children,
+}: Record<'title' | 'text', string> & { icon: typeof Mic; children: ReactNode }) => (
+  <div className={styles.trouble} role="alert">
+    <span>
+      <Icon of={icon} />
+    </span>
+    <h2>{title}</h2>
+    <p>{text}</p>
+    <footer>{children}</footer>
+  </div>
+)
+
+const RecorderErrorView = ({ error }: { error: string | null }) => (
+  <Trouble
+    icon={MicOff}
+    title="Microphone unavailable"
+    text={error ?? 'We could not access your microphone. Check system permissions and try again.'}
+  >
+    <Button data-first onClick={() => void recorderHost.cancel()}>
+      Close
+    </Button>
+  </Trouble>
+)
+
+const UnsavedView = ({ error }: { error: string }) => (
+  <Trouble icon={TriangleAlert} title="The recording is not saved yet" text={error}>
+    <Button kind="plain" onClick={() => void recorderHost.discardUnsaved()}>
+      Discard
+    </Button>
+    <Button onClick={recorderHost.closeUnsaved}>Later</Button>
+    <Button kind="main" data-first onClick={() => void recorderHost.tryAgain()}>
+      Try again
+    </Button>
+  </Trouble>
+)
+
+function OpenRecorder() {
+  const state = useStore(recorderHost.status, (status) => status.state)
+  const error = useStore(recorderHost.status, (status) => status.error)
+  const saving = useStore(recorderHost.store, ({ isSaving }) => isSaving)
+  const unsaved = useStore(recorderHost.store, (host) => host.unsaved)
+  const isMobile = useIsMobile()
+
+  const pause = useEffectEvent(() => {
+    if (document.hidden) recorderHost.pause()
+  })
+  useEffect(() => {
+    recorderHost.open()
+    document.addEventListener('visibilitychange', pause)
+    return () => document.removeEventListener('visibilitychange', pause)
+  }, [])
+
+  const Layout = isMobile ? MobileVoiceRecorderSheet : DesktopVoiceRecorderCard
+  const hasFailed = state === 'denied' || state === 'error'
+  return (
+    <Modal
+      label="Voice memo"
+      className={isMobile ? styles.sheet : styles.card}
+      backdropClassName={isMobile ? styles.below : styles.above}
+      blockEscape={saving}
+      onClose={() => (unsaved ? recorderHost.closeUnsaved() : void recorderHost.cancel())}
+    >
+      {unsaved && <UnsavedView error={unsaved.error} />}
+      {!unsaved && hasFailed && <RecorderErrorView error={error} />}
+      {!unsaved && !hasFailed && <Layout state={state} saving={saving} />}
+    </Modal>
+  )
+}
+
+/** Records a voice memo while the window's flag for it is on. */
+export default function VoiceRecorder() {
+  return uiStore((state) => state.voiceRecorderOpen) && <OpenRecorder />
+}
