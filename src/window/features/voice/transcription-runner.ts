@@ -136,7 +136,8 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
       }
       const setupError = findSetupError(settings)
       if (setupError) {
-        await setStatus('pending', provider, setupError)
+        // Asked with every poll, until the user has set it up.
+        if (recording.transcript_error !== setupError) await setStatus('pending', provider, setupError)
         return report('pending', setupError)
       }
       const { transcript_text: draft, transcript_provider: draftProvider } = recording

@@ -1,0 +1,90 @@
+import { expect, test, vi } from 'vitest'
+import type { VoicePort } from '#core/platform/index.ts'
+import type { AudioRecording } from '#shared/channels/attachments.ts'
+import { createTranscriptionRunner } from './transcription-runner.ts'
+import type { VoiceTranscriptionSettings } from './transcription-settings.ts'
+
+const keys = { openaiApiKey: '__STORED__', geminiApiKey: '', isSignedIn: false }
+const settings: VoiceTranscriptionSettings = { provider: 'openai', language: 'en', whisperModelTier: 'base', ...keys }
+
+/** The main process with one recording. */
+function prepare(given: { row?: Partial<AudioRecording>; port?: Partial<VoicePort>; settings?: object } = {}) {
+  for (const kind of ['warn', 'error'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
+  const row = { id: 'a', note_path: 'a.md', transcript_text: null, ...given.row } as AudioRecording
+  const done = async () => ({ success: true }) as const
+  const port = {
+    listPendingTranscriptions: vi.fn(async () => [row]),
+    claimTranscription: vi.fn(done),
+    updateTranscriptStatus: vi.fn(done),
+    saveTranscriptDraft: vi.fn(done),
+    applyTranscript: vi.fn(done),
+    renewTranscription: vi.fn(done),
+    readAudioBytes: async () => ({ success: true, bytes: new Uint8Array([1]) }) as const,
+    transcribeInCloud: vi.fn(async () => ({ success: true, text: 'from the cloud' }) as const),
+    ...given.port,
+  }
+  const statuses: unknown[][] = []
+  const local = vi.fn(async () => 'from this machine')
+  const runner = createTranscriptionRunner({
+    adapter: port as unknown as VoicePort,
+    readSettings: () => ({ ...settings, ...given.settings }),
+    onStatusChange: (_id, status, error) => void statuses.push(error === null ? [status] : [status, error]),
+    transcribeLocally: local,
+  })
+  return { port, runner, statuses, local }
+}
+
+const NO_KEY = 'OpenAI API key is not set. Add one in Settings -> AI to enable transcription.'
+const NOT_READY =
+  'Local Whisper is not ready (download a model in Settings -> AI -> Voice) and no API key is configured to fall back to.'
+const refused = (error: string) => async () => ({ success: false, error }) as const
+
+test.each<[string, Parameters<typeof prepare>[0], unknown[][], applied?: object]>([
+  ['a transcript', {}, [['running'], ['complete']], { transcript: 'from the cloud', provider: 'openai' }],
+  [
+    'a draft from before a crash',
+    { row: { transcript_text: 'draft', transcript_provider: 'whisperLocal' } },
+    [['running'], ['complete']],
+    { transcript: 'draft', provider: 'whisperLocal' },
+  ],
+  ['no wish for one', { settings: { provider: 'none' } }, [['skipped']]],
+  ['a missing key', { settings: { openaiApiKey: '' } }, [['pending', NO_KEY]]],
+  ['a lost claim', { port: { claimTranscription: refused('Transcription is no longer pending.') } }, []],
+  ['a refusal', { port: { transcribeInCloud: refused('busy') } }, [['running'], ['failed', 'busy']]],
+  [
+    'a note that was deleted meanwhile',
+    { port: { applyTranscript: refused('gone'), updateTranscriptStatus: refused('Recording not found.') } },
+    [['running'], ['skipped']],
+  ],
+])('%s', async (_name, given, expected, applied) => {
+  const { runner, port, statuses } = prepare(given)
+  await Promise.all([runner.runTranscriptionForRecording('a'), runner.runTranscriptionForRecording('a')])
+  expect(statuses).toEqual(expected)
+  if (applied) expect(port.applyTranscript).toHaveBeenCalledExactlyOnceWith({ recordingId: 'a', ...applied })
+})
+
+test('what this machine can not do goes to a service with a key, and fails without one', async () => {
+  const provider = 'whisperLocal'
+  const withKey = prepare({ settings: { provider } })
+  withKey.local.mockRejectedValue(new Error('model_missing'))
+  await withKey.runner.pollOnce()
+  expect(withKey.port.applyTranscript).toHaveBeenCalledWith(expect.objectContaining({ provider: 'openai' }))
+
+  const without = prepare({ settings: { provider, openaiApiKey: '' } })
+  without.local.mockRejectedValue(new Error('model_missing'))
+  await without.runner.runTranscriptionForRecording('a')
+  expect(without.statuses).toEqual([['running'], ['failed', NOT_READY]])
+  expect(without.port.transcribeInCloud).not.toHaveBeenCalled()
+})
+
+test('half an hour of speech keeps its claim until it is written down', async () => {
+  vi.useFakeTimers()
+  const { runner, port, local, statuses } = prepare({ settings: { provider: 'whisperLocal' } })
+  local.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 7 * 60_000, 'long')))
+  const run = runner.runTranscriptionForRecording('a')
+  await vi.advanceTimersByTimeAsync(7 * 60_000)
+  await run
+  vi.useRealTimers()
+  expect(statuses).toEqual([['running'], ['complete']])
+  expect(port.renewTranscription.mock.calls.length).toBeGreaterThanOrEqual(6)
+})
