@@ -18,7 +18,6 @@ function prepare(given: { row?: Partial<AudioRecording>; port?: Partial<VoicePor
     updateTranscriptStatus: vi.fn(done),
     saveTranscriptDraft: vi.fn(done),
     applyTranscript: vi.fn(done),
-    renewTranscription: vi.fn(done),
     readAudioBytes: async () => ({ success: true, bytes: new Uint8Array([1]) }) as const,
     transcribeInCloud: vi.fn(async () => ({ success: true, text: 'from the cloud' }) as const),
     ...given.port,
@@ -79,12 +78,13 @@ test('what this machine can not do goes to a service with a key, and fails witho
 
 test('half an hour of speech keeps its claim until it is written down', async () => {
   vi.useFakeTimers()
-  const { runner, port, local, statuses } = prepare({ settings: { provider: 'whisperLocal' } })
+  const renewTranscription = vi.fn(async () => ({ success: true }) as const)
+  const { runner, local, statuses } = prepare({ settings: { provider: 'whisperLocal' }, port: { renewTranscription } })
   local.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 7 * 60_000, 'long')))
   const run = runner.runTranscriptionForRecording('a')
   await vi.advanceTimersByTimeAsync(7 * 60_000)
   await run
   vi.useRealTimers()
   expect(statuses).toEqual([['running'], ['complete']])
-  expect(port.renewTranscription.mock.calls.length).toBeGreaterThanOrEqual(6)
+  expect(renewTranscription.mock.calls.length).toBeGreaterThanOrEqual(6)
 })

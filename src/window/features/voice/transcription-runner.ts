@@ -1,6 +1,7 @@
 import type { VoicePort } from '#core/platform/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
+import { WHISPER_TIMEOUT_MS } from '#shared/channels/local-models.ts'
 import { errorText } from '#shared/result.ts'
 import {
   transcribeWithGemini,
@@ -15,8 +16,6 @@ import { withTimeout } from './with-timeout.ts'
 const TRANSCRIPTION_POLL_INTERVAL_MS = 30_000
 const TRANSCRIPTION_POLL_BATCH = 3
 const TRANSCRIPTION_OPERATION_TIMEOUT_MS = 120_000
-/** As long as the main process lets its speech-to-text program run. */
-const LOCAL_TRANSCRIPTION_TIMEOUT_MS = 600_000
 /** A claim lasts five minutes. */
 const RENEWAL_INTERVAL_MS = 60_000
 const LOOKUP_BATCH = 50
@@ -63,7 +62,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
         const bytes = await withTimeout(reading, 'Reading the voice recording', operationTimeoutMs)
         if (!bytes) throw new Error('Could not read audio file from disk.')
         const work = transcribeLocally(adapter, bytes, settings)
-        return withTimeout(work, 'Local Whisper transcription', LOCAL_TRANSCRIPTION_TIMEOUT_MS)
+        return withTimeout(work, 'Local Whisper transcription', WHISPER_TIMEOUT_MS)
       })
     } finally {
       clearInterval(renewal)

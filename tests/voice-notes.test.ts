@@ -1,0 +1,88 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { findBrowser } from '#desktop/windows/browser.ts'
+import { makeTinySpeechModel } from '#main/local-models/fixtures/tiny-speech-model.ts'
+import { Driver } from './driver.ts'
+import { tempFolder } from './temp-folder.ts'
+
+let yorv: Driver
+/** Requests to the transcription service that wait for their answer. */
+const asked: ServerResponse[] = []
+const service = createServer((request, response) => {
+  request.resume()
+  request.on('end', () => void asked.push(response))
+})
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => void service.listen(0, '127.0.0.1', resolve))
+  vi.stubEnv('OPENAI_BASE_URL', `http://127.0.0.1:${(service.address() as AddressInfo).port}`)
+  const browser = join(tempFolder(), 'browser')
+  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream "$@"\n`, {
+    mode: 0o755,
+  })
+  vi.stubEnv('YORV_BROWSER', browser)
+})
+afterAll(async () => {
+  await yorv?.close()
+  service.close()
+  vi.unstubAllEnvs()
+})
+
+/** Opens the recorder and waits until some sound is on the disk. */
+async function record(): Promise<void> {
+  await yorv.press('Control+Shift+M')
+  await yorv.until('the first sound', async () =>
+    readdirSync(join(yorv.vault, '.yorv/voice-recovery')).some((name) => name.endsWith('.recording')),
+  )
+}
+const newestNote = () => `Voice Notes/${readdirSync(join(yorv.vault, 'Voice Notes')).toSorted().at(-1)}`
+
+test('what is said becomes a note, here or by a service, while the user writes in it', async () => {
+  yorv = await Driver.start({
+    settings: {
+      'voice.transcriptionProvider': 'whisperLocal',
+      'voice.insightsEnabled': false,
+      'ai.openai.apiKey': 'key',
+    },
+  })
+  const { page } = yorv
+  const models = join(yorv.folder, 'config/Yorv/whisper/models')
+  mkdirSync(models, { recursive: true })
+  writeFileSync(join(models, 'ggml-base-q5_1.bin'), makeTinySpeechModel([' Remember', ' the', ' milk']))
+
+  await record()
+  await page.getByRole('button', { name: 'Stop and save' }).click()
+  await yorv.untilWritingIn('Remember the milk')
+  const duration = () => page.locator('audio').evaluate((player: HTMLAudioElement) => player.duration)
+  await expect.poll(duration).toBeGreaterThan(1)
+  expect(asked).toEqual([])
+
+  // Without its model, this machine hands the recording to the service that has a key.
+  rmSync(models, { recursive: true })
+  await record()
+  await page.getByRole('button', { name: 'Stop and save' }).click()
+  await yorv.until('the request', async () => asked.length)
+  await page.getByText('Transcribing in background').waitFor()
+  await yorv.press('Control+End')
+  await yorv.type('My own words')
+  asked[0]!.end('Call the harbour')
+  await yorv.untilWritingIn('Call the harbour')
+  await yorv.until('both texts in the note', async () => {
+    const text = await yorv.read(newestNote())
+    return text.includes('My own words') && text.includes('\nCall the harbour\n')
+  })
+})
+
+test('a recording that the end of the program cuts off is there at the next start', async () => {
+  await record()
+  const before = readdirSync(join(yorv.vault, 'Voice Notes')).length
+  await yorv.kill()
+  await yorv.launch()
+  await yorv.until('the note', async () => readdirSync(join(yorv.vault, 'Voice Notes')).length > before)
+  await yorv.until('its request', async () => asked.length > 1)
+  asked[1]!.end('Half a sentence')
+  await yorv.until('its text', async () => (await yorv.read(newestNote())).includes('\nHalf a sentence\n'))
+})
