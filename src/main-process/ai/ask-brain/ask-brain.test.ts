@@ -57,6 +57,7 @@ beforeEach(() => {
 afterEach(() => {
   index.getDb().close()
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
 })
 
 function save(name: string, text: string): string {
@@ -152,8 +153,25 @@ test('who cannot answer says why', async () => {
   config = { ...config, provider: 'openai' }
   expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_api_key' })
   config = { ...config, useManagedAI: true }
+  expect(await ask('beans?')).toMatchObject({ error: expect.stringContaining('Managed AI is not set up') })
+  vi.stubEnv('MANAGED_AI_BASE_URL', mock.url)
   expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_session', provider: 'managed' })
   expect(mock.getRequests()).toEqual([])
+})
+
+test('a service that is down is left alone for half a minute', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  save('Beans.md', 'beans')
+  mock.onMessage(/beans/, { error: { message: 'Down' }, status: 503 })
+  for (let time = 0; time < 5; time++) await ask('beans?')
+  mock.reset()
+  mock.onMessage(/beans/, { content: 'Back.' })
+  expect(await ask('beans?')).toHaveProperty('error')
+  expect(mock.getRequests()).toEqual([])
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 30_000)
+  expect(await ask('beans?')).toMatchObject({ answer: 'Back.' })
 })
 
 test('of a long chat the latest turns go along, from a question on', () => {
