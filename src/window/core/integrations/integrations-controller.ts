@@ -1,4 +1,6 @@
+import type { IpcResult } from '#shared/result.ts'
 import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
+import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { getIntegrationsPort, integrationsService as service, type IntegrationsPort } from './integrations-service.ts'
 
@@ -13,6 +15,12 @@ export function accountDomainOf(accountEmail: string | null | undefined): string
 
 const reasonOf = (reason: string | undefined) => reason || 'unknown'
 
+/** Screens that show events don't wait until they would ask again. */
+function tellChanged<Answer extends IpcResult>(answer: Answer): Answer {
+  if (answer.success) sendWindowEvent('calendar-changed')
+  return answer
+}
+
 export function createIntegrationsController(
   options: Pick<PortOptions<IntegrationsPort>, 'adapter' | 'getAdapter'> = {},
 ) {
@@ -23,8 +31,8 @@ export function createIntegrationsController(
     keychainStatus: () => service.keychainStatus(port()),
     hasConfiguredConnector: () => service.hasConfiguredConnector(port()),
     calendarStatus: () => service.calendarStatus(port()),
-    calendarConnect: () => service.calendarConnect(port()),
-    calendarDisconnect: () => service.calendarDisconnect(port()),
+    calendarConnect: () => service.calendarConnect(port()).then(tellChanged),
+    calendarDisconnect: () => service.calendarDisconnect(port()).then(tellChanged),
     connectorStatus: (id: string) => service.connectorStatus(port(), id),
     connectorConnect: (id: string) => service.connectorConnect(port(), id),
     connectorDisconnect: (id: string) => service.connectorDisconnect(port(), id),

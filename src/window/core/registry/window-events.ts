@@ -14,6 +14,8 @@ export interface WindowEvents {
   'open-ai-settings': Nothing
   'open-inbox-settings': Nothing
   'open-integrations-settings': Nothing
+  /** The calendar was connected or disconnected. */
+  'calendar-changed': Nothing
   // Handled by the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 
@@ -51,10 +52,12 @@ export function useMeetingNow(): CalendarEvent | undefined {
     }
     const lookAgain = () => !document.hidden && Date.now() - loadedAt >= TODAY_EVENTS_MIN_RELOAD_MS && load()
     load()
+    const unsubscribe = onWindowEvent('calendar-changed', load)
     addEventListener('focus', lookAgain)
     document.addEventListener('visibilitychange', lookAgain)
     return () => {
       isGone = true
+      unsubscribe()
       removeEventListener('focus', lookAgain)
       document.removeEventListener('visibilitychange', lookAgain)
     }

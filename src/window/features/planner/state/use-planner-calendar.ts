@@ -7,6 +7,7 @@ import {
   plannerController,
   type PlannerCalendarState,
 } from '#core/planner/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import { useLatest } from './use-latest.ts'
 
 function createCalendarLoader() {
@@ -54,8 +55,12 @@ export function usePlannerCalendar(
     const refresh = () => {
       if (Date.now() - useCalendar.getState().answeredAt > CALENDAR_REFRESH_MS) void loadCalendar(false)
     }
+    const unsubscribe = onWindowEvent('calendar-changed', () => void loadCalendar(false))
     addEventListener('focus', refresh)
-    return () => removeEventListener('focus', refresh)
+    return () => {
+      unsubscribe()
+      removeEventListener('focus', refresh)
+    }
   }, [useCalendar, loadCalendar])
   return { calendar, isBusy, loadCalendar }
 }
