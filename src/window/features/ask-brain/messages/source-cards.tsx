@@ -7,6 +7,13 @@ function openSource({ path }: AskBrainSource) {
   if (path) notesController.open(path, true, 'ask_brain')
 }
 
+/** A note often begins with its title, which stands on the card already. */
+function snippetOf({ title, snippet }: AskBrainSource): string {
+  const text = snippet.trim()
+  const heading = `# ${title}`
+  return text.startsWith(heading) ? text.slice(heading.length).trim() : text
+}
+
 export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] }) => (
   <>
     <h2 className="caption">Sources</h2>
@@ -20,7 +27,7 @@ export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] })
         >
           <span className="ask-brain-citation">{source.sourceId ?? `S${index + 1}`}</span>
           <b className="cut">{source.title}</b>
-          {source.snippet && <i className="cut">"{source.snippet}"</i>}
+          {snippetOf(source) && <i className="cut">"{snippetOf(source)}"</i>}
         </button>
       ))}
     </div>

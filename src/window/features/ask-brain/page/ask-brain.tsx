@@ -38,8 +38,24 @@ function useQuota(isLoading: boolean): ManagedQuotaSnapshot | null {
   return quota
 }
 
+/** By itself, since an answer that arrives draws it again for each frame. */
+function Messages({ onRegenerate }: { onRegenerate(): void }) {
+  const { messages, isLoading } = useStore(conversation.store)
+  return (
+    <AskBrainMessageList
+      messages={messages}
+      loading={isLoading}
+      onSaveAnswer={keepAnswer}
+      onRegenerate={onRegenerate}
+    />
+  )
+}
+
 export default function AskBrain() {
-  const { chats, messages, isLoading, error } = useStore(conversation.store)
+  const chats = useStore(conversation.store, (state) => state.chats)
+  const hasMessages = useStore(conversation.store, (state) => state.messages.length > 0)
+  const isLoading = useStore(conversation.store, (state) => state.isLoading)
+  const error = useStore(conversation.store, (state) => state.error)
   const chatId = appStore((state) => state.askBrainCurrentChatId)
   const vaultPath = appStore((state) => state.vaultPath)
   const hasRail = uiStore((state) => state.sidebarCollapsed) && !isNativeMobile()
@@ -82,7 +98,7 @@ export default function AskBrain() {
         <ChatHeader
           chats={chats}
           chatId={chatId}
-          hasMessages={messages.length > 0}
+          hasMessages={hasMessages}
           hasRail={hasRail}
           quota={quota}
           onNewChat={startNew}
@@ -90,17 +106,8 @@ export default function AskBrain() {
           onSaveChat={(id) => void saveChat(id)}
           onDeleteChat={(id) => void remove(id)}
         />
-        {messages.length > 0 ? (
-          <AskBrainMessageList
-            messages={messages}
-            loading={isLoading}
-            onSaveAnswer={keepAnswer}
-            onRegenerate={regenerate}
-          />
-        ) : (
-          <AskBrainWelcome />
-        )}
-        {error && !messages.length && (
+        {hasMessages ? <Messages onRegenerate={regenerate} /> : <AskBrainWelcome />}
+        {error && !hasMessages && (
           <p className={`hint wrong ${styles.error}`} role="alert">
             {error}
           </p>

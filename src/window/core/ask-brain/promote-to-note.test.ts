@@ -1,0 +1,50 @@
+import { afterEach, expect, test } from 'vitest'
+import { openIndexDatabase } from '#main/database/index.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { createAskBrainController } from './ask-brain-controller.ts'
+
+const index = openIndexDatabase(':memory:')
+const sql = index.getDb()
+const db = {
+  query: async (text: string, params: unknown[] = []) => sql.prepare(text).all(...params),
+  run: async (text: string, params: unknown[] = []) => sql.prepare(text).run(...params),
+} as unknown as RuntimeDatabase
+const files = new Map<string, string>()
+const fs = {
+  exists: async (path: string) => files.has(path),
+  writeFile: async (path: string, text: string) => void files.set(path, text),
+} as unknown as FsDriver
+const brain = createAskBrainController({ db, fs })
+afterEach(() => files.clear())
+
+test('a chat becomes a note with its sources, and goes with all it said', async () => {
+  const { id } = await brain.createChat('Beds: what/when?')
+  expect(await brain.promoteChat(id, '/v')).toEqual({ success: false, error: 'No messages in chat' })
+  await brain.addMessage(id, 'user', 'What comes first?')
+  await brain.addMessage(id, 'assistant', 'Beans [S1]', [{ title: 'Plan', path: '/v/Plan.md', snippet: '' }])
+  await brain.addMessage(id, 'assistant', 'Peas', [])
+  files.set('/v/Beds whatwhen.md', 'mine')
+  expect(await brain.promoteChat(id, '/v')).toEqual({ success: true, path: '/v/Beds whatwhen 1.md' })
+  expect(files.get('/v/Beds whatwhen.md')).toBe('mine')
+  expect(files.get('/v/Beds whatwhen 1.md')!.split('\n---\n').slice(1)).toEqual([
+    '\n## Question\n\nWhat comes first?\n',
+    '\n\n## Answer\n\nBeans [S1]\n\n**Sources:**\n- [[Plan]]\n',
+    '\n\n## Answer\n\nPeas\n',
+    '',
+  ])
+  expect(await brain.deleteCurrentChat(id)).toMatchObject({ deleted: true, chats: [] })
+  expect(sql.prepare('SELECT count(*) FROM ask_brain_messages').pluck().get()).toBe(0)
+  expect(await brain.promoteChat(id, '/v')).toEqual({ success: false, error: 'Chat not found' })
+})
+
+test.each([
+  ['## The plan\nBeans', 'The plan'],
+  ['\nBeans', 'Ask Brain Response'],
+  ['.hidden?', 'hidden'],
+  [`${'a'.repeat(49)}😀b`, 'a'.repeat(49)],
+])('the answer %j becomes a note named %j', async (answer, name) => {
+  expect(await brain.promoteMessage(answer, '/v')).toEqual({ success: true, path: `/v/${name}.md` })
+  const text = files.get(`/v/${name}.md`)!
+  expect([text.startsWith(`# ${name}\n`), text.endsWith(`\n---\n\n${answer}`)]).toEqual([true, true])
+})

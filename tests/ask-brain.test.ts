@@ -1,0 +1,52 @@
+import { LLMock } from '@copilotkit/aimock'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+const NOTES = {
+  'Library/Echo.md': '# Echo\n\nA clap in the reading room takes 2.1 seconds to fade.\n',
+  'Garden/Shed.md': '# Shed\n\nThe echo of the reading room is heard in the shed.\n',
+}
+
+const vendor = new LLMock({ port: 0 })
+let yorv: Driver
+afterEach(async () => {
+  await yorv?.close()
+  await vendor.stop()
+})
+
+test('a question is answered from the notes of a folder, and the chat outlasts a restart and becomes a note', async () => {
+  vendor.onMessage(/How long/, { content: 'A clap takes **2.1 seconds** to fade. [S1]' })
+  vendor.onMessage(/Which felt/, { error: { message: 'slow down' }, status: 429 })
+  await vendor.start()
+  const settings = { 'ai.provider': 'ollama', 'ai.ollama.url': vendor.url, 'ai.ollama.model': 'small' }
+  yorv = await Driver.start({ notes: NOTES, settings })
+  const field = () => yorv.page.getByPlaceholder('Ask about your notes...')
+  const sources = () => yorv.page.getByRole('log').getByRole('button', { name: /^S\d/ })
+
+  await yorv.press('Control+l')
+  await yorv.page.getByRole('button', { name: 'Entire vault' }).click()
+  await yorv.page.getByRole('button', { name: 'Library', exact: true }).click()
+  await field().fill('How long is the echo in the reading room?')
+  await yorv.press('Enter')
+  await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
+  expect(await sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
+  expect(JSON.stringify(vendor.getRequests())).not.toContain('shed')
+  await sources().click()
+  await yorv.untilWritingIn('A clap in the reading room')
+
+  await yorv.press('Control+l')
+  await field().fill('Which felt for the reading room?')
+  await yorv.press('Enter')
+  await yorv.page.getByRole('button', { name: 'Try again' }).waitFor()
+
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.press('Control+l')
+  await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
+  // The question without an answer is not lost.
+  await yorv.page.getByRole('button', { name: 'Retry answer' }).waitFor()
+  await yorv.page.getByRole('button', { name: 'More options' }).click()
+  await yorv.page.getByRole('menuitem', { name: 'Save chat as note' }).click()
+  await yorv.untilWritingIn('Ask Brain conversation')
+  expect(await yorv.read('How long is the echo in the reading room.md')).toContain('- [[Echo]]\n')
+})
