@@ -14,7 +14,13 @@ import type {
   AskBrainStreamEvent,
   AskBrainTurn,
 } from '#shared/channels/ask-brain.ts'
-import { askBrainChatRepository, loadAskBrainChat, loadAskBrainSession, type AskBrainSession } from './chats.ts'
+import {
+  askBrainChatRepository,
+  loadAskBrainChat,
+  loadAskBrainSession,
+  type AskBrainMessage,
+  type AskBrainSession,
+} from './chats.ts'
 import { promoteAskBrainChat, promoteAskBrainMessage } from './promote-to-note.ts'
 
 export interface AskBrainPort {
@@ -64,6 +70,16 @@ export function createAskBrainController({ db, fs, platform }: AskBrainControlle
       const session = await loadAskBrainChat(database(), chatId)
       if (session) report('resume_chat')
       return session
+    },
+    /** What was said, as it is stored now: answers are forgotten when a note that they tell of is locked. */
+    async readTurns(chatId: string, messages: readonly AskBrainMessage[]): Promise<AskBrainTurn[]> {
+      const stored = new Map<number | undefined, AskBrainMessage>()
+      for (const message of await askBrainChatRepository.listMessages(database(), chatId))
+        stored.set(message.id, message)
+      return messages.flatMap(({ id }) => {
+        const message = stored.get(id)
+        return message ? { role: message.role, content: message.content } : []
+      })
     },
     async deleteCurrentChat(chatId: string, limit?: number) {
       const deleted = await askBrainChatRepository.deleteChat(database(), chatId)

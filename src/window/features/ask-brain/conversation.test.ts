@@ -16,14 +16,21 @@ const said = (answer: string): AskBrainResult => ({ answer, sources: [] })
 
 function setUp() {
   const stored: string[] = []
+  const rows: { id: number; role: string; content: string }[] = []
   const asked: { history: string[]; answer(result: AskBrainResult): void; tell(chunk: AskBrainStreamChunk): void }[] =
     []
   const listeners = new Set<(event: AskBrainStreamEvent) => void>()
   let chatId: string | null = null
   const db = {
-    query: async (sql: string) => (sql.includes('WHERE id = ?') ? [{ id: chatId }] : []),
-    async run(sql: string, [chat, , text]: unknown[] = []) {
-      if (sql.includes('ask_brain_messages')) stored.push(`${chat === chatId ? 'this chat' : 'another'}: ${text}`)
+    async query(sql: string) {
+      if (sql.startsWith('SELECT * FROM ask_brain_messages')) return rows
+      return sql.includes('WHERE id = ?') ? [{ id: chatId }] : []
+    },
+    async run(sql: string, [chat, role, text]: string[] = []) {
+      if (sql.includes('ask_brain_messages')) {
+        stored.push(`${chat === chatId ? 'this chat' : 'another'}: ${text}`)
+        rows.push({ id: stored.length, role: role!, content: text! })
+      }
       return { changes: 1, lastInsertRowid: stored.length }
     },
   } as unknown as RuntimeDatabase
@@ -55,7 +62,7 @@ function setUp() {
     while (asked.length < count) await new Promise((resolve) => setTimeout(resolve))
     return asked[count - 1]!
   }
-  return { conversation, ask, shown, next, stored }
+  return { conversation, ask, shown, next, stored, rows }
 }
 
 test('a question goes with what was said since its scope was chosen', async () => {
@@ -70,6 +77,19 @@ test('a question goes with what was said since its scope was chosen', async () =
   }
   expect(histories).toEqual([[], ['q0'], [], ['q2', 'a2']])
   expect(shown()).toEqual(['q0', 'broken', 'q1', 'a1', 'q2', 'a2', 'q3', 'a3'])
+})
+
+test('an answer that was forgotten since does not go with the next question', async () => {
+  const { ask, next, rows } = setUp()
+  const first = ask('What does my diary say?')
+  ;(await next(1)).answer(said('secret'))
+  await first
+  rows[1]!.content = 'removed'
+  const second = ask('And what else?')
+  const { history, answer } = await next(2)
+  expect(history).toEqual(['What does my diary say?', 'removed'])
+  answer(said('nothing'))
+  await second
 })
 
 test('an answer that comes after a new chat has begun is stored, not shown', async () => {

@@ -7,6 +7,7 @@ import {
   type AskBrainResult,
   type AskBrainScope,
   type AskBrainStreamChunk,
+  type AskBrainTurn,
 } from '#core/ask-brain/index.ts'
 import { createStore } from 'zustand/vanilla'
 import { askScopeKey } from './ask-scope.ts'
@@ -130,11 +131,10 @@ export function createConversation(options: ConversationOptions) {
   async function answer(
     question: string,
     scope: AskBrainScope,
-    history: ShownMessage[],
+    history: AskBrainTurn[],
     onChunk: (chunk: AskBrainStreamChunk) => void,
   ) {
-    const turns = history.map(({ role, content }) => ({ role, content }))
-    const result = await brain.stream(question, scope, turns, onChunk)
+    const result = await brain.stream(question, scope, history, onChunk)
     reportBlocked(brain, result)
     const message: ShownMessage = {
       role: 'assistant',
@@ -176,8 +176,8 @@ export function createConversation(options: ConversationOptions) {
       const { scope, folder } = await options.getScope()
       const key = askScopeKey(scope)
       const start = options.withWholeChat ? 0 : key === lastScope ? historyStart : earlier.length
-      const history = earlier.slice(start).filter(({ id }) => id !== undefined)
       const known = chatId
+      const history = known ? await brain.readTurns(known, earlier.slice(start)) : []
       chatId = await chatFor(known, question.content, folder)
       if (conversation === current && chatId !== known) setChatId(chatId)
       if (asked.id === undefined) {
