@@ -38,7 +38,7 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
 
 test("a click on the first pane's note shows it, from another view and in the second pane", async () => {
   await yorv.press('Control+j')
-  await yorv.page.locator('.start-keys').waitFor()
+  await yorv.page.getByRole('tablist', { name: 'Dashboard lens' }).waitFor()
   await yorv.row('Beta').click()
   await yorv.untilWritingIn('second')
 

@@ -1,2 +1,1 @@
-export { CREATE_TILES, type CreateTile } from './create-tiles.ts'
 export { newItemActions } from './new-item-actions.ts'

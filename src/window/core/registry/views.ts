@@ -1,3 +1,4 @@
+import type { DashboardWidget } from '../dashboard/widget-list.ts'
 import type { DashboardLens, ViewId } from '../workspace/workspace-state.ts'
 import type { PaneId, WorkspaceTab } from '../workspace/tab-list.ts'
 import type { IconShape } from '../ui/parts/icon.tsx'
@@ -44,14 +45,30 @@ interface MainView {
 /** Views that replace the notes in the main area. */
 export const mainViews = createSlot<MainView>()
 
-/** The tabs of the dashboard, in this order. */
-export const dashboardLenses = createSlot<{ id: DashboardLens; title: string; icon: IconShape; load: LoadComponent }>([
-  'today',
-  'inbox',
-  'brainstorm',
-  'collections',
-  'reflect',
-])
+interface Lens {
+  id: DashboardLens
+  title: string
+  icon: IconShape
+  /** A word under the title. */
+  badge?: string
+  /** Opened by a command, not by a tab. */
+  hasNoTab?: boolean
+  /** Rendered below the dashboard's header, only while it is the chosen lens. */
+  load: LoadComponent
+}
+
+/** The pages of the dashboard, in the order of its tabs. */
+export const dashboardLenses = createSlot<Lens>(['today', 'inbox', 'brainstorm', 'collections', 'reflect'])
+
+export interface DashboardWidgetProps {
+  widget: DashboardWidget
+}
+
+/** What draws each kind of widget on the dashboard's first page. */
+export const dashboardWidgetViews = createSlot<{
+  id: DashboardWidget['kind']
+  load: LoadComponent<DashboardWidgetProps>
+}>()
 
 export interface SidebarPanelProps {
   /** Incremented each time the user opens the panel, also while it is open. */

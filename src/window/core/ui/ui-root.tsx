@@ -4,6 +4,7 @@ import { QuestionLayer } from './parts/dialog.tsx'
 import { MenuLayer } from './parts/menu.tsx'
 import { MessageLayer } from './parts/toast.tsx'
 import { drawForMainProcess } from './draw-for-main-process.ts'
+import { TextPromptLayer } from './parts/text-prompt.tsx'
 import { PathPickerLayer } from './path-picker-layer.tsx'
 import { startTooltips } from './parts/tooltip.ts'
 
@@ -15,6 +16,7 @@ export function UiRoot({ children, pills }: { children: ReactNode; pills?: React
     <>
       {children}
       <PathPickerLayer />
+      <TextPromptLayer />
       <QuestionLayer />
       {createPortal(
         <div data-floating>

@@ -10,7 +10,6 @@ import { openToWrite } from '#core/notes/index.ts'
 import { useShell } from '../shell-store.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
 import { Panes } from './panes.tsx'
-import { StartKeys } from './start-keys.tsx'
 import './main-content.css'
 
 const Welcome = () => (
@@ -98,16 +97,12 @@ function usePage(): Page {
 function PageContent({ page }: { page: Page }) {
   if (page === 'notes') return <Panes />
   const view = mainViews.find(page)
-  if (view)
-    return (
+  return (
+    view && (
       <ErrorBoundary fallback={<PanelErrorFallback name={view.title} />}>
         <view.View />
       </ErrorBoundary>
     )
-  return (
-    <div className="middle">
-      <StartKeys />
-    </div>
   )
 }
 

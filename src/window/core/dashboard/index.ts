@@ -1,0 +1,12 @@
+export { dashboardWidgets, type WidgetChange } from './dashboard-widgets.ts'
+export { useDashboardWidgets } from './use-dashboard-widgets.ts'
+export {
+  DASHBOARD_WIDGET_LIMIT,
+  isSameKind,
+  WIDGET_SIZES,
+  widgetSize,
+  type DashboardWidget,
+  type WidgetCollection,
+  type WidgetSize,
+  type WidgetTemplate,
+} from './widget-list.ts'

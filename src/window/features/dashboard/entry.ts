@@ -1,0 +1,6 @@
+import { Sun } from 'lucide-react'
+import { dashboardLenses, dashboardWidgetViews, mainViews } from '#core/registry/views.ts'
+
+mainViews.add({ id: 'dashboard', title: 'Dashboard', load: () => import('./root/dashboard-root.tsx') })
+dashboardLenses.add({ id: 'today', title: 'Today', icon: Sun, load: () => import('./today/today-lens.tsx') })
+dashboardWidgetViews.add({ id: 'planner', load: () => import('./widgets/planner-widget.tsx') })

@@ -1,0 +1,36 @@
+import { useDashboardWidgets, widgetSize, type DashboardWidget } from '#core/dashboard/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
+import { dashboardWidgetViews } from '#core/registry/views.ts'
+import { CreateGrid } from './create-grid.tsx'
+import styles from './today.module.css'
+
+function WidgetView({ widget, isBesideCreate }: { widget: DashboardWidget; isBesideCreate?: boolean }) {
+  const view = dashboardWidgetViews.find(widget.kind)
+  if (!view) return null
+  return (
+    <div data-size={widgetSize(widget)} data-kind={widget.kind} data-beside-create={isBesideCreate}>
+      <view.View widget={widget} />
+    </div>
+  )
+}
+
+export default function TodayLens() {
+  const isPhone = isNativeMobile()
+  const { widgets } = useDashboardWidgets(null)
+  const [first] = widgets
+  const beside = !isPhone && first && widgetSize(first) === 'half' ? first : undefined
+  const others = beside ? widgets.slice(1) : widgets
+  return (
+    <div className={`${styles.today} ${beside ? '' : styles.createRow}`}>
+      {!isPhone && <CreateGrid />}
+      {beside && <WidgetView key={beside.id} widget={beside} isBesideCreate />}
+      {others.length > 0 && (
+        <div className={styles.widgets}>
+          {others.map((widget) => (
+            <WidgetView key={widget.id} widget={widget} />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
