@@ -59,12 +59,10 @@ export function registerConnectorChannels({ channels, host, connectors, tools, r
     await ready
     return (await connectors.getConnector(id)?.status()) ?? null
   })
-  handleChecked(
-    channels,
-    'connector:connect',
-    check,
-    async (_page, id) => (await connectors.getConnector(id)?.connect()) ?? unknown(id),
-  )
+  handleChecked(channels, 'connector:connect', check, async (_page, id) => {
+    await ready
+    return (await connectors.getConnector(id)?.connect()) ?? unknown(id)
+  })
   handleChecked(channels, 'connector:disconnect', check, async (_page, id) => {
     const connector = connectors.getConnector(id)
     if (!connector) return unknown(id)

@@ -1,6 +1,6 @@
-import type { CalendarEvent } from '#shared/channels/index.ts'
+import type { CalendarEvent, CalendarStatus, IpcResult } from '#shared/channels/index.ts'
 import { createGoogleAccount } from '../google-account/index.ts'
-import { RefreshTokenError } from '../sign-in/index.ts'
+import { RefreshTokenError, runWithRetry } from '../sign-in/index.ts'
 import type { ConnectorHost } from '../types.ts'
 import { CalendarAuthError, createGoogleCalendar } from './google-calendar.ts'
 
@@ -10,8 +10,7 @@ export type Calendar = ReturnType<typeof createCalendar>
 export function createCalendar(host: ConnectorHost) {
   const account = createGoogleAccount({
     host,
-    connectorId: 'calendar',
-    preferences: 'googleCalendar',
+    connectorId: 'googleCalendar',
     name: 'Calendar',
     provider: 'Google',
     scopes: ['userinfo.email', 'calendar.events.readonly', 'calendar.calendarlist.readonly'],
@@ -21,31 +20,40 @@ export function createCalendar(host: ConnectorHost) {
     },
   })
 
-  /** Null when no calendar is connected, or no longer. Dates are local, as YYYY-MM-DD. */
-  async function fetchCalendarEvents(start: string, end: string, isSecondTry = false): Promise<CalendarEvent[] | null> {
-    const { accountEmail } = account.getStatus()
-    if (accountEmail === null) return null
-    try {
-      const accessToken = await account.getAccessToken()
-      const calendar = createGoogleCalendar(host.addresses.google.calendar, accessToken, accountEmail)
-      const events = await calendar.fetchAllCalendarEvents(start, end)
-      await account.markSynced()
-      // Disconnected meanwhile, or connected to another account.
-      if (account.getStatus().accountEmail !== accountEmail) return await fetchCalendarEvents(start, end)
-      return events
-    } catch (error) {
-      if (error instanceof RefreshTokenError) return null
-      if (!(error instanceof CalendarAuthError) || isSecondTry) throw error
-      account.forceRefresh()
-      return fetchCalendarEvents(start, end, true)
-    }
-  }
-
   return {
     hydrateCalendarConnection: account.hydrate,
-    getCalendarStatus: account.getStatus,
-    connectCalendar: account.connect,
+    getCalendarStatus(): CalendarStatus & { accountEmail: string | null } {
+      const { connected, accountLabel, lastSyncAt } = account.status()
+      return { connected, accountEmail: accountLabel, lastSyncAt }
+    },
+    async connectCalendar(): Promise<IpcResult<{ accountEmail: string }>> {
+      const result = await account.connect()
+      return result.success ? { success: true, accountEmail: result.accountLabel } : result
+    },
     disconnectCalendar: account.disconnect,
-    fetchCalendarEvents: (start: string, end: string) => fetchCalendarEvents(start, end),
+
+    /** Null when no calendar is connected, or no longer. Dates are local, as YYYY-MM-DD. */
+    async fetchCalendarEvents(start: string, end: string): Promise<CalendarEvent[] | null> {
+      const connection = account.get()
+      if (!connection) return null
+      const { accountEmail } = connection
+      try {
+        const events = await runWithRetry(
+          account,
+          (error) => error instanceof CalendarAuthError,
+          (accessToken) =>
+            createGoogleCalendar(host.addresses.google.calendar, accessToken, accountEmail).fetchAllCalendarEvents(
+              start,
+              end,
+            ),
+        )
+        await account.markSynced()
+        // Disconnected meanwhile, or connected to another account: these events are no longer the user's.
+        return account.get()?.accountEmail === accountEmail ? events : null
+      } catch (error) {
+        if (error instanceof RefreshTokenError || !account.get()) return null
+        throw error
+      }
+    },
   }
 }

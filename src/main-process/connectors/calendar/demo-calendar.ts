@@ -1,9 +1,8 @@
 import { readFileSync, statSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { z } from 'zod'
-import type { CalendarEvent, DayEvent } from '#shared/channels/index.ts'
+import type { CalendarEvent, CalendarStatus, DayEvent } from '#shared/channels/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import type { GoogleAccountStatus } from '../google-account/index.ts'
 import { isEventOnDay } from './event-days.ts'
 
 const DEMO_ACCOUNT = 'demo@yorv.example'
@@ -91,7 +90,7 @@ export function createDemoCalendar(getPath = () => process.env.YORV_DEMO_CALENDA
   }
 
   return {
-    demoCalendarStatus(): (GoogleAccountStatus & { accountEmail: string }) | null {
+    demoCalendarStatus(): (CalendarStatus & { accountEmail: string }) | null {
       const fixture = loadDemoCalendarFixture()
       if (!fixture) return null
       const { accountEmail, lastSyncAt, events } = fixture

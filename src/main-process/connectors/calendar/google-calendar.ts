@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { CalendarEvent } from '#shared/channels/index.ts'
 import { addDaysToDate, parseLocalDate } from '#shared/paths/index.ts'
+import { ask, bearer } from '../request.ts'
 import { mapCalendarEvent } from './calendar-event.ts'
 
 /** The access token has expired or was revoked. */
@@ -30,7 +31,6 @@ interface CalendarReference {
 }
 
 const PRIMARY: CalendarReference = { requestId: 'primary', eventCalendarId: 'primary' }
-const REQUEST_TIMEOUT = 30_000
 const MOST_PAGES_OF_EVENTS = 8
 
 const pageSchema = z.object({
@@ -50,10 +50,7 @@ export function createGoogleCalendar(address: string, accessToken: string, accou
     let pageToken: string | undefined
     do {
       const parameters = new URLSearchParams({ ...query, ...(pageToken && { pageToken }) })
-      const answer = await fetch(`${address}${path}?${parameters}`, {
-        headers: { Authorization: `Bearer ${accessToken}` },
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT),
-      })
+      const answer = await ask(`${address}${path}?${parameters}`, { headers: bearer(accessToken) })
       if (answer.status === 401) throw new CalendarAuthError()
       if (!answer.ok) throw new CalendarApiError(answer.status, await answer.text().catch(() => ''))
       const page = pageSchema.parse(await answer.json())

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { errorText, type IpcResult } from '#shared/result.ts'
+import { ask, bearer } from '../request.ts'
 import {
   createAccessTokens,
   postForm,
@@ -8,71 +8,39 @@ import {
   type OAuthProviderConfig,
   type RenewableConnection,
 } from '../sign-in/index.ts'
+import { createStoredConnection } from '../stored-connection.ts'
 import type { ConnectorHost } from '../types.ts'
 
 interface GoogleConnection extends RenewableConnection {
   accountEmail: string
 }
 
-export interface GoogleAccountStatus {
-  connected: boolean
-  accountEmail: string | null
-  lastSyncAt: number | null
-}
-
 export interface GoogleAccountOptions extends Pick<OAuthProviderConfig, 'provider' | 'messages'> {
   host: ConnectorHost
   connectorId: string
-  /** Its preferences begin with `integrations.` and this. */
-  preferences: string
   /** Begins the lines of the log. */
   name: string
   /** Names of Google scopes, without their address. */
   scopes: readonly string[]
 }
 
-export type GoogleAccount = ReturnType<typeof createGoogleAccount>
-
 const SCOPE_ADDRESS = 'https://www.googleapis.com/auth/'
-const REQUEST_TIMEOUT = 30_000
 const userInfoSchema = z.object({ email: z.string().min(1) })
 
 /** The Google account behind one connector: signed in and out, restored at the start, its token kept fresh. */
-export function createGoogleAccount(options: GoogleAccountOptions) {
-  const { host, connectorId, name, provider, scopes, messages } = options
+export function createGoogleAccount({ host, connectorId, name, provider, scopes, messages }: GoogleAccountOptions) {
   const { google } = host.addresses
-  let connection: GoogleConnection | null = null
-  let lastSyncAt: number | null = null
-
-  const key = (field: 'refreshToken' | 'accountEmail' | 'lastSyncAt') => `integrations.${options.preferences}.${field}`
-  /** Together, so that nothing else is written in between. */
-  const store = async (values: Partial<Record<Parameters<typeof key>[0], string>>) =>
-    void (await Promise.all(
-      Object.entries(values).map(([field, value]) =>
-        host.setPreference(key(field as Parameters<typeof key>[0]), value),
-      ),
-    ))
 
   function client() {
     const { clientId, clientSecret, token: tokenEndpoint } = google
     if (clientId && clientSecret) return { clientId, clientSecret, tokenEndpoint }
-    const missing = [!clientId && 'YORV_GOOGLE_CLIENT_ID', !clientSecret && 'YORV_GOOGLE_CLIENT_SECRET']
-    throw new Error(`Google sign-in is not set up: ${missing.filter(Boolean).join(' and ')} missing. See the README.`)
+    const missing = [!clientId && 'YORV_GOOGLE_CLIENT_ID', !clientSecret && 'YORV_GOOGLE_CLIENT_SECRET'].filter(Boolean)
+    const verb = missing.length > 1 ? 'are' : 'is'
+    throw new Error(`Google sign-in is not set up: ${missing.join(' and ')} ${verb} missing. See the README.`)
   }
 
-  const persist = ({ refreshToken, accountEmail }: GoogleConnection) =>
-    store({
-      // Without a keystore the connection lasts as long as the program runs.
-      refreshToken: host.sealSecret(refreshToken) ?? '',
-      accountEmail,
-      ...(lastSyncAt && { lastSyncAt: String(lastSyncAt) }),
-    })
-
   async function fetchAccountEmail(accessToken: string): Promise<string> {
-    const answer = await fetch(google.userInfo, {
-      headers: { Authorization: `Bearer ${accessToken}` },
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT),
-    })
+    const answer = await ask(google.userInfo, { headers: bearer(accessToken) })
     if (!answer.ok) throw new Error(`Failed to fetch user info: ${answer.status}`)
     const { data } = userInfoSchema.safeParse(await answer.json().catch(() => null))
     if (!data) throw new Error('User info response had no email')
@@ -97,67 +65,27 @@ export function createGoogleAccount(options: GoogleAccountOptions) {
     return { refreshToken, accountEmail, accessToken, accessTokenExpiresAt: expiresAt }
   }
 
-  async function revoke(token: string): Promise<void> {
-    try {
-      const answer = await postForm(google.revocation, { token })
+  const stored = createStoredConnection<GoogleConnection>({
+    host,
+    connectorId,
+    name,
+    secret: 'refreshToken',
+    fields: ['accountEmail'],
+    optional: [],
+    restore: ({ refreshToken = '', accountEmail = '' }) => ({
+      refreshToken,
+      accountEmail,
+      accessToken: null,
+      accessTokenExpiresAt: 0,
+    }),
+    label: ({ accountEmail }) => accountEmail,
+    signIn,
+    async revoke({ refreshToken }) {
+      const answer = await postForm(google.revocation, { token: refreshToken })
       if (!answer.ok) throw new Error(`status ${answer.status}`)
-    } catch (error) {
-      console.warn(`[${name}] Token revoke failed (non-fatal):`, errorText(error))
-    }
-  }
-
-  async function disconnect(): Promise<void> {
-    const token = connection?.refreshToken
-    connection = null
-    lastSyncAt = null
-    await store({ refreshToken: '', accountEmail: '', lastSyncAt: '' })
-    if (token) void revoke(token)
-  }
-
-  return {
-    ...createAccessTokens({
-      connectorId,
-      name,
-      getConnection: () => connection,
-      refresh: (token) => refreshOAuthToken(client(), token),
-      persist,
-      disconnect,
-    }),
-    disconnect,
-    getStatus: (): GoogleAccountStatus => ({
-      connected: connection !== null,
-      accountEmail: connection?.accountEmail ?? null,
-      lastSyncAt,
-    }),
-    /** Answers when the user has finished in the browser. A failure leaves the connection as it was. */
-    async connect(): Promise<IpcResult<{ accountEmail: string }>> {
-      try {
-        const signedIn = await signIn()
-        connection = signedIn
-        lastSyncAt = Date.now()
-        await persist(signedIn)
-        return { success: true, accountEmail: signedIn.accountEmail }
-      } catch (error) {
-        return { success: false, error: errorText(error) }
-      }
     },
-    /** Restores what an earlier run has stored. */
-    hydrate(): void {
-      try {
-        const accountEmail = host.getPreference(key('accountEmail'))
-        const refreshToken = accountEmail && host.unsealSecret(host.getPreference(key('refreshToken')) ?? '')
-        if (!refreshToken) return
-        connection = { refreshToken, accountEmail, accessToken: null, accessTokenExpiresAt: 0 }
-        lastSyncAt = Number(host.getPreference(key('lastSyncAt'))) || null
-      } catch (error) {
-        console.error(`[${name}] Failed to hydrate from preferences:`, error)
-      }
-    },
-    /** The vendor has just answered. */
-    async markSynced(): Promise<void> {
-      if (!connection) return
-      lastSyncAt = Date.now()
-      await store({ lastSyncAt: String(lastSyncAt) })
-    },
-  }
+  })
+  const { get: getConnection, persist, disconnect } = stored
+  const refresh = (refreshToken: string) => refreshOAuthToken(client(), refreshToken)
+  return { ...stored, ...createAccessTokens({ connectorId, name, getConnection, refresh, persist, disconnect }) }
 }

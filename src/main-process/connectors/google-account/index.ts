@@ -1,1 +1,1 @@
-export { createGoogleAccount, type GoogleAccount, type GoogleAccountStatus } from './google-account.ts'
+export { createGoogleAccount } from './google-account.ts'

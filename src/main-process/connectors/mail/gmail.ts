@@ -8,7 +8,6 @@ export function createGmailConnector(host: ConnectorHost): ConnectorAdapter {
   const account = createGoogleAccount({
     host,
     connectorId: 'gmail',
-    preferences: 'gmail',
     name: 'Gmail',
     provider: 'Gmail',
     scopes: ['userinfo.email', 'gmail.readonly'],
@@ -27,14 +26,8 @@ export function createGmailConnector(host: ConnectorHost): ConnectorAdapter {
   return {
     id: 'gmail',
     displayName: 'Gmail',
-    async status() {
-      const { connected, accountEmail, lastSyncAt } = account.getStatus()
-      return { connected, accountLabel: accountEmail, lastSyncAt, configured: true }
-    },
-    async connect() {
-      const result = await account.connect()
-      return result.success ? { success: true, accountLabel: result.accountEmail } : result
-    },
+    status: async () => ({ ...account.status(), configured: true }),
+    connect: account.connect,
     disconnect: account.disconnect,
     hydrate: account.hydrate,
     tools: () => tools,
