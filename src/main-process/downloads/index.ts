@@ -3,6 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
+import { errorText } from '#shared/result.ts'
 
 /** Of the whole file, as 64 digits. */
 export async function digestOf(path: string, signal?: AbortSignal): Promise<string> {
@@ -37,3 +38,7 @@ export async function saveBody(
   await pipeline(Readable.fromWeb(body as ReadableStream), count, target, { signal })
   return size
 }
+
+/** A failed request tells what went wrong only in its cause. */
+export const describeFailure = (error: unknown): string =>
+  error instanceof TypeError && error.cause ? `${error.message}: ${errorText(error.cause)}` : errorText(error)

@@ -1,5 +1,5 @@
 import { setPriority } from 'node:os'
-import { errorText } from '#shared/result.ts'
+import { describeFailure } from '../downloads/index.ts'
 import type { EmbeddingAnswer, EmbeddingRequest } from '../indexing/embeddings/embedding-client.ts'
 import { provideModel } from '../indexing/embeddings/model-files.ts'
 
@@ -18,17 +18,13 @@ async function answer({ type, text }: EmbeddingRequest): Promise<unknown> {
   return type === 'initialize' ? true : embed(text ?? '')
 }
 
-/** A failed request tells what went wrong only in its cause. */
-const reasonOf = (error: unknown) =>
-  error instanceof Error && error.cause ? `${error.message}: ${errorText(error.cause)}` : errorText(error)
-
 // What the user does comes first.
 setPriority(10)
 
 process.on('message', (request: EmbeddingRequest) => {
   answer(request).then(
     (value) => process.send?.({ id: request.id, ok: true, value } satisfies EmbeddingAnswer),
-    (error) => process.send?.({ id: request.id, ok: false, error: reasonOf(error) } satisfies EmbeddingAnswer),
+    (error) => process.send?.({ id: request.id, ok: false, error: describeFailure(error) } satisfies EmbeddingAnswer),
   )
 })
 process.on('disconnect', () => process.exit())

@@ -38,7 +38,19 @@ export interface LocalSuggestionModelStatus {
   state: 'ready' | 'downloading' | 'not-downloaded'
   selectedTier: SuggestionTier | null
   downloadingTier: SuggestionTier | null
-  models: { tier: SuggestionTier; installed: boolean }[]
+  /** Of the selected model, or of the default one. */
+  modelId: string
+  sizeBytes: number
+  models: {
+    tier: SuggestionTier
+    label: string
+    description: string
+    telemetryId: string
+    modelId: string
+    weightFile: string
+    sizeBytes: number
+    installed: boolean
+  }[]
   /** Undefined without hardware support. */
   runtime?: HardwareSupportStatus
   error?: string
@@ -105,7 +117,7 @@ export const localModelsChannels = {
   onWhisperDownloadProgress: event<{ tier: WhisperTier; received: number; total: number }>()(
     'whisper:download-progress',
   ),
-  onLocalSuggestionRuntimeProgress: event<{ percent: number; finished?: boolean }>()(
+  onLocalSuggestionRuntimeProgress: event<Omit<SuggestionDownloadProgress, 'tier'> & { finished?: boolean }>()(
     'local-suggestion:runtime-progress',
   ),
   onLocalSuggestionDownloadProgress: event<SuggestionDownloadProgress>()('local-suggestion:download-progress'),

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import type { WhisperTier } from '#shared/channels/local-models.ts'
-import { errorText, type IpcResult } from '#shared/result.ts'
-import { digestOf, saveBody } from '../../downloads/index.ts'
+import type { IpcResult } from '#shared/result.ts'
+import { describeFailure, digestOf, saveBody } from '../../downloads/index.ts'
 import { WHISPER_MODELS, whisperModelPath, whisperModelsDir } from './models.ts'
 
 type OnProgress = (received: number, total: number) => void
@@ -40,7 +40,7 @@ export function createWhisperDownloads({ dataFolder, sources, models = WHISPER_M
         await rename(partial, path)
         return { success: true }
       } catch (failure) {
-        error = errorText(failure)
+        error = describeFailure(failure)
         await rm(partial, { force: true })
       }
     }
@@ -54,7 +54,7 @@ export function createWhisperDownloads({ dataFolder, sources, models = WHISPER_M
     try {
       return await download(tier, onProgress)
     } catch (error) {
-      return { success: false, error: errorText(error) }
+      return { success: false, error: describeFailure(error) }
     } finally {
       running.delete(tier)
     }

@@ -1,4 +1,5 @@
 import type { SuggestionTier, WhisperTier } from '#shared/channels/local-models.ts'
+import { SUGGESTION_MODELS } from '#shared/suggestion-models.ts'
 
 export const WHISPER_TIER_CHOICES: readonly { tier: WhisperTier; label: string; size: string }[] = [
   { tier: 'tiny', label: 'Tiny', size: '~32 MB' },
@@ -11,17 +12,13 @@ export const LOCAL_SUGGESTION_MODEL_TIERS: readonly SuggestionTier[] = ['mini', 
 
 export const LOCAL_SUGGESTION_MODELS = {
   mini: {
-    label: 'Mini',
+    ...SUGGESTION_MODELS.mini,
     detail: 'Qwen3.5 0.8B Base, Q6 · about 0.8 GB',
     description: 'Fastest suggestions and the default for most devices.',
-    telemetryId: 'qwen3.5-0.8b-base-q6-k',
-    sizeBytes: 629_744_512,
   },
   standard: {
-    label: 'Standard',
+    ...SUGGESTION_MODELS.standard,
     detail: 'Qwen3.5 2B Base, Q4 · about 1.4 GB',
     description: 'Better-quality suggestions with higher memory use.',
-    telemetryId: 'qwen3.5-2b-base-q4-k-m',
-    sizeBytes: 1_274_397_056,
   },
 } as const satisfies Record<SuggestionTier, object>
