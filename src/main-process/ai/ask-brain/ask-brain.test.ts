@@ -39,10 +39,12 @@ beforeEach(() => {
       handle: (_name: string, handler: Function) =>
         (ask = (question, scope = null, history = []) => handler(page, question, scope, history, 'id')),
     },
-    getSetting: (key: string) => key === 'ai.maxContextNotes' && 10,
+    getSetting: (key: string) => key !== 'ai.maxContextNotes' || 10,
     getVaultPath: () => vault,
     indexing: {
       getNoteChunks: () => [],
+      isVectorStoreReady: () => true,
+      isEmbeddingModelReady: () => false,
       reader: {
         searchContent: async (...search: Parameters<typeof jobs.searchContent>) => jobs.searchContent(...search),
       },
@@ -112,6 +114,21 @@ test('nothing outside the vault and nothing protected is read', async () => {
   })
   expect(sent()).toContain('open words')
   expect(sent()).not.toContain('secret')
+})
+
+test('notes near in meaning are read, too, unless one is named', async () => {
+  const [beans, plan] = [save('Beans.md', 'legumes in a row'), save('Garden Plan Spring.md', 'tulips')]
+  const findSimilar = async () => [{ notePath: beans, title: 'Beans', chunkText: 'legumes', modified: 1 }]
+  Object.assign(given.indexing.reader, { findSimilar })
+  const embedText = vi.fn(async () => new Float32Array())
+  Object.assign(given.indexing, { isEmbeddingModelReady: () => true, embedText })
+  mock.onMessage(/./, { content: 'So.' })
+  const pathsFor = async (question: string) => (await ask(question)).sources.map(({ path }) => path)
+  expect(await pathsFor('Which tulips, and which pulses?')).toEqual([plan, beans])
+  expect(await pathsFor('What is in my garden plan spring?')).toEqual([plan])
+  vi.spyOn(console, 'error').mockReturnValue()
+  embedText.mockRejectedValue(new Error('The model has ended'))
+  expect(await pathsFor('Which tulips, and which pulses?')).toEqual([plan])
 })
 
 test('a connected service is asked once, and the answer names it', async () => {
