@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { appStore, findNote, navigationController, useNoteAt } from '#core/workspace/index.ts'
 import { Button, EmptyState, Icon, Spinner, TextField } from '#core/ui/index.ts'
@@ -18,6 +19,8 @@ import './ask.css'
 
 /** The note and what it links to. */
 async function notesAround(path: string): Promise<AskBrainScope> {
+  // What was typed a moment ago is meant, too. When it can't be saved, the editor says so.
+  await openEditorRegistry.flush(path).catch(() => {})
   const { notes } = appStore.getState()
   const text = findNote(notes, path)?.content || (await notesController.read(path)) || ''
   return { mode: 'notes', notePaths: [path, ...resolveWikiLinkPaths(text, notes).filter((linked) => linked !== path)] }
