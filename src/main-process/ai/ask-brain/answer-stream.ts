@@ -31,6 +31,9 @@ export interface AskBrainTools {
   call(name: string, input: unknown): Promise<{ success: true; output: unknown } | { success: false; error: string }>
 }
 
+/** For the log: an empty bubble would look like an answer. */
+const EMPTY = 'The AI service gave an empty answer'
+
 export interface AskBrainRequest {
   question: string
   config: AIConfig
@@ -103,10 +106,14 @@ export async function* askBrainStreamGen({
     const stream = config.useManagedAI
       ? managedChatStream(config, 'ask_brain', systemPrompt, asked)
       : byokChatStream(config, systemPrompt, asked)
+    let isEmpty = true
     for await (const event of stream) {
-      if ('deltaText' in event) yield event
-      else if ('warning' in event) sink({ kind: 'global_cap_warning' })
+      if ('deltaText' in event) {
+        isEmpty &&= !event.deltaText.trim()
+        yield event
+      } else if ('warning' in event) sink({ kind: 'global_cap_warning' })
       else {
+        if (isEmpty) throw new Error(EMPTY)
         const { usage } = event.final
         sink({ kind: 'completed', ...describeCall(), ...(earlier ? addUsage(earlier, usage) : usage) })
       }
@@ -131,8 +138,9 @@ export async function* askBrainStreamGen({
       ? await managedToolCall(config, 'ask_brain', systemPrompt, turns, tools)
       : await byokToolCall(config, systemPrompt, turns, tools)
     if (choice.type === 'text') {
+      if (!choice.text.trim()) throw new Error(EMPTY)
       recordBreakerSuccess(key)
-      if (choice.text) yield { deltaText: choice.text }
+      yield { deltaText: choice.text }
       sink({ kind: 'completed', ...describeCall(), ...choice.usage })
       return
     }

@@ -164,6 +164,10 @@ test('who cannot answer says why', async () => {
   expect(chunks.at(-1)).toEqual({ error: failed.error, requestId: 'id' })
   expect(index.getAIQuotaUsed('ask_brain')).toBe(0)
 
+  mock.reset()
+  mock.onMessage(/beans/, { content: ' ' })
+  expect((await ask('beans?')).error).toBe(failed.error)
+
   mock.clearRequests()
   config = { ...config, model: '' }
   expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_ollama_model', provider: 'ollama', sources: [] })
