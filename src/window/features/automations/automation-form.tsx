@@ -1,5 +1,5 @@
 import { CalendarClock } from 'lucide-react'
-import { useState, type FormEvent } from 'react'
+import { useEffect, useRef, useState, type FormEvent } from 'react'
 import { Button, Icon, Select, Spinner, TextField } from '#core/ui/index.ts'
 import { errorText } from '#shared/result.ts'
 import { AUTOMATION_ACTIONS, AUTOMATION_SCHEDULE_PRESETS, type AutomationAction } from './automation-choices.ts'
@@ -23,6 +23,9 @@ export function AutomationForm({ onCreated, onCancel }: { onCreated(): void; onC
   const [isCustom, setIsCustom] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
+  const form = useRef<HTMLFormElement>(null)
+  // The focus alone shows no more than the first field.
+  useEffect(() => form.current?.scrollIntoView({ block: 'nearest' }), [])
   const preset = AUTOMATION_SCHEDULE_PRESETS.find(({ id }) => id === presetId)
 
   async function create() {
@@ -46,7 +49,7 @@ export function AutomationForm({ onCreated, onCancel }: { onCreated(): void; onC
   }
 
   return (
-    <form className={styles.form} aria-label="New Automation" onSubmit={(event) => void submit(event)}>
+    <form ref={form} className={styles.form} aria-label="New Automation" onSubmit={(event) => void submit(event)}>
       <h2>New Automation</h2>
       <div>
         <h3>Name</h3>
@@ -100,7 +103,7 @@ export function AutomationForm({ onCreated, onCancel }: { onCreated(): void; onC
           {error}
         </p>
       )}
-      <footer>
+      <div className={styles.acts}>
         <Button kind="plain" onClick={onCancel}>
           Cancel
         </Button>
@@ -108,7 +111,7 @@ export function AutomationForm({ onCreated, onCancel }: { onCreated(): void; onC
           {isSaving && <Spinner />}
           Create
         </Button>
-      </footer>
+      </div>
     </form>
   )
 }

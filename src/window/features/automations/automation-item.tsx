@@ -43,7 +43,7 @@ export function AutomationItem(props: AutomationItemProps) {
             <b>{schedule.name}</b>
             <small>
               <Icon of={Clock} />
-              {describeCronSchedule(schedule.cron_expression)}
+              <span dir="ltr">{describeCronSchedule(schedule.cron_expression)}</span>
               {isEnabled && schedule.next_run !== null && ` - Next: ${formatRelativeRunTime(schedule.next_run)}`}
             </small>
           </span>
@@ -108,7 +108,7 @@ function Details({ schedule, onRun, onDelete }: AutomationItemProps) {
           </ul>
         </section>
       )}
-      <footer>
+      <div className={styles.acts}>
         <Button icon={isRunning ? undefined : Play} disabled={isRunning} onClick={() => void run()}>
           {isRunning && <Spinner />}
           Run Now
@@ -116,7 +116,7 @@ function Details({ schedule, onRun, onDelete }: AutomationItemProps) {
         <Button kind="plain" icon={Trash2} onClick={onDelete}>
           Delete
         </Button>
-      </footer>
+      </div>
     </>
   )
 }
