@@ -138,7 +138,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
           label="Question"
           placeholder="Ask a follow-up..."
           value={text}
-          dir="auto"
+          dir={text ? 'auto' : undefined}
           disabled={isLoading}
           onChange={setText}
         />

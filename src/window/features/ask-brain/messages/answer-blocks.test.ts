@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { answerBlocks } from './answer-blocks.ts'
+import { answerBlocks, answerBlockHtml } from './answer-blocks.ts'
 
 test.each([
   ['', []],
@@ -9,3 +9,9 @@ test.each([
   ['```\nb\n\nc', ['```\nb\n\nc']],
   ['```x```\n\ny', ['```x```', 'y']],
 ])('%j falls into %j', (answer, blocks) => expect(answerBlocks(answer)).toEqual(blocks))
+
+test('items stand in a list, and what follows in a paragraph', () => {
+  expect(answerBlockHtml('- a\n- b\nthen\n1. c')).toBe(
+    '<ul><li>a</li><li>b</li></ul><p>then<br><ul><li class="numbered" value="1">c</li></ul>',
+  )
+})

@@ -1,3 +1,5 @@
+import { renderAskBrainAnswer } from '#core/ask-brain/index.ts'
+
 /**
  * The parts of an answer between its blank lines, code blocks whole. While it is coming only the last one changes, so
  * that the others need not be drawn again.
@@ -18,3 +20,9 @@ export function answerBlocks(answer: string): string[] {
   end()
   return blocks
 }
+
+/** One block as HTML, its items in a list, and what follows a list, heading or code in a paragraph of its own. */
+export const answerBlockHtml = (block: string): string =>
+  renderAskBrainAnswer(block)
+    .replace(/(?:<li.*?<\/li>)+/gs, '<ul>$&</ul>')
+    .replace(/(<\/(?:ul|pre|h[123])>)<br>/g, '$1<p>')

@@ -1,8 +1,7 @@
 import { memo, useMemo, type MouseEvent } from 'react'
-import { renderAskBrainAnswer } from '#core/ask-brain/index.ts'
 import { sanitizeHtml } from '#core/markdown/sanitize-html.ts'
 import { shellController } from '#core/platform/index.ts'
-import { answerBlocks } from './answer-blocks.ts'
+import { answerBlocks, answerBlockHtml } from './answer-blocks.ts'
 import styles from './messages.module.css'
 
 /** The page itself goes nowhere. */
@@ -14,8 +13,8 @@ function followLink(event: MouseEvent) {
 }
 
 const AnswerBlock = memo(function AnswerBlock({ text }: { text: string }) {
-  const html = useMemo(() => sanitizeHtml(renderAskBrainAnswer(text)), [text])
-  return <div dir="auto" dangerouslySetInnerHTML={{ __html: html }} />
+  const html = useMemo(() => sanitizeHtml(answerBlockHtml(text)), [text])
+  return <div dangerouslySetInnerHTML={{ __html: html }} />
 })
 
 export function AskBrainAnswerBody({ text, streaming = false }: { text: string; streaming?: boolean }) {

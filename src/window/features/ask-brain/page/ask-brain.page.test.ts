@@ -58,7 +58,7 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   first.tell({ deltaText: 'Beans <b>' })
   first.tell({ deltaText: 'and peas [S1]' })
   await page.getByText('Beans <b>and peas S1').waitFor()
-  first.answer(answered('**Beans** [S1]'))
+  first.answer(answered('First:\n- **Beans** [S1]\n- peas'))
   await page.getByText('Drew on 1 note').waitFor()
   await page.getByRole('button', { name: 'S1 Plan "Beans first"' }).waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
@@ -66,7 +66,7 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   // A failed answer can be asked for again, and is not stored.
   await ask('And then?')
   const second = await next(2)
-  expect(second.history).toEqual(['What comes first?', '**Beans** [S1]'])
+  expect(second.history).toEqual(['What comes first?', 'First:\n- **Beans** [S1]\n- peas'])
   second.answer({ answer: '', sources: [], error: 'The line is busy.' })
   await page.getByText('The line is busy.').waitFor()
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -76,7 +76,7 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await page.getByText('Peas', { exact: true }).waitFor()
   await page.getByRole('button', { name: 'Regenerate' }).waitFor()
   const stored = index.getDb().prepare('SELECT content FROM ask_brain_messages ORDER BY id')
-  expect(stored.pluck().all()).toEqual(['What comes first?', '**Beans** [S1]', 'And then?', 'Peas'])
+  expect(stored.pluck().all()).toEqual(['What comes first?', 'First:\n- **Beans** [S1]\n- peas', 'And then?', 'Peas'])
 
   await page.getByRole('button', { name: 'New chat' }).click()
   await page.getByText('Want to plan tomorrow').waitFor()

@@ -40,7 +40,7 @@ export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps)
           value={text}
           placeholder={placeholder}
           aria-label={placeholder}
-          dir="auto"
+          dir={text ? 'auto' : undefined}
           autoComplete="off"
           disabled={loading}
           onChange={(event) => setText(event.target.value)}
