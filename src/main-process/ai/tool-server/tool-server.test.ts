@@ -4,7 +4,7 @@ import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { Client, StreamableHTTPClientTransport, type ClientOptions } from '@modelcontextprotocol/client'
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createKeystore } from '#desktop/system/keystore.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -39,6 +39,7 @@ async function findFreePort(): Promise<number> {
 }
 
 beforeEach(async () => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue()
   port = await findFreePort()
   const folder = tempFolder()
   vault = join(folder, 'vault')
@@ -62,6 +63,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await server.stop()
   index.getDb().close()
+  vi.restoreAllMocks()
 })
 
 async function connect(options?: ClientOptions): Promise<Client> {
