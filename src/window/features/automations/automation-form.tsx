@@ -25,7 +25,7 @@ export function AutomationForm({ onCreated, onCancel }: { onCreated(): void; onC
   const [error, setError] = useState('')
   const form = useRef<HTMLFormElement>(null)
   // The focus alone shows no more than the first field.
-  useEffect(() => form.current?.scrollIntoView({ block: 'nearest' }), [])
+  useEffect(() => void form.current?.scrollIntoView({ block: 'nearest' }), [])
   const preset = AUTOMATION_SCHEDULE_PRESETS.find(({ id }) => id === presetId)
 
   async function create() {

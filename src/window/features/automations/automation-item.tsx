@@ -43,8 +43,10 @@ export function AutomationItem(props: AutomationItemProps) {
             <b>{schedule.name}</b>
             <small>
               <Icon of={Clock} />
-              <span dir="ltr">{describeCronSchedule(schedule.cron_expression)}</span>
-              {isEnabled && schedule.next_run !== null && ` - Next: ${formatRelativeRunTime(schedule.next_run)}`}
+              <span>
+                <bdi dir="ltr">{describeCronSchedule(schedule.cron_expression)}</bdi>
+                {isEnabled && schedule.next_run !== null && ` - Next: ${formatRelativeRunTime(schedule.next_run)}`}
+              </span>
             </small>
           </span>
           {schedule.last_status && <Outcome status={schedule.last_status} />}
