@@ -1,6 +1,7 @@
 export { dashboardWidgets, type WidgetChange } from './dashboard-widgets.ts'
 export { useDashboardWidgets } from './use-dashboard-widgets.ts'
 export {
+  collectionOf,
   DASHBOARD_WIDGET_LIMIT,
   isSameKind,
   WIDGET_SIZES,

@@ -1,3 +1,3 @@
 export { createNewestOnly } from './newest-only.ts'
-export { formatRelativeTime } from './relative-time.ts'
+export { formatRelativeTime, relativeAgeLabel } from './relative-time.ts'
 export { throttledReload } from './throttled-reload.ts'

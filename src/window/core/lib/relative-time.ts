@@ -1,3 +1,5 @@
+import { once } from './once.ts'
+
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
@@ -10,4 +12,15 @@ export function formatRelativeTime(time: number): string {
   if (age < DAY) return `${Math.floor(age / HOUR)}h ago`
   if (age < 30 * DAY) return `${Math.floor(age / DAY)}d ago`
   return new Date(time).toLocaleDateString()
+}
+
+const shortDay = once(() => new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }))
+
+/** The same for lists of what was changed lately: a week ago becomes a date. */
+export function relativeAgeLabel(time: Date | number): string {
+  const age = Date.now() - +time
+  if (age < DAY) return formatRelativeTime(+time)
+  const days = Math.floor(age / DAY)
+  if (days === 1) return 'yesterday'
+  return days < 7 ? `${days}d ago` : shortDay().format(time)
 }

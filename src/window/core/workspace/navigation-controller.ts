@@ -28,10 +28,14 @@ export function createNavigationController(options: NavigationControllerOptions 
     setDashboardOverlay: (shown: boolean): void => store.getState().setDashboardOverlay(shown),
     openKanbanBoard: (path: string): void => store.getState().openKanbanBoard(path),
     openKanbanManager: (): void => store.setState({ currentView: 'kanban-manager', activeKanbanBoardPath: null }),
-    openDashboard(): void {
+    /** On the page that it showed last. */
+    showDashboard(): void {
       if (store.getState().splitView.enabled) store.getState().toggleSplitView()
       controller.setCurrentView('files')
       store.setState({ activeTabId: null, activeTag: null, tagNotePaths: [] })
+    },
+    openDashboard(): void {
+      controller.showDashboard()
       store.getState().setDashboardLens('today')
     },
   }

@@ -3,4 +3,5 @@ import { dashboardLenses, dashboardWidgetViews, mainViews } from '#core/registry
 
 mainViews.add({ id: 'dashboard', title: 'Dashboard', load: () => import('./root/dashboard-root.tsx') })
 dashboardLenses.add({ id: 'today', title: 'Today', icon: Sun, load: () => import('./today/today-lens.tsx') })
+dashboardWidgetViews.add({ id: 'recent', load: () => import('./widgets/recent-activity.tsx') })
 dashboardWidgetViews.add({ id: 'planner', load: () => import('./widgets/planner-widget.tsx') })

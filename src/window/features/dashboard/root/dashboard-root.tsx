@@ -2,6 +2,8 @@ import { useEffect, useState } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { dashboardLenses } from '#core/registry/views.ts'
 import { appStore, dashboardController, type DashboardLens } from '#core/workspace/index.ts'
+import { DashboardCoverControls } from '../cover/cover-controls.tsx'
+import { DashboardCover } from '../cover/dashboard-cover.tsx'
 import { DashboardGreeting } from './dashboard-greeting.tsx'
 import styles from './dashboard-root.module.css'
 
@@ -30,11 +32,15 @@ export default function DashboardRoot() {
   const { View, title } = dashboardLenses.find(shown)!
   return (
     <div className={styles.dashboard}>
-      <div className={styles.inner}>
-        <DashboardGreeting lens={lens} />
-        <section key={shown} aria-label={title} className={`${styles.lens} ${isLeaving ? styles.leaving : ''}`}>
-          <View />
-        </section>
+      <DashboardCover />
+      <div className={styles.scroll}>
+        <DashboardCoverControls />
+        <div className={styles.inner}>
+          <DashboardGreeting lens={lens} />
+          <section key={shown} aria-label={title} className={`${styles.lens} ${isLeaving ? styles.leaving : ''}`}>
+            <View />
+          </section>
+        </div>
       </div>
     </div>
   )

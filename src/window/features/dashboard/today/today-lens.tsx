@@ -1,6 +1,7 @@
 import { useDashboardWidgets, widgetSize, type DashboardWidget } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { dashboardWidgetViews } from '#core/registry/views.ts'
+import { AddToDashboardButton } from '../picker/add-to-dashboard-button.tsx'
 import { CreateGrid } from './create-grid.tsx'
 import styles from './today.module.css'
 
@@ -14,9 +15,11 @@ function WidgetView({ widget, isBesideCreate }: { widget: DashboardWidget; isBes
   )
 }
 
+const definitions: [] = []
+
 export default function TodayLens() {
   const isPhone = isNativeMobile()
-  const { widgets } = useDashboardWidgets(null)
+  const { widgets } = useDashboardWidgets(definitions)
   const [first] = widgets
   const beside = !isPhone && first && widgetSize(first) === 'half' ? first : undefined
   const others = beside ? widgets.slice(1) : widgets
@@ -31,6 +34,7 @@ export default function TodayLens() {
           ))}
         </div>
       )}
+      <AddToDashboardButton definitions={definitions} entries={{}} widgets={widgets} />
     </div>
   )
 }

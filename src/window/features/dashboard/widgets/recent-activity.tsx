@@ -1,0 +1,98 @@
+import { useEffect, useState } from 'react'
+import { dailyNotesController } from '#core/daily-notes/index.ts'
+import { relativeAgeLabel } from '#core/lib/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
+import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.ts'
+import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import styles from './recent-activity.module.css'
+import { useRecentNotes } from './recent-notes.ts'
+import { taskProgressOf, type TaskProgress } from './task-progress.ts'
+
+const RECENT_ACTIVITY_LIMIT = isNativeMobile() ? 3 : 6
+
+function useTaskProgress(notes: readonly NoteRecord[] | null): ReadonlyMap<string, TaskProgress> {
+  const [progress, setProgress] = useState<ReadonlyMap<string, TaskProgress>>(new Map())
+  useEffect(() => {
+    if (!notes?.length) return
+    let isWanted = true
+    dailyNotesController.readContentMap(notes.map(({ path }) => path)).then(
+      (texts) => {
+        const found = Object.entries(texts).map(([path, text]) => [path, taskProgressOf(text)] as const)
+        if (isWanted) setProgress(new Map(found.flatMap(([path, of]) => (of ? [[path, of]] : []))))
+      },
+      (error: unknown) => console.warn('[RecentActivity] could not read the notes', error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [notes])
+  return progress
+}
+
+function ProgressPill({ checked, total }: TaskProgress) {
+  const percent = Math.round((checked / total) * 100)
+  return (
+    <span
+      className={`${styles.pill} ${percent === 100 ? styles.done : ''}`}
+      role="img"
+      aria-label={`${checked} of ${total} tasks done`}
+    >
+      <span className="number">
+        {checked}/{total}
+      </span>
+      <span className="progress">
+        <i style={{ width: `${percent}%` }} />
+      </span>
+    </span>
+  )
+}
+
+function openActiveNotes() {
+  dashboardController.activeNotesOpenedFromToday('recent_activity_header')
+  navigationController.setCurrentView('lifecycle:active')
+}
+
+function openNote(path: string) {
+  dashboardController.recentActivityOpened()
+  notesController.open(path, false, 'dashboard_v2_recent')
+}
+
+/** The notes changed last. */
+export default function RecentActivity() {
+  const notes = useRecentNotes(RECENT_ACTIVITY_LIMIT)
+  const progress = useTaskProgress(notes)
+  const activePath = useActivePath()
+  return (
+    <section aria-label="Recently open">
+      <SectionHead title="Recently open">
+        <Button kind="plain" onClick={openActiveNotes}>
+          Go to active notes <span className={styles.arrow}>→</span>
+        </Button>
+      </SectionHead>
+      <Card className={styles.card}>
+        {notes?.length === 0 && <p>No notes yet. Create one to get started.</p>}
+        {notes?.map(({ path, modified }) => {
+          const tasks = progress.get(path)
+          return (
+            <button
+              key={path}
+              type="button"
+              className="row"
+              aria-current={path === activePath || undefined}
+              onClick={() => openNote(path)}
+              onContextMenu={(event) => event.preventDefault()}
+            >
+              <Icon of={fileKindStyle(path).Icon} />
+              <span className="cut">{pathBaseName(path).replace(/\.md$/i, '')}</span>
+              {tasks && <ProgressPill {...tasks} />}
+              <time dateTime={modified.toISOString()}>{relativeAgeLabel(modified)}</time>
+            </button>
+          )
+        })}
+      </Card>
+    </section>
+  )
+}

@@ -1,0 +1,11 @@
+export interface TaskProgress {
+  checked: number
+  total: number
+}
+
+/** Of the checkboxes in a note's text; null without any. */
+export function taskProgressOf(text: string): TaskProgress | null {
+  const checked = text.match(/- \[x\]/gi)?.length ?? 0
+  const total = checked + (text.match(/- \[ \]/g)?.length ?? 0)
+  return total ? { checked, total } : null
+}

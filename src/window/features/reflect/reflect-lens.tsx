@@ -1,0 +1,30 @@
+import { notesController } from '#core/notes/index.ts'
+import { runCommand } from '#core/registry/commands.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { MoodCheckin } from './mood-checkin.tsx'
+import { RecentReflections } from './recent-reflections.tsx'
+import styles from './reflect.module.css'
+import { ReflectionPromptCard } from './reflection-prompt-card.tsx'
+import { useReflectHistory } from './use-reflect-history.ts'
+import { DiaryWeekStrip, WeeklyMoodSummary } from './week-cards.tsx'
+
+const openDailyNote = () => void runCommand('open-daily-note', 'menu')
+
+/** Today's mood, a question, and a look back on the week. */
+export default function ReflectLens() {
+  const vaultPath = appStore((state) => state.vaultPath)
+  const { moods, reflections, version } = useReflectHistory(vaultPath)
+  if (!vaultPath) return null
+  return (
+    <div className={styles.reflect}>
+      <MoodCheckin onOpenDailyNote={openDailyNote} />
+      <ReflectionPromptCard key={vaultPath} vaultPath={vaultPath} version={version} onOpenDailyNote={openDailyNote} />
+      <DiaryWeekStrip
+        entries={moods}
+        onOpenEntry={({ path }) => notesController.open(path, false, 'dashboard_v2_diary')}
+      />
+      <WeeklyMoodSummary entries={moods} />
+      <RecentReflections entries={reflections} />
+    </div>
+  )
+}

@@ -1,0 +1,91 @@
+import { create } from 'zustand'
+
+const REFLECTION_SAVE_DELAY_MS = 600
+const REFLECTION_SAVED_SHOWN_MS = 1500
+
+interface ReflectionState {
+  text: string
+  status: 'idle' | 'dirty' | 'saving' | 'saved' | 'failed'
+  isLoaded: boolean
+}
+
+export interface ReflectionStorage {
+  /** The answer in today's note. */
+  load(): Promise<string>
+  /** False if it could not be saved. */
+  save(text: string): Promise<boolean>
+  onFirstSave(length: number): void
+}
+
+/** An answer that is saved a moment after the last key. */
+export function createReflectionDraft({ load, save, onFirstSave }: ReflectionStorage) {
+  const store = create<ReflectionState>(() => ({ text: '', status: 'idle', isLoaded: false }))
+  const { getState, setState } = store
+  let savedText = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastSave: Promise<unknown> = Promise.resolve()
+  let wasReported = false
+
+  /** One after the other, so that the newest text is written last. */
+  function write(text: string): Promise<boolean> {
+    const saving = lastSave.then(async () => {
+      const isSaved = text === savedText || (await save(text))
+      if (isSaved) savedText = text
+      return isSaved
+    })
+    lastSave = saving
+    return saving
+  }
+
+  async function saveAfterPause(): Promise<void> {
+    timer = undefined
+    const { text } = getState()
+    setState({ status: 'saving' })
+    const isSaved = await write(text)
+    if (isSaved && text.trim() && !wasReported) {
+      wasReported = true
+      onFirstSave(text.trim().length)
+    }
+    // More has been typed meanwhile.
+    if (getState().status !== 'saving') return
+    setState({ status: isSaved ? 'saved' : 'failed' })
+    if (isSaved) timer = setTimeout(() => setState({ status: 'idle' }), REFLECTION_SAVED_SHOWN_MS)
+  }
+
+  return {
+    store,
+
+    /** Also when the note was changed elsewhere. What is being typed stays. */
+    async load(): Promise<void> {
+      const before = getState().text
+      const text = await load().catch(() => null)
+      const isUntouched = getState().text === before && before === savedText
+      if (text !== null && isUntouched) {
+        savedText = text
+        setState({ text })
+      }
+      setState({ isLoaded: true })
+    },
+
+    change(text: string): void {
+      setState({ text })
+      if (text === savedText) return
+      clearTimeout(timer)
+      setState({ status: 'dirty' })
+      timer = setTimeout(() => void saveAfterPause(), REFLECTION_SAVE_DELAY_MS)
+    },
+
+    /** Saves at once. False if the text could not be saved. */
+    async flush(): Promise<boolean> {
+      clearTimeout(timer)
+      const { text, isLoaded } = getState()
+      if (!isLoaded) return true
+      setState({ status: text === savedText ? 'idle' : 'saving' })
+      const isSaved = await write(text)
+      if (getState().status === 'saving') setState({ status: isSaved ? 'idle' : 'failed' })
+      return isSaved
+    },
+  }
+}
+
+export type ReflectionDraft = ReturnType<typeof createReflectionDraft>

@@ -1,0 +1,81 @@
+import { useEffect, useState } from 'react'
+import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
+import { Button, Card, TextArea } from '#core/ui/index.ts'
+import { dashboardController } from '#core/workspace/index.ts'
+import { createReflectionDraft, type ReflectionDraft } from './reflection-draft.ts'
+import { reflectionPromptOfDay } from './reflection-prompts.ts'
+import styles from './reflect.module.css'
+
+/** For the vault that is open now, also when it is saved after a switch to another one. */
+const openDraft = (vaultPath: string, prompt: string): ReflectionDraft =>
+  createReflectionDraft({
+    load: async () => (await dailyNotesController.loadTodaysReflection(vaultPath, dailyNoteSettings()))?.response ?? '',
+    save: async (text) =>
+      (await dailyNotesController.saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings())) !== null,
+    onFirstSave: dashboardController.reflectionInlineSaved,
+  })
+
+/** Saves the answer when the card or the window closes. */
+function keepSaved(draft: ReflectionDraft): () => void {
+  const forget = openEditorRegistry.register({
+    path: () => null,
+    lock() {},
+    rename() {},
+    // It is no open note: only a request to save everything concerns it.
+    async flush(accepts) {
+      if (accepts('') && !(await draft.flush())) throw new Error('The reflection could not be saved')
+    },
+  })
+  return () => void draft.flush().finally(forget)
+}
+
+function statusText({ text, status }: ReturnType<ReflectionDraft['store']['getState']>): string {
+  if (status === 'saving') return 'Saving…'
+  if (status === 'dirty') return 'Editing…'
+  if (status === 'failed') return "Could not be saved to today's daily note"
+  return status === 'saved' || text.trim() ? "Saved to today's daily note" : "Saves to today's daily note · #reflection"
+}
+
+interface ReflectionPromptCardProps {
+  vaultPath: string
+  /** Changes when daily notes have been written. */
+  version: number
+  onOpenDailyNote(): void
+}
+
+/** A question a day. The answer becomes a section of today's note. */
+export function ReflectionPromptCard({ vaultPath, version, onOpenDailyNote }: ReflectionPromptCardProps) {
+  const [prompt] = useState(() => reflectionPromptOfDay())
+  const [draft] = useState(() => openDraft(vaultPath, prompt))
+  const state = draft.store()
+  useEffect(() => keepSaved(draft), [draft])
+  useEffect(() => void draft.load(), [draft, version])
+
+  async function openNote() {
+    dashboardController.promptDailyNoteOpened()
+    if (await draft.flush()) onOpenDailyNote()
+  }
+  return (
+    <Card className={styles.prompt}>
+      <h2>{prompt}</h2>
+      <TextArea
+        label="Your reflection"
+        placeholder="A sentence or two is enough…"
+        rows={3}
+        disabled={!state.isLoaded}
+        value={state.text}
+        onChange={draft.change}
+        onBlur={() => void draft.flush()}
+      />
+      <footer>
+        <small role="status" data-failed={state.status === 'failed' || undefined}>
+          {statusText(state)}
+        </small>
+        <Button kind="plain" onClick={() => void openNote()}>
+          Open in daily note ↗
+        </Button>
+      </footer>
+    </Card>
+  )
+}
