@@ -1,0 +1,105 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const saves: VoiceRecordingSaveRequest[] = []
+let failure: string | undefined
+beforeEach(() => {
+  saves.length = 0
+  failure = undefined
+})
+
+async function show() {
+  await bench.show('features/voice/voice-recorder.fixture.tsx', {
+    answers: {
+      voiceKeepPiece: async () => ({ success: true }),
+      voiceDiscardPieces: async () => ({ success: true }),
+      voiceUpdateTranscriptStatus: async () => ({ success: true }),
+      voiceListPendingTranscriptions: async () => [],
+      async voiceRecordingSave(recording) {
+        saves.push(recording)
+        if (failure) return { success: false, error: failure }
+        const notePath = '/vault/Voice Notes/a.md'
+        return {
+          success: true,
+          notePath,
+          audioFilePath: 'a.webm',
+          recordingId: recording.recordingId!,
+          durationLabel: '',
+        }
+      },
+    },
+  })
+  // A microphone that hears a tone.
+  await bench.page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext()
+      const tone = context.createOscillator()
+      const { stream } = tone.connect(context.createMediaStreamDestination())
+      tone.start()
+      Object.assign(window, { unplug: () => stream.getTracks().forEach((track) => track.stop()) })
+      return stream
+    }
+  })
+}
+const record = () => bench.page.getByRole('button', { name: 'Record', exact: true }).click()
+const stop = () => bench.page.getByRole('button', { name: 'Stop and save' }).click()
+const untilTimeShows = (time: string) => bench.page.getByRole('timer').getByText(time).waitFor()
+
+test('a recording that can not be saved is kept until it can', async () => {
+  await show()
+  const { page } = bench
+  failure = 'No space left on the disk'
+  await record()
+  await untilTimeShows('0:01')
+  // The bars move for as long as it records.
+  await page.getByRole('button', { name: 'Pause recording' }).click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await stop()
+  await page.getByRole('alert').getByText(failure).waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.getByRole('button', { name: 'Later' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  failure = undefined
+  await record()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(saves).toHaveLength(2)
+  expect(saves[1]).toEqual(saves[0])
+})
+
+test('what was heard until the microphone was unplugged is saved', async () => {
+  await show()
+  await record()
+  await untilTimeShows('0:01')
+  await bench.page.evaluate(() => (window as never as { unplug(): void }).unplug())
+  await bench.page.getByText('The recording ended early and was saved.').waitFor()
+  expect(saves).toHaveLength(1)
+})
+
+test('pauses do not count, and a cancelled recording can be brought back', async () => {
+  await show()
+  const { page } = bench
+  await record()
+  await untilTimeShows('0:02')
+  await page.getByRole('button', { name: 'Pause recording' }).click()
+  const shown = await page.getByRole('timer').textContent()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => saves.length).toBe(1)
+  expect(`0:0${Math.floor(saves[0]!.durationMs / 1000)}`).toBe(shown)
+})
+
+test('without permission the user learns what to do', async () => {
+  await show()
+  await bench.page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('no', 'NotAllowedError'))
+  })
+  await record()
+  await bench.page.getByText('Microphone permission was denied.').waitFor()
+  await bench.page.getByRole('button', { name: 'Close' }).click()
+  await bench.page.getByRole('dialog').waitFor({ state: 'detached' })
+})
