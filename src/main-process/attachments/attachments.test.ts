@@ -204,12 +204,18 @@ test('a recording that a crash cut off becomes a note, but not while it goes on'
   })
 })
 
-test('a save that failed can be tried again', async () => {
+test('a save that failed can be tried again, also in another folder', async () => {
   const recordingId = 'b1a6f2d4-3c5e-4f70-8a9b-0c1d2e3f4a5b'
-  writeFileSync(`${vault}/Meetings`, 'in the way')
+  mkdirSync(`${vault}/Meetings`)
+  writeFileSync(`${vault}/Meetings/Voice`, 'in the way')
   expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ success: false })
-  rmSync(`${vault}/Meetings`)
-  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ success: true, recordingId })
+  const elsewhere = { ...recording, recordingId, destinationFolder: 'Memos' }
+  expect(await ask('voice-recording-save', elsewhere)).toMatchObject({
+    success: true,
+    recordingId,
+    notePath: expect.stringContaining('/Memos/'),
+  })
+  expect(readdirSync(`${vault}/.yorv/attachments/audio`)).toHaveLength(1)
   expect(await ask('voice-list-pending-transcriptions')).toHaveLength(1)
 })
 

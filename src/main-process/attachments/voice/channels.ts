@@ -74,9 +74,12 @@ export function registerVoiceHandlers(given: Given): void {
   async function finishInterrupted(): Promise<void> {
     await notes.recover()
     for (const recording of await unfinished.listAbandoned()) {
-      await saveRecording(recording).catch((error) => {
+      try {
+        // Nobody is there to choose another folder.
+        await saveRecording(recording).catch(() => saveRecording({ ...recording, destinationFolder: undefined }))
+      } catch (error) {
         console.error('[Voice] Could not save an interrupted recording:', error)
-      })
+      }
     }
   }
 

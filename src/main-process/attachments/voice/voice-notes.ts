@@ -9,7 +9,7 @@ import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/inde
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
-import { rewriteNote } from '../../vault/note-texts/index.ts'
+import { rewriteNote, writeNoteText } from '../../vault/note-texts/index.ts'
 import {
   audioMimeForPath,
   formatDurationLabel,
@@ -165,6 +165,9 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     }
   }
 
+  /** Leaves one that is there. Fails in a protected folder, where it would be the only text to be read. */
+  const createNote = ({ notePath, noteContent }: Metadata) => writeNoteText(notePath, noteContent, { expected: null })
+
   async function readJournal(path: string): Promise<Metadata | null> {
     const journal: unknown = JSON.parse(await files.readFile(path))
     if (!isVoiceSaveJournal(journal)) return null
@@ -184,14 +187,22 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     const known = index.getAudioRecording(recordingId)
     if (known) return answer(known.note_path, known.file_path)
 
-    // An earlier try may have come this far.
     const journal = `${voiceRecoveryFolder(vault)}/${recordingId}.json`
-    const begun = existsSync(journal) && (await readJournal(journal))
-    const metadata = begun || describe(vault, recordingId, request)
-    if (!begun) await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+    const begun = existsSync(journal) ? await readJournal(journal) : null
+    const metadata = begun ?? describe(vault, recordingId, request)
     const { notePath, audioFilePath } = metadata
-    await files.writeFileBytes(audioFilePath, request.audioBytes)
-    if (!existsSync(notePath)) await files.writeFile(notePath, metadata.noteContent)
+    // An earlier try may have come this far.
+    if (!begun || !existsSync(audioFilePath) || !existsSync(notePath)) {
+      try {
+        await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+        await files.writeFileBytes(audioFilePath, request.audioBytes)
+        await createNote(metadata)
+      } catch (error) {
+        // The next try may go to another folder; until then the caller has the recording.
+        await Promise.allSettled([files.deleteFile(journal), files.deleteFile(audioFilePath)])
+        throw error
+      }
+    }
     await commitVoiceNoteRecords(metadata)
     await files.deleteFile(journal).catch((error) => {
       console.warn('[Voice] Voice save committed but recovery journal cleanup failed:', error)
@@ -203,7 +214,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
   async function replay(path: string): Promise<boolean> {
     const metadata = await readJournal(path)
     if (!metadata || !existsSync(metadata.audioFilePath)) return false
-    if (!existsSync(metadata.notePath)) await files.writeFile(metadata.notePath, metadata.noteContent)
+    await createNote(metadata)
     await commitVoiceNoteRecords(metadata)
     await files.deleteFile(path)
     return true

@@ -37,10 +37,11 @@ async function show() {
     navigator.mediaDevices.getUserMedia = async () => {
       const context = new AudioContext()
       const tone = context.createOscillator()
-      const { stream } = tone.connect(context.createMediaStreamDestination())
+      const microphone = context.createMediaStreamDestination()
+      tone.connect(microphone)
       tone.start()
-      Object.assign(window, { unplug: () => stream.getTracks().forEach((track) => track.stop()) })
-      return stream
+      Object.assign(window, { unplug: () => microphone.stream.getTracks().forEach((track) => track.stop()) })
+      return microphone.stream
     }
   })
 }
