@@ -48,7 +48,10 @@ test('a connected calendar stands beside the notes, with a note for each meeting
   await yorv.until('the call', async () => (await readFile(opened, 'utf8')) === 'https://meet.example/harbour\n')
 
   await page.getByRole('button', { name: 'Open Right Bar' }).click()
-  await page.getByRole('button', { name: /^Harbour call/ }).click()
+  await page
+    .getByRole('region', { name: 'Your day' })
+    .getByRole('button', { name: /^Harbour call/ })
+    .click()
   await page.getByRole('button', { name: 'Take notes' }).click()
   await yorv.untilWritingIn('Harbour call')
   const [note, ...others] = await readdir(join(yorv.vault, 'Meetings - Yorv'))

@@ -1,6 +1,6 @@
-import { rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { mapCalendarEvent } from './calendar-event.ts'
 import { createDemoCalendar } from './demo-calendar.ts'
@@ -35,9 +35,7 @@ test.each<[string, object, string[] | null]>([
 
 test('the calendar of a demonstration is read again when its file changes', () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  const folder = tempFolder()
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const file = join(folder, 'demo.json')
+  const file = join(tempFolder(), 'demo.json')
   const { demoCalendarStatus, demoCalendarEventsForDay } = createDemoCalendar(() => file)
   expect(demoCalendarStatus()).toBeNull()
   const event = { eventKey: 'd', title: 'Demo', startAt: given.start.dateTime, endAt: given.end.dateTime }

@@ -32,7 +32,8 @@ export function KeychainWarningBanner() {
       <Callout kind="warning" title="Connector tokens cannot be stored encrypted">
         <p>
           This system has no keychain available, so connector tokens (Gmail, Slack, Jira, Google Calendar) cannot be
-          stored encrypted on this device. Installing <code>libsecret</code> enables encryption.
+          stored encrypted on this device and are forgotten when Yorv quits. Installing <code>libsecret</code> enables
+          encryption.
         </p>
         <Button
           aria-label="Dismiss warning"
