@@ -15,7 +15,7 @@ const today = todayDateString()
 const at = (time: string, date = today) => ({ dateTime: new Date(`${date}T${time}`).toISOString() })
 const MEETING = {
   id: 'm1',
-  summary: 'Q1/Q2: plan?',
+  summary: 'Q1/Q2: [plan]?',
   start: at('09:30'),
   end: at('10:00'),
   location: 'Room 4',
@@ -71,7 +71,7 @@ test('when the calendar fails, the events fetched before it stay', async () => {
   const range = (source: CalendarRange['source']) =>
     ask('calendar-get-events-for-range', { start: today, end: dateFromToday(1), source })
   const live = await range('live')
-  expect([live.fromCache, titles(live.days)]).toEqual([false, [['Q1/Q2: plan?'], []]])
+  expect([live.fromCache, titles(live.days)]).toEqual([false, [['Q1/Q2: [plan]?'], []]])
 
   answers.events = 500
   const expected = { connected: true, fromCache: true, fetchedAt: live.fetchedAt, days: live.days }
@@ -89,11 +89,13 @@ test('an event has one note, also when asked for twice at once, and another afte
   const { events } = await ask('calendar-get-today-events')
   const create = () => ask('calendar-create-meeting-note', events[0]!.event)
   const [first, second] = await Promise.all([create(), create()])
-  const path = `${vault}/Meetings - Yorv/Meeting - Q1-Q2- plan- - ${today} 0930.md`
+  const path = `${vault}/Meetings - Yorv/Meeting - Q1-Q2- (plan)- - ${today} 0930.md`
   expect([first.path, second.path, (await create()).alreadyExisted]).toEqual([path, path, true])
   expect(sent.map(([event, { path: added }]) => [event, added])).toEqual([['file-added', `${vault}/Meetings - Yorv`]])
   const text = readFileSync(path, 'utf8')
-  expect(text).toMatch(/^# Q1\/Q2: plan\?\n\n.+ - .+ - .+\n\nLocation: Room 4\n\nJoin: https:\/\/meet\.example\/x\n\n/)
+  expect(text).toMatch(
+    /^# Q1\/Q2: \[plan\]\?\n\n.+ - .+ - .+\n\nLocation: Room 4\n\nJoin: https:\/\/meet\.example\/x\n\n/,
+  )
   expect(text.endsWith('\n\nAttendees: Ada, bo@example.org\n\n## Notes\n\n')).toBe(true)
 
   const linked = async () => (await ask('calendar-get-today-events')).events[0]!.notePath

@@ -4,11 +4,12 @@ import type { MeetingNoteEvent } from '../input-schemas.ts'
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 const two = (value: number) => String(value).padStart(2, '0')
 
-/** Without its suffix. */
+/** Without its suffix. Square brackets would break every link to the note. */
 export function meetingNoteName({ title, startAt }: Pick<MeetingNoteEvent, 'title' | 'startAt'>): string {
   const start = new Date(startAt)
   const time = two(start.getHours()) + two(start.getMinutes())
-  return `Meeting - ${safeFileName(oneLine(title)) || 'Untitled meeting'} - ${localDateKey(start)} ${time}`
+  const name = safeFileName(oneLine(title).replaceAll('[', '(').replaceAll(']', ')'))
+  return `Meeting - ${name || 'Untitled meeting'} - ${localDateKey(start)} ${time}`
 }
 
 const longDate = new Intl.DateTimeFormat(undefined, { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' })

@@ -35,6 +35,7 @@ test('the calendar is connected and disconnected, and a failure says why', async
   const warning = page.getByText('Connector tokens cannot be stored encrypted')
   await connect.click()
   await page.getByRole('alert').getByText('Timed out waiting for Google sign-in').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
   await connect.click()
   await page.getByText('Connected as ada@example.org').waitFor()
   expect([await page.getByRole('alert').count(), await warning.count()]).toEqual([0, 0])

@@ -46,7 +46,7 @@ export function PlannerItemRow(props: PlannerItemRowProps) {
         <b>
           {icon}
           <span className="cut">
-            {title}
+            <bdi>{title}</bdi>
             {!titleOnlyWhenShort && <small>, {from}</small>}
           </span>
           {mark}
