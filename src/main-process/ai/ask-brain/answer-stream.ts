@@ -17,7 +17,7 @@ import {
 } from '../providers/index.ts'
 import type { RetrievedNote } from '../retrieval/index.ts'
 import { trimChatHistory } from './chat-history.ts'
-import { selectCitedSources, SOURCES_WITHOUT_CITATION } from './cited-sources.ts'
+import { selectCitedSources } from './cited-sources.ts'
 import { buildAskBrainContext, type CalendarContext } from './context-message.ts'
 
 const NO_NOTES =
@@ -121,16 +121,20 @@ export async function* askBrainStreamGen({
     recordBreakerSuccess(key)
   }
 
+  const sourcesOf = (answer: string): AskBrainSource[] => {
+    const calendarSource = context.usesCalendar && calendar?.source
+    return calendarSource
+      ? [calendarSource, ...selectCitedSources(answer, notes, 2)]
+      : selectCitedSources(answer, notes)
+  }
+
   async function* answerFromNotes(): AsyncGenerator<AskBrainStreamChunk> {
     let answer = ''
     for await (const piece of streamAnswer(turns)) {
       answer += piece.deltaText
       yield piece
     }
-    const sources = context.usesCalendar
-      ? context.sources.slice(0, SOURCES_WITHOUT_CITATION)
-      : selectCitedSources(answer, notes)
-    yield { sources }
+    yield { sources: sourcesOf(answer) }
   }
 
   async function* answerWithTools(): AsyncGenerator<AskBrainStreamChunk> {
@@ -142,6 +146,7 @@ export async function* askBrainStreamGen({
       recordBreakerSuccess(key)
       yield { deltaText: choice.text }
       sink({ kind: 'completed', ...describeCall(), ...choice.usage })
+      yield { sources: sourcesOf(choice.text) }
       return
     }
     const { name, arguments: input } = choice.call

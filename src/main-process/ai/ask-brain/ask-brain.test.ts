@@ -152,6 +152,30 @@ test('a connected service is asked once, and the answer names it', async () => {
   ])
 })
 
+test('with services connected, an answer from notes still comes with those that it cites', async () => {
+  given.tools.listConnected = async () => [
+    { name: 'slack.list_mentions', description: '', inputSchema: { type: 'object', properties: {} } },
+  ]
+  for (const name of ['One', 'Two', 'Three']) save(`${name}.md`, 'beans')
+  mock.onMessage(/beans/, { content: 'In May [S3].' })
+  const { answer, sources } = await ask('When are beans sown?')
+  expect([answer, sources.map(({ sourceId }) => sourceId)]).toEqual(['In May [S3].', ['S3']])
+})
+
+test('a question about the calendar is answered from it first', async () => {
+  for (const name of ['One', 'Two', 'Three']) save(`${name}.md`, 'meeting')
+  const source = { title: 'Google Calendar', path: '', snippet: '', connector: 'calendar' }
+  given.readCalendar = async () => ({ block: 'Lunch with Ann at noon', source })
+  registerAskBrainIpc(given)
+  mock.onMessage(/Which meeting/, { content: 'Lunch.' })
+  mock.onMessage(/What of the meeting/, { content: 'Beans [S3].' })
+  const idsFor = async (question: string) =>
+    (await ask(question)).sources.map(({ sourceId, title }) => sourceId ?? title)
+  expect(await idsFor('Which meeting is next?')).toEqual(['Google Calendar', 'S1', 'S2'])
+  expect(await idsFor('What of the meeting?')).toEqual(['Google Calendar', 'S3'])
+  expect(sent()).toContain('Lunch with Ann')
+})
+
 test('who cannot answer says why', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const nothingFound = await ask('beans?')

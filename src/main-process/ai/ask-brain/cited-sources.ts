@@ -2,12 +2,15 @@ import type { AskBrainSource } from '#shared/channels/ask-brain.ts'
 import type { RetrievedNote } from '../retrieval/index.ts'
 import { toAskBrainSource } from './context-message.ts'
 
-export const SOURCES_WITHOUT_CITATION = 3
 /** Shorter titles stand in an answer by chance. */
 const SHORTEST_TITLE = 3
 
 /** The notes that the answer cites, or else those whose titles it holds, or else the best found. */
-export function selectCitedSources(answer: string, notes: readonly RetrievedNote[]): AskBrainSource[] {
+export function selectCitedSources(
+  answer: string,
+  notes: readonly RetrievedNote[],
+  withoutCitation = 3,
+): AskBrainSource[] {
   const sources = notes.map(toAskBrainSource)
   const byId = new Map(sources.map((source) => [source.sourceId!.toUpperCase(), source]))
   const citedIds = new Set([...answer.matchAll(/\[(S\d+)\]/gi)].map(([, id]) => id!.toUpperCase()))
@@ -15,5 +18,5 @@ export function selectCitedSources(answer: string, notes: readonly RetrievedNote
   if (cited.length > 0) return cited
   const lowered = answer.toLowerCase()
   const named = sources.filter(({ title }) => title.length >= SHORTEST_TITLE && lowered.includes(title.toLowerCase()))
-  return named.length > 0 ? named : sources.slice(0, SOURCES_WITHOUT_CITATION)
+  return named.length > 0 ? named : sources.slice(0, withoutCitation)
 }
