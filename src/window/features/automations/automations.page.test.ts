@@ -73,6 +73,7 @@ test('schedules are created, run, switched off and deleted', async () => {
   await page.getByText('Weekdays at 9:00 AM').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('button', { name: 'Create' }).click()
+  await page.locator(':focus', { hasText: 'New Automation' }).waitFor()
 
   const item = page.getByRole('button', { name: /^Morning note/ })
   await item.filter({ hasText: /Weekdays at 9:00 AM - Next: in 2h 5m/ }).click()

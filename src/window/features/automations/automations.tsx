@@ -12,7 +12,8 @@ import styles from './automations.module.css'
 /** The settings page of what Yorv does by itself. */
 export default function Automations() {
   const [schedules, setSchedules] = useState<CronSchedule[]>()
-  const [isCreating, setIsCreating] = useState(false)
+  /** Undefined until the form was open. */
+  const [isCreating, setIsCreating] = useState<boolean>()
   const [expanded, setExpanded] = useState<string>()
 
   const load = useCallback(
@@ -83,6 +84,8 @@ export default function Automations() {
       ) : (
         <Button
           icon={Plus}
+          // The focus returns from the form.
+          autoFocus={isCreating === false}
           onClick={() => {
             controller.createStarted()
             setIsCreating(true)
