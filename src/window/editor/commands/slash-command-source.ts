@@ -11,6 +11,7 @@ import { NAVIGATION_COMMANDS } from './navigation-commands.ts'
 import {
   SLASH_CATEGORY_ORDER,
   SLASH_CATEGORY_TITLES,
+  type SlashCategory,
   type SlashCommand,
   type SlashCommandContext,
   type SlashRequest,
@@ -23,6 +24,8 @@ import './slash-menu.css'
 interface SlashSourceOptions {
   getNotePath(): string | null
   getVaultPath(): string | null
+  /** Of the commands that are offered; by default all. */
+  categories?: readonly SlashCategory[]
 }
 
 let areRegistered = false
@@ -52,7 +55,8 @@ async function run(command: SlashCommand, context: SlashCommandContext): Promise
 }
 
 /** The commands after a slash, for the completion of an editor. */
-export function slashCommandSource({ getNotePath, getVaultPath }: SlashSourceOptions): CompletionSource {
+export function slashCommandSource(options: SlashSourceOptions): CompletionSource {
+  const { getNotePath, getVaultPath, categories = SLASH_CATEGORY_ORDER } = options
   registerSlashCommands()
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
@@ -68,7 +72,7 @@ export function slashCommandSource({ getNotePath, getVaultPath }: SlashSourceOpt
     const sorted = found.toSorted(
       (one, other) => scores.get(other.id)! - scores.get(one.id)! || (other.priority ?? 0) - (one.priority ?? 0),
     )
-    const sections = SLASH_CATEGORY_ORDER.map((category) => sorted.filter((command) => command.category === category))
+    const sections = categories.map((category) => sorted.filter((command) => command.category === category))
     const options = sections
       .filter((commands) => commands.length)
       .flatMap((commands, rank) => {

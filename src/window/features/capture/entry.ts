@@ -1,9 +1,40 @@
+import { Zap } from 'lucide-react'
+import { registerCommand } from '#core/registry/commands.ts'
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
+import { windowPages } from '#core/registry/views.ts'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
-    'quick-capture': { initialContent: string; captureSource?: string }
+    'quick-capture': { initialContent?: string; captureSource?: string }
+  }
+}
+declare module '#core/registry/window-events.ts' {
+  interface WindowEvents {
+    'yorv:open-quick-capture': undefined
   }
 }
 
-registerWindowService(async () => (await import('./text-capture-requests.ts')).followTextCaptureRequests())
+overlays.add({ id: 'quick-capture', load: () => import('./quick-capture.tsx') })
+windowPages.add({ id: 'quick-capture', load: () => import('./quick-capture-overlay.tsx') })
+
+const capture = () => openOverlay('quick-capture')
+
+registerCommand({
+  id: 'quick-capture',
+  title: 'Quick Capture',
+  description: 'Quickly capture a thought',
+  icon: Zap,
+  keywords: ['inbox', 'idea', 'thought', 'append', 'note'],
+  category: 'file',
+  shortcut: 'shortcuts.quickCapture',
+  event: 'yorv:open-quick-capture',
+  run: capture,
+})
+
+registerWindowService(async () => {
+  const { followTextCaptureRequests } = await import('./text-capture-requests.ts')
+  const { quickCaptureFacade } = await import('./quick-capture-facade.ts')
+  const removers = [followTextCaptureRequests(), quickCaptureFacade.onQuickCapture(capture)]
+  return () => removers.forEach((remove) => remove())
+})

@@ -1,11 +1,8 @@
-import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { windowPages } from '#core/registry/views.ts'
 import { UiRoot } from '#core/ui/index.ts'
 import { ToastHost } from '../overlays/toast-host.tsx'
 import { MainWindow } from './main-window.tsx'
 import { WINDOW_MODE, type WindowMode } from './window-mode.ts'
-
-const missingCapture = lazyComponent(() => import('./missing-capture.tsx'))
 
 /** A small window shows its one page and starts nothing else. */
 function CaptureWindow({ mode }: { mode: Exclude<WindowMode, 'main'> }) {
@@ -13,7 +10,7 @@ function CaptureWindow({ mode }: { mode: Exclude<WindowMode, 'main'> }) {
   return (
     <UiRoot>
       <ToastHost />
-      {page ? <page.View /> : <missingCapture.View />}
+      {page && <page.View />}
     </UiRoot>
   )
 }

@@ -18,7 +18,7 @@ const phoneShell = lazyComponent(() => import('../phone/phone-shell.tsx'))
 
 const openSettings = () => openOverlay('settings')
 const openFeedback = () => openOverlay('feedback')
-const captureNote = () => openOverlay('quick-capture', { initialContent: '' })
+const captureNote = () => openOverlay('quick-capture')
 
 /** A panel that fails takes no other one along. */
 const Panel = ({ name, children }: { name: string; children: ReactNode }) => (

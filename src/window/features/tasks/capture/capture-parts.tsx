@@ -1,12 +1,9 @@
 import { ListTodo } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { tasksController, useTaskCounts } from '#core/tasks/index.ts'
-import { Icon } from '#core/ui/index.ts'
+import { CaptureHeader } from '#core/ui/parts/capture-card.tsx'
 import { ViewTabs } from '../list/view-tabs.tsx'
 import styles from './capture.module.css'
-
-/** What is open above the capture, such as the detail of a task, closes before it. */
-export const isCovered = (): boolean => document.querySelectorAll('[aria-modal]').length > 1
 
 export type CaptureView = 'today' | 'upcoming' | 'done'
 
@@ -40,13 +37,11 @@ export function TaskViewTabs({ tab, onChange }: TaskViewTabsProps) {
   )
 }
 
-export const CaptureHeader = ({ children }: { children?: ReactNode }) => (
-  <header className={styles.head} data-drag-region>
-    <Icon of={ListTodo} />
-    <b>Today's note</b>
-    <span>quick capture</span>
+export const TaskCaptureHeader = ({ children }: { children?: ReactNode }) => (
+  <CaptureHeader icon={ListTodo} title="Today's note">
+    <span className="end">quick capture</span>
     {children}
-  </header>
+  </CaptureHeader>
 )
 
 export const CaptureKeys = () => (

@@ -2,15 +2,15 @@ import { X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { tasksController } from '#core/tasks/index.ts'
 import { IconButton, Modal } from '#core/ui/index.ts'
+import { isCovered } from '#core/ui/parts/capture-card.tsx'
 import { todayDateString } from '#shared/paths/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine, type QuickAddFields } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import {
   CAPTURE_EMPTY_TEXTS,
-  CaptureHeader,
   CaptureKeys,
-  isCovered,
+  TaskCaptureHeader,
   TaskViewTabs,
   type CaptureView,
 } from './capture-parts.tsx'
@@ -46,14 +46,14 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
     // Who captures several tasks must not lose the list by a press beside it.
     <Modal
       label="Task quick capture"
-      className={styles.modal}
+      className={`capture-card ${styles.modal}`}
       blockOutsideClick={hasCaptured}
       onEscape={() => isCovered() || onClose()}
       onClose={onClose}
     >
-      <CaptureHeader>
+      <TaskCaptureHeader>
         <IconButton icon={X} label="Close" onClick={onClose} />
-      </CaptureHeader>
+      </TaskCaptureHeader>
       <TaskInput
         autoFocus
         initialValue={initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT)}

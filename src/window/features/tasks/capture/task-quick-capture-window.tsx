@@ -1,11 +1,18 @@
 import { useEffect, useState } from 'react'
 import { settingsService } from '#core/settings/index.ts'
 import { tasksController, useTaskInfos, type ActionItem } from '#core/tasks/index.ts'
+import { isCovered } from '#core/ui/parts/capture-card.tsx'
 import { vaultController } from '#core/vault/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
-import { CAPTURE_EMPTY_TEXTS, CaptureHeader, CaptureKeys, TaskViewTabs, type CaptureView } from './capture-parts.tsx'
+import {
+  CAPTURE_EMPTY_TEXTS,
+  CaptureKeys,
+  TaskCaptureHeader,
+  TaskViewTabs,
+  type CaptureView,
+} from './capture-parts.tsx'
 import styles from './capture.module.css'
 
 const hide = () => void tasksController.hideTaskQuickCapture()
@@ -61,9 +68,8 @@ function useTaskEvents() {
   }, [])
 }
 
-/** What is open above the page closes before it. */
 function hideOnEscape(event: KeyboardEvent) {
-  if (event.key === 'Escape' && !event.isComposing && !document.querySelector('[aria-modal]')) hide()
+  if (event.key === 'Escape' && !event.isComposing && !isCovered(true)) hide()
 }
 
 function Capture() {
@@ -74,8 +80,8 @@ function Capture() {
     return () => removeEventListener('keydown', hideOnEscape)
   }, [])
   return (
-    <main className={styles.window}>
-      <CaptureHeader />
+    <main className={`capture-card whole-window ${styles.window}`}>
+      <TaskCaptureHeader />
       <TaskInput
         autoFocus
         placeholder="what needs doing?"

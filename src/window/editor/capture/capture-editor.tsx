@@ -1,0 +1,136 @@
+import { Prec } from '@codemirror/state'
+import { EditorView, keymap, placeholder } from '@codemirror/view'
+import { Bold, Code, Heading2, Italic, List, ListChecks, ListOrdered, Minus, Quote, Strikethrough } from 'lucide-react'
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from 'react'
+import { settingsStore } from '#core/settings/index.ts'
+import { IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { pastePlainText, slashCommandSource } from '../commands/index.ts'
+import { getDocText } from '../dialect/index.ts'
+import { editorAutocomplete } from '../extensions/completion/index.ts'
+import {
+  formatKeymap,
+  insertHorizontalRule,
+  setHeadingLevel,
+  toggleInlineMarker,
+  toggleLinePrefix,
+} from '../extensions/formatting/index.ts'
+import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
+import { baseEditorSetup, editorSyntaxColors } from '../extensions/setup/index.ts'
+import '../screen/note.css'
+import styles from './capture-editor.module.css'
+
+export interface CaptureEditorHandle {
+  focus(): void
+}
+
+interface CaptureEditorProps {
+  ref?: Ref<CaptureEditorHandle>
+  label: string
+  initialText: string
+  /** Of the note that the text will stand in, if there is one. */
+  notePath: string | null
+  onChange(text: string): void
+  onSubmit(): void
+}
+
+const BUTTONS: ([title: string, icon: IconShape, run: (view: EditorView) => unknown] | null)[] = [
+  ['Bold', Bold, (view) => toggleInlineMarker(view, '**')],
+  ['Italic', Italic, (view) => toggleInlineMarker(view, '_')],
+  ['Strikethrough', Strikethrough, (view) => toggleInlineMarker(view, '~~')],
+  ['Heading', Heading2, (view) => setHeadingLevel(view, 2)],
+  null,
+  ['Bullet list', List, (view) => toggleLinePrefix(view, '- ')],
+  ['Checkbox', ListChecks, (view) => toggleLinePrefix(view, '- [ ] ')],
+  ['Numbered list', ListOrdered, (view) => toggleLinePrefix(view, '1. ')],
+  ['Quote', Quote, (view) => toggleLinePrefix(view, '> ')],
+  null,
+  ['Code', Code, (view) => toggleInlineMarker(view, '`')],
+  ['Divider', Minus, insertHorizontalRule],
+]
+
+/** A few lines of Markdown that are no note yet, written as in one. */
+export function CaptureEditor({ ref, label, initialText, notePath, onChange, onSubmit }: CaptureEditorProps) {
+  const host = useRef<HTMLDivElement>(null)
+  const view = useRef<EditorView | null>(null)
+  const change = useEffectEvent(onChange)
+  const submit = useEffectEvent(onSubmit)
+  const getNotePath = useEffectEvent(() => notePath)
+
+  useEffect(() => {
+    const get = settingsStore.getState().getSetting
+    const editor = new EditorView({
+      parent: host.current!,
+      doc: initialText,
+      selection: { anchor: initialText.length },
+      extensions: [
+        Prec.highest(keymap.of([{ key: 'Mod-Enter', run: () => (submit(), true) }])),
+        baseEditorSetup({
+          autoPairBrackets: get('editor.autoPairBrackets'),
+          showLineNumbers: false,
+          useTabs: get('editor.useTabs'),
+          tabSize: get('editor.tabSize'),
+          rightToLeft: get('editor.rightToLeft'),
+        }),
+        EditorView.lineWrapping,
+        editorSyntaxColors,
+        livePreviewExtensions,
+        editorAutocomplete(
+          undefined,
+          undefined,
+          slashCommandSource({
+            getNotePath: () => getNotePath(),
+            getVaultPath: () => appStore.getState().vaultPath,
+            // The others act on an open note, or on the window behind.
+            categories: ['formatting', 'time', 'linking'],
+          }),
+        ),
+        pastePlainText,
+        formatKeymap,
+        placeholder('Write something...'),
+        EditorView.contentAttributes.of({
+          'aria-label': label,
+          tabindex: '0',
+          spellcheck: String(get('editor.spellcheck')),
+        }),
+        EditorView.updateListener.of((update) => update.docChanged && change(getDocText(update.state.doc))),
+      ],
+    })
+    view.current = editor
+    return () => editor.destroy()
+  }, [initialText, label])
+  useImperativeHandle(ref, () => ({ focus: () => view.current?.focus() }), [])
+
+  return (
+    <div className={styles.box}>
+      <div
+        role="toolbar"
+        aria-label="Formatting"
+        className={styles.tools}
+        onKeyDown={(event) => moveAlong(event)}
+        // The selection stays, and so does the focus.
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        {BUTTONS.map((button, place) => {
+          if (!button) return <i key={place} />
+          const [title, icon, run] = button
+          return (
+            <IconButton
+              key={title}
+              small
+              icon={icon}
+              label={title}
+              tabIndex={place ? -1 : 0}
+              onClick={() => {
+                if (!view.current) return
+                run(view.current)
+                view.current.focus()
+              }}
+            />
+          )
+        })}
+      </div>
+      <div className={`note-surface ${styles.text}`} ref={host} />
+    </div>
+  )
+}

@@ -1,0 +1,45 @@
+import { trackEvent, type TrackEvent } from '#core/telemetry/track-event.ts'
+import {
+  AMBIENT_CAPTURE_DEFAULTS,
+  captureUrl,
+  classifyCapture,
+  detectUrl,
+  storeInboxCapture,
+} from '#features/inbox/index.ts'
+import { errorText } from '#shared/result.ts'
+
+const EVERYTHING = {
+  pdf: true,
+  image: true,
+  code: true,
+  text: true,
+  settings: { ...AMBIENT_CAPTURE_DEFAULTS, minTextChars: 1 },
+}
+
+/** A link that was only noted down is no reason to ask its server. */
+const askNobody = async () => ({
+  title: null,
+  description: null,
+  domain: null,
+  imageUrl: null,
+  faviconUrl: null,
+  mediaProvider: null,
+  mediaId: null,
+  mediaType: null,
+})
+
+/** Keeps what was captured among the captures of the inbox, too. The note is safe by then, so a failure is only logged. */
+export async function mirrorQuickCaptureToInbox(text: string, track: TrackEvent = trackEvent): Promise<void> {
+  try {
+    const capture = detectUrl(text)
+      ? await captureUrl(text, 'quick_capture', askNobody)
+      : classifyCapture(text, 'quick_capture', EVERYTHING)
+    if (capture) await storeInboxCapture(capture)
+  } catch (error) {
+    console.warn('[quickCapture] failed to mirror capture to inbox', error)
+    trackQuickCaptureError(error, track)
+  }
+}
+
+export const trackQuickCaptureError = (error: unknown, track: TrackEvent = trackEvent): void =>
+  void track('silent_error', { module: 'quickCapture', message: errorText(error) || 'unknown' })

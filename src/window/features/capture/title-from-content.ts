@@ -1,0 +1,40 @@
+/** What marks text in Markdown, in the order in which it goes. */
+const MARKS: [mark: RegExp, rest: string][] = [
+  [/^#+\s+/gm, ''],
+  // Before the marks of lists, which they begin with.
+  [/^\s*[-*+]\s*\[[ xX]\]\s*/gm, ''],
+  [/^\s*[-*+]\s+/gm, ''],
+  [/\*\*|__|~~|[*_]/g, ''],
+  [/`{1,3}[^`]+`{1,3}/g, ''],
+  [/!\[[^\]]*\]\([^)]*\)/g, ''],
+  [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
+  [/^> /gm, ''],
+  [/^\d+\.\s+/gm, ''],
+  [/-{3,}/g, ''],
+]
+const LONGEST_SENTENCE = 50
+const LONGEST = 40
+/** A cut at a blank leaves more than this. */
+const LEAST = 20
+
+/** The first sentence, or as many words as a name has room for; null when there are none. */
+export function titleFromContent(content: string): string | null {
+  const text = MARKS.reduce((left, [mark, rest]) => left.replace(mark, rest), content)
+    .replace(/[^\p{L}\p{M}\p{N}\s.,!?'’-]/gu, ' ')
+    .replace(/\s+/g, ' ')
+    // A name that begins with a dot would hide the note.
+    .replace(/^[\s.]+/, '')
+    .trim()
+  const end = text.search(/[.!?]\s/)
+  if (end >= 1 && end <= LONGEST_SENTENCE) return text.slice(0, end + 1)
+  if (text.length <= LONGEST) return text || null
+  const blank = text.lastIndexOf(' ', LONGEST)
+  return text.slice(0, blank > LEAST ? blank : LONGEST).trim()
+}
+
+export function titleForContent(content: string, now = new Date()): string {
+  const title = titleFromContent(content)
+  if (title) return title
+  const time = now.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+  return `Quick Note ${now.toLocaleDateString()} ${time}`
+}
