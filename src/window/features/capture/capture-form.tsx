@@ -30,6 +30,8 @@ interface CaptureFormProps {
   /** The small window: there a change of the mode leaves the focus where it is. */
   isWholeWindow?: boolean
   onAppend?(): void
+  /** The text must stay until `onClose`: saving it may fail. */
+  onSave?(): void
   onClose(): void
 }
 
@@ -78,6 +80,7 @@ export function CaptureForm(props: CaptureFormProps) {
   async function submit() {
     if (isBusy.current || isBlank) return
     isBusy.current = true
+    props.onSave?.()
     setSaving(true)
     setFailure('')
     try {

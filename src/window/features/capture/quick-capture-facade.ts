@@ -65,7 +65,11 @@ export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}
     },
 
     /** For the small window, which follows neither settings nor vault while it is hidden. */
-    loadOverlayData: async (): Promise<string | null> => (await port().adapter.refresh?.()) ?? null,
+    async loadOverlayData(): Promise<void> {
+      const { vaultPath, setNotes } = appStore.getState()
+      const current = await port().adapter.refresh?.()
+      if (current !== vaultPath) setNotes([])
+    },
     /** Apart from the rest: a large vault takes a moment, and only who appends needs them. */
     async loadNotes(): Promise<void> {
       const listed = await quickCaptureNotes.listNotes(port().adapter)

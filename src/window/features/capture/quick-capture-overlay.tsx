@@ -1,32 +1,76 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { captureShown } from '#core/registry/capture-shown.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { CaptureForm } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import styles from './capture.module.css'
 
-const hide = () => void quickCaptureFacade.hide()
 const loadNotes = () =>
   void quickCaptureFacade
     .loadNotes()
     .catch((error) => console.error('[QuickCaptureOverlay] Failed to load notes:', error))
 
-/** The page of the small window that a global key opens over other programs. Each showing begins with an empty form. */
+const initialMode = () =>
+  settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
+
+/** The window says that it is shown a moment after it takes keys. */
+const MOMENT = 1000
+const SETTLED = 300
+
+/** The page of the small window that a global key opens over other programs. */
 export default function QuickCaptureOverlay() {
-  // The first time the page may be there before the window says that it is shown.
-  const showing = Math.max(1, captureShown().times)
   const [isReady, setReady] = useState(false)
+  const [form, setForm] = useState(0)
+  /** A text that could not be saved stays; the window may have been hidden meanwhile. */
+  const isUnsaved = useRef(false)
+
+  // Each showing takes over what has changed, and begins with an empty form.
   useEffect(() => {
-    quickCaptureFacade.loadOverlayData().then(
-      () => setReady(true),
-      (error) => console.error('[QuickCaptureOverlay] Failed to load data:', error),
-    )
-  }, [showing])
+    const renew = () => isUnsaved.current || setForm((last) => last + 1)
+    let typed = -MOMENT
+    const type = () => (typed = performance.now())
+    async function refresh() {
+      try {
+        await quickCaptureFacade.loadOverlayData()
+        setReady(true)
+        if (initialMode() === 'append') loadNotes()
+      } catch (error) {
+        console.error('[QuickCaptureOverlay] Failed to load data:', error)
+      }
+    }
+    void refresh()
+    const remove = captureShown.subscribe(() => {
+      if (performance.now() - typed > MOMENT) renew()
+      void refresh()
+    })
+    addEventListener('input', type)
+    // It hides then, unless it only takes the focus anew while it is being shown.
+    const leave = () => setTimeout(() => document.hasFocus() || renew(), SETTLED)
+    addEventListener('blur', leave)
+    return () => {
+      removeEventListener('blur', leave)
+      removeEventListener('input', type)
+      remove()
+    }
+  }, [])
+  async function close() {
+    isUnsaved.current = false
+    await quickCaptureFacade.hide()
+    // Now, so that the first keys of the next showing find their place.
+    setForm((last) => last + 1)
+  }
+
   if (!isReady) return null
-  const mode = settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
   return (
     <main className={`capture-card whole-window ${styles.window}`}>
-      <CaptureForm key={showing} initialMode={mode} isWholeWindow onAppend={loadNotes} onClose={hide} />
+      <CaptureForm
+        key={form}
+        initialMode={initialMode()}
+        isWholeWindow
+        onAppend={loadNotes}
+        onSave={() => void (isUnsaved.current = true)}
+        onClose={() => void close()}
+      />
     </main>
   )
 }

@@ -1,0 +1,38 @@
+import { afterEach, expect, test } from 'vitest'
+import { accessibilityFaults } from './accessibility.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+test('the capture window makes a note, and adds to one that is being written in', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Inbox/Idea.md': '' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'old')
+  await page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  const text = capture.getByRole('textbox', { name: 'Text' })
+  const hint = capture.getByText('Saves to Inbox')
+  await text.fill('Réunion demain. Ask Zoë')
+  await text.press('Control+Enter')
+  await page.getByRole('treeitem', { name: 'Réunion demain.', exact: true }).waitFor()
+  expect(await yorv.read('Inbox/Réunion demain..md')).toBe('Réunion demain. Ask Zoë')
+  await capture.getByText('Write something...').waitFor()
+
+  await page.evaluate(() => window.appBridge!.showQuickCapture())
+  await hint.waitFor()
+  await text.fill('from outside')
+  await capture.getByRole('radio', { name: 'Append' }).click()
+  await capture.getByRole('option', { name: 'Plan', exact: true }).click()
+  expect(await accessibilityFaults(capture)).toEqual([])
+  await yorv.press('Control+End')
+  await yorv.type('unsaved')
+  await text.press('Control+Enter')
+  await yorv.untilWritingIn('from outside')
+  await yorv.type('!')
+  const written = await yorv.until('both texts', async () => {
+    const now = await yorv.read('Plan.md')
+    return now.includes('unsaved!') && now
+  })
+  expect(written).toMatch(/^old\nunsaved!\n\n---\n\nCaptured [\d: -]+:\nfrom outside$/)
+})
