@@ -1,5 +1,5 @@
 import { ArrowUp, MessageCircle } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
@@ -15,6 +15,7 @@ import { AskBrainMessageList } from './messages/message-list.tsx'
 import { ScopeControl } from './scope-control.tsx'
 import { conversation } from './shared-conversation.ts'
 import { useHasAssistant } from './use-has-assistant.ts'
+import { useQuestionField } from './use-question-field.ts'
 import './ask.css'
 
 /** The note and what it links to. */
@@ -58,19 +59,13 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   const { messages, isLoading, error } = useStore(conversation.store)
   const [choice, setChoice] = useState(() => firstChoice(notePath, folderScope))
   const [text, setText] = useState('')
-  const field = useRef<HTMLInputElement>(null)
+  const { field, markAsked } = useQuestionField(isLoading)
 
   const folder = notePath ? parentFolderOf(notePath) : folderScope
   const folderName = folderDisplayName(folder, vaultPath)
   if (choice === 'note' && !notePath) setChoice(firstChoice(null, folderScope))
 
   useEffect(() => conversation.enter(), [])
-  const wasLoading = useRef(false)
-  useEffect(() => {
-    // A field that can't be used for a moment loses the focus.
-    if (wasLoading.current && !isLoading && document.activeElement === document.body) field.current?.focus()
-    wasLoading.current = isLoading
-  }, [isLoading])
 
   function choose(next: AskScopeChoice) {
     if ((next === 'note' && !notePath) || (next === 'folder' && !folder)) return
@@ -87,6 +82,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   function ask() {
     if (!text.trim() || isLoading) return
     setText('')
+    markAsked()
     void conversation.ask(text, options())
   }
   return (

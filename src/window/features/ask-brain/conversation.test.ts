@@ -79,12 +79,14 @@ test('a question goes with what was said since its scope was chosen', async () =
   expect(shown()).toEqual(['q0', 'broken', 'q1', 'a1', 'q2', 'a2', 'q3', 'a3'])
 })
 
-test('an answer that was forgotten since does not go with the next question', async () => {
-  const { ask, next, rows } = setUp()
+test('an answer that was forgotten since is not shown, and does not go with the next question', async () => {
+  const { conversation, ask, next, rows, shown } = setUp()
   const first = ask('What does my diary say?')
   ;(await next(1)).answer(said('secret'))
   await first
   rows[1]!.content = 'removed'
+  conversation.refresh()
+  await expect.poll(shown).toEqual(['What does my diary say?', 'removed'])
   const second = ask('And what else?')
   const { history, answer } = await next(2)
   expect(history).toEqual(['What does my diary say?', 'removed'])

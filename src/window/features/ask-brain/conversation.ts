@@ -66,6 +66,16 @@ function reportBlocked(brain: AskBrainController, { blocked_reason: reason, prov
 
 const needsAiSetup = (reason: string | undefined) => reason === 'no_api_key' || reason === 'no_session'
 
+/** What is on screen with the texts that are stored now: answers made from notes that were protected since lose theirs. */
+function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessage[]): ShownMessage[] {
+  const byId = new Map(stored.map((message) => [message.id, message]))
+  return shown.flatMap((message) => {
+    if (message.id === undefined) return [message]
+    const found = byId.get(message.id)
+    return found ? [{ ...message, sources: undefined, ...found }] : []
+  })
+}
+
 function withChunk(message: ShownMessage, chunk: AskBrainStreamChunk): ShownMessage {
   if ('sources' in chunk) return { ...message, sources: chunk.sources.slice(0, MOST_SOURCES) }
   if ('deltaText' in chunk) return { ...message, content: message.content + chunk.deltaText }
@@ -107,9 +117,12 @@ export function createConversation(options: ConversationOptions) {
     try {
       const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), MOST_CHATS)
       store.setState({ chats })
-      // Whoever asked meanwhile has begun a conversation already, and a failed answer is nowhere but on screen.
+      // Whoever asked meanwhile has begun a conversation already.
       if (store.getState().messages !== before.messages || store.getState().isLoading) return
-      if (!before.messages.length || activeChatId !== getChatId()) show(activeChatId, messages)
+      // What could not be answered or stored is nowhere but on screen.
+      if (before.messages.length && activeChatId === (getChatId() ?? activeChatId))
+        store.setState({ messages: asStored(before.messages, messages) })
+      else show(activeChatId, messages)
     } catch (error) {
       console.error('[AskBrain] initial chat load failed:', error)
       store.setState({ error: 'Could not load Ask Brain.' })
@@ -215,6 +228,11 @@ export function createConversation(options: ConversationOptions) {
     enter(): () => void {
       if (viewers++ === 0) void load()
       return () => void viewers--
+    },
+
+    /** After a note was protected, which the answers made from it don't outlast. */
+    refresh(): void {
+      if (store.getState().messages.length) void load()
     },
 
     startNew(): void {

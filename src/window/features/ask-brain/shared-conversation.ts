@@ -8,3 +8,7 @@ export const conversation = createConversation({
   getChatId: () => appStore.getState().askBrainCurrentChatId,
   setChatId: (id) => appStore.getState().setAskBrainCurrentChatId(id),
 })
+
+appStore.subscribe((state, before) => {
+  if (state.unlockedProtectedRoots !== before.unlockedProtectedRoots) conversation.refresh()
+})

@@ -1,7 +1,8 @@
 import { ArrowUp } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { Icon } from '#core/ui/index.ts'
+import { useQuestionField } from '../use-question-field.ts'
 import styles from './ask-brain.module.css'
 
 interface ComposerProps {
@@ -14,15 +15,9 @@ interface ComposerProps {
 export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps) {
   const { t } = useTranslation('editor')
   const [text, setText] = useState('')
-  const field = useRef<HTMLInputElement>(null)
+  const { field, markAsked } = useQuestionField(loading)
   const canSend = text.trim() !== '' && !loading
-  useEffect(() => field.current?.focus(), [focusToken])
-  const wasLoading = useRef(false)
-  useEffect(() => {
-    // A field that can't be used for a moment loses the focus.
-    if (wasLoading.current && !loading && document.activeElement === document.body) field.current?.focus()
-    wasLoading.current = loading
-  }, [loading])
+  useEffect(() => field.current?.focus(), [field, focusToken])
   const placeholder = t('askAboutNotes', 'Ask your brain anything…')
   return (
     <form
@@ -31,6 +26,7 @@ export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps)
         event.preventDefault()
         if (!canSend) return
         setText('')
+        markAsked()
         onSend(text.trim())
       }}
     >
