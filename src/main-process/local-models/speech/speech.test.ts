@@ -18,7 +18,10 @@ test('a recording becomes text, and leaves nothing behind', async () => {
   const platformDataFolder = tempFolder()
   const temporary = tempFolder()
   vi.stubEnv('TMPDIR', temporary)
-  const { transcribeLocally } = createLocalTranscription({ platformDataFolder, getSetting: () => 'tiny' as never })
+  const { transcribeLocally, stopTranscriptions } = createLocalTranscription({
+    platformDataFolder,
+    getSetting: () => 'tiny' as never,
+  })
   const wavBytes = makeSilentWav(40)
   expect(await transcribeLocally({ wavBytes, tier: 'base' })).toEqual({ success: false, error: 'model_missing' })
 
@@ -31,7 +34,11 @@ test('a recording becomes text, and leaves nothing behind', async () => {
     success: false,
     error: expect.stringMatching(/^spawn_failed: (?!Command failed)./),
   })
+  const interrupted = transcribeLocally({ wavBytes: makeSilentWav(600) })
+  await expect.poll(() => readdirSync(temporary)).toHaveLength(1)
+  await stopTranscriptions()
   expect(readdirSync(temporary)).toEqual([])
+  expect(await interrupted).toMatchObject({ success: false })
 })
 
 test.each([

@@ -60,8 +60,9 @@ export function createLocalTranscription({
   platformDataFolder,
 }: Pick<Context, 'getSetting' | 'platformDataFolder'>) {
   const quitting = new AbortController()
+  const running = new Set<Promise<unknown>>()
 
-  async function transcribeLocally(
+  async function transcribe(
     request: LocalTranscriptionRequest,
   ): Promise<IpcResult<{ text: string; tier: WhisperTier }>> {
     const chosen = request.tier ?? getSetting('voice.whisperModelTier')
@@ -86,7 +87,18 @@ export function createLocalTranscription({
       await Promise.allSettled([input, result].map((path) => rm(path)))
     }
   }
-  return { transcribeLocally, stopTranscriptions: () => quitting.abort() }
+  return {
+    async transcribeLocally(request: LocalTranscriptionRequest) {
+      const run = transcribe(request)
+      running.add(run)
+      return run.finally(() => running.delete(run))
+    },
+    /** Settles once no recording is left in the temporary folder. */
+    async stopTranscriptions(): Promise<void> {
+      quitting.abort()
+      await Promise.all(running)
+    },
+  }
 }
 
 export type LocalTranscription = ReturnType<typeof createLocalTranscription>

@@ -153,8 +153,7 @@ export const AI_SETTINGS = [
     type: 'select',
     default: 'base',
     title: 'Local Whisper Model',
-    description:
-      'Size of the model that transcribes on this device. It is downloaded when first needed and kept outside the vault.',
+    description: 'Size of the model that transcribes on this device. Get it once; it is kept outside the vault.',
     category: 'ai',
     subcategory: 'Voice',
     options: [

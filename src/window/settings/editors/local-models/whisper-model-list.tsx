@@ -4,6 +4,7 @@ import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
 import { Button, Icon, IconButton, Progress, Spinner } from '#core/ui/index.ts'
 import type { WhisperModelStatus, WhisperTier } from '#shared/channels/local-models.ts'
+import { describeLocalModelError } from './describe-local-model-error.ts'
 import { WHISPER_TIER_CHOICES } from './model-tiers.ts'
 import './local-models.css'
 
@@ -23,6 +24,7 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
   const [downloaded, setDownloaded] = useState<readonly WhisperTier[]>([])
   const [isProgramPresent, setProgramPresent] = useState(true)
   const [downloads, setDownloads] = useState<Downloads>({})
+  const [message, setMessage] = useState('')
   const totals = useRef<Downloads>({})
 
   const show = useCallback((status: WhisperModelStatus | undefined) => {
@@ -41,6 +43,8 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
   async function download(tier: WhisperTier) {
     const start = Date.now()
     delete totals.current[tier]
+    setMessage('')
+    const failed = 'The model could not be downloaded'
     setDownloads((all) => ({ ...all, [tier]: { received: 0, total: 0 } }))
     try {
       const answer = await findAppBridge()?.whisperModelDownload?.({ tier })
@@ -48,9 +52,9 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
         const seconds = Math.round((Date.now() - start) / 1000)
         trackEvent('whisper_local_model_downloaded', { tier, size_bytes: totals.current[tier]?.total ?? 0, seconds })
         show(await askStatus())
-      }
-    } catch {
-      // The row offers the download again.
+      } else setMessage(answer?.error ? `${failed}: ${answer.error}` : failed)
+    } catch (error) {
+      setMessage(describeLocalModelError(error, failed))
     } finally {
       setDownloads(({ [tier]: _ended, ...others }) => others)
     }
@@ -100,6 +104,11 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
           </div>
         )
       })}
+      {message && (
+        <p className="models-note warning" role="status">
+          {message}
+        </p>
+      )}
     </div>
   )
 }
