@@ -4,8 +4,14 @@ const SHOWN_CHARACTERS = 200
 export const bearer = (accessToken: string) => ({ Authorization: `Bearer ${accessToken}` })
 
 /** Asks a vendor, which may not keep the caller waiting for ever. */
-export const ask = (url: string, init: RequestInit): Promise<Response> =>
-  fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
+export async function ask(url: string, init: RequestInit): Promise<Response> {
+  try {
+    return await fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
+  } catch (cause) {
+    // Users read this, and "fetch failed" tells them nothing.
+    throw new Error(`${new URL(url).host} could not be reached`, { cause })
+  }
+}
 
 /** As much of a refusal as an error message can hold. */
 export const beginningOf = async (answer: Response): Promise<string> =>

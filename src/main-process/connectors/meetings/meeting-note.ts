@@ -12,13 +12,14 @@ export function meetingNoteName({ title, startAt }: Pick<MeetingNoteEvent, 'titl
   return `Meeting - ${name || 'Untitled meeting'} - ${localDateKey(start)} ${time}`
 }
 
-const longDate = new Intl.DateTimeFormat(undefined, { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' })
-const shortTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+const LONG_DATE = { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' } as const
+const SHORT_TIME = { hour: 'numeric', minute: '2-digit' } as const
 
 /** The note as it is created, with room for the first word at its end. */
 export function meetingNoteTemplate(event: MeetingNoteEvent): string {
+  if (Number.isNaN(Date.parse(event.startAt))) throw new Error('The event has no valid start')
   const { title, startAt, endAt, allDay, location, conferenceUrl, attendees = [] } = event
-  const times = [startAt, ...(endAt ? [endAt] : [])].map((time) => shortTime.format(new Date(time)))
+  const times = [startAt, ...(endAt ? [endAt] : [])].map((time) => new Date(time).toLocaleTimeString([], SHORT_TIME))
   const names = attendees.map(({ email, displayName }) => displayName || email).filter(Boolean)
   const details = [
     location && `Location: ${oneLine(location)}`,
@@ -27,7 +28,7 @@ export function meetingNoteTemplate(event: MeetingNoteEvent): string {
   ]
   return [
     `# ${oneLine(title)}`,
-    `${longDate.format(new Date(startAt))} - ${allDay ? 'All day' : times.join(' - ')}`,
+    `${new Date(startAt).toLocaleDateString([], LONG_DATE)} - ${allDay ? 'All day' : times.join(' - ')}`,
     ...details.filter(Boolean),
     '## Notes',
     '',

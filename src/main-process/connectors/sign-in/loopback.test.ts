@@ -34,7 +34,7 @@ test.each<[(state: string) => string, unknown[]]>([
   [() => 'state=wrong&code=1', [400, 'Invalid state', 'OAuthError', 'State mismatch (possible CSRF)']],
   [(state) => `state=${state}`, [400, 'Missing code', 'OAuthError', 'No authorization code returned']],
   // The browser's part is done, so the tab can be closed; the caller gets the failure.
-  [(state) => `state=${state}&code=1`, [200, 'Connected to Yorv', 'TypeError', 'fetch failed']],
+  [(state) => `state=${state}&code=1`, [200, 'Connected to Yorv', 'Error', '127.0.0.1:1 could not be reached']],
 ])('the vendor leads back with %s', async (query, expected) => {
   expect(await callBack(query)).toEqual(expected)
 })

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ask } from '../request.ts'
 import { OAuthError, RefreshTokenError } from './errors.ts'
 
 export interface OAuthClient {
@@ -18,14 +19,11 @@ export interface OAuthTokenResult {
   expiresAt: number | null
 }
 
-const REQUEST_TIMEOUT = 30_000
-
 export const postForm = (url: string, fields: Record<string, string>, headers: Record<string, string> = {}) =>
-  fetch(url, {
+  ask(url, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded', ...headers },
     body: new URLSearchParams(fields).toString(),
-    signal: AbortSignal.timeout(REQUEST_TIMEOUT),
   })
 
 const secretOf = ({ clientSecret }: OAuthClient): Record<string, string> =>
