@@ -38,7 +38,9 @@ test('a question without an assistant says what is missing and leads there', asy
 
   // The conversation is kept, as that of any other day.
   await page.keyboard.press('Escape')
-  await page.getByRole('tab', { name: 'Today', exact: true }).click()
-  await page.getByRole('tab', { name: 'Ask', exact: true }).click()
+  // The dashboard has tabs of the same names.
+  const tabs = page.getByRole('tablist', { name: 'Right bar' })
+  await tabs.getByRole('tab', { name: 'Today' }).click()
+  await tabs.getByRole('tab', { name: 'Ask' }).click()
   expect(await page.getByRole('log').getByText('What is planned?').innerText()).toBe('What is planned?')
 })
