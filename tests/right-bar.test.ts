@@ -41,6 +41,6 @@ test('a question without an assistant says what is missing and leads there', asy
   // The dashboard has tabs of the same names.
   const tabs = page.getByRole('tablist', { name: 'Right bar' })
   await tabs.getByRole('tab', { name: 'Today' }).click()
-  await tabs.getByRole('tab', { name: 'Ask' }).click()
+  await tabs.getByRole('tab', { name: 'Ask', exact: true }).click()
   expect(await page.getByRole('log').getByText('What is planned?').innerText()).toBe('What is planned?')
 })
