@@ -1,0 +1,184 @@
+import { StoredText } from '#shared/notes/index.ts'
+import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
+import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
+import { rewriteNote } from '../note-files/rewrite-note.ts'
+import type { FsDriver } from '../runtime/files.ts'
+import { newNodeId, type BrainstormBoard, type BrainstormCardInput, type BrainstormNode } from './board.ts'
+import { normalizeBoardRef } from './board-refs.ts'
+import { normalizeBoard, withoutAbsent } from './normalize-board.ts'
+
+type VaultPath = string | null
+
+export interface DefaultBoardInfo {
+  path: string
+  exists: boolean
+}
+
+export interface BoardReadResult {
+  /** Empty when the file could not be read as a board. */
+  board: BrainstormBoard
+  /** The file is not what is shown, so nothing may be written to it. */
+  recoverable: boolean
+  error?: string
+}
+
+export type BoardCreation = { success: true; path: string; created: boolean } | { success: false; error: string }
+export type CardsAdded = { success: true; board: BrainstormBoard } | { success: false; error: string }
+
+const SUFFIX = '.brain'
+const HOME_NAME = 'Mind'
+/** The second is what the home board was called before. */
+const HOME_NAMES = [HOME_NAME, 'Brainstorm']
+const NOT_A_BOARD = 'File is not an Yorv Brainstorm board.'
+const NO_VAULT = 'No vault configured'
+const NOT_WRITTEN = 'Failed to write Brainstorm board'
+
+const boardFolder = (vault: string) => `${forwardSlashPath(vault).replace(/\/+$/, '')}/Brainstorms`
+
+export const sanitizeBoardName = (name: string): string =>
+  name
+    .replace(/[/\\?%*:|"<>]/g, '-')
+    .replace(/\.brain$/i, '')
+    .trim() || HOME_NAME
+
+/** Cards without a place stand in rows of three. */
+function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): BrainstormNode[] {
+  const now = new Date().toISOString()
+  return cards.map(({ type, x, y, width, height, title, text, ref, parentFrameId }, index) =>
+    withoutAbsent({
+      id: newNodeId(),
+      type,
+      x: x ?? 80 + (index % 3) * 300,
+      y: y ?? 80 + Math.floor(index / 3) * 220,
+      width: width ?? (type === 'group' ? 420 : 260),
+      height: height ?? (type === 'group' ? 260 : 170),
+      title,
+      text,
+      ref: normalizeBoardRef(ref, vault),
+      parentFrameId,
+      createdAt: now,
+      updatedAt: now,
+    } as BrainstormNode),
+  )
+}
+
+async function homeBoard(fs: Pick<FsDriver, 'exists'>, vault: string): Promise<DefaultBoardInfo> {
+  const folder = boardFolder(vault)
+  for (const name of HOME_NAMES) {
+    for (const suffix of [SUFFIX, SUFFIX + LOCKED_FILE_SUFFIX]) {
+      const path = `${folder}/${name}${suffix}`
+      if (await fs.exists(path)) return { path, exists: true }
+    }
+  }
+  return { path: `${folder}/${HOME_NAME}${SUFFIX}`, exists: false }
+}
+
+/** A taken name gets a number. */
+async function createFile(
+  fs: FsDriver,
+  vault: string,
+  name: string,
+  cards: readonly BrainstormCardInput[],
+): Promise<BoardCreation> {
+  const folder = boardFolder(vault)
+  await fs.mkdir(folder)
+  // The main process encrypts what is written under the longer suffix.
+  const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vault), folder)
+  const suffix = isProtected ? SUFFIX + LOCKED_FILE_SUFFIX : SUFFIX
+  const text = brainstormBoardFile.serialize(brainstormBoardFile.createEmpty(cards, vault), vault)
+  return createInTurn(async () => {
+    const free = await findFreeName(fs, folder, name, suffix, (count) => `${name}-${count}`)
+    const path = `${folder}/${free}${suffix}`
+    try {
+      await fs.writeFile(path, text)
+      return { success: true, path, created: true }
+    } catch (error) {
+      console.error('[Brainstorm] Error writing board:', error)
+      return { success: false, error: NOT_WRITTEN }
+    }
+  })
+}
+
+/** How boards lie on the disk. An open one is saved by its document. */
+export const brainstormBoardFile = {
+  createEmpty: (cards: readonly BrainstormCardInput[] = [], vault: VaultPath = null): BrainstormBoard => ({
+    type: 'yorv-brainstorm',
+    version: 1,
+    nodes: newCards(cards, vault),
+    edges: [],
+    viewport: { x: 0, y: 0, zoom: 1 },
+  }),
+
+  normalize: (value: unknown, vault: VaultPath = null): BrainstormBoard | null => normalizeBoard(value, vault),
+
+  /** The text of a file as a board. */
+  parse(stored: string, vault: VaultPath): BoardReadResult {
+    try {
+      const board = normalizeBoard(JSON.parse(new StoredText(stored).text), vault)
+      if (board) return { board, recoverable: false }
+      return { board: brainstormBoardFile.createEmpty(), recoverable: true, error: NOT_A_BOARD }
+    } catch (error) {
+      return { board: brainstormBoardFile.createEmpty(), recoverable: true, error: errorText(error) }
+    }
+  },
+
+  serialize: (board: BrainstormBoard, vault: VaultPath): string =>
+    JSON.stringify(
+      { ...board, nodes: board.nodes.map((node) => ({ ...node, ref: normalizeBoardRef(node.ref, vault) })) },
+      null,
+      2,
+    ),
+
+  async read(fs: Pick<FsDriver, 'readFile'>, path: string, vault: VaultPath = null): Promise<BoardReadResult> {
+    try {
+      return brainstormBoardFile.parse(await fs.readFile(path), vault)
+    } catch (error) {
+      return { board: brainstormBoardFile.createEmpty(), recoverable: true, error: errorText(error) }
+    }
+  },
+
+  /** The home board of the vault; null without a vault. */
+  defaultBoardInfo: async (fs: Pick<FsDriver, 'exists'>, vault: VaultPath): Promise<DefaultBoardInfo | null> =>
+    vault ? homeBoard(fs, vault) : null,
+
+  /** A home board that is there stays as it is, without the cards. */
+  async createDefault(
+    fs: FsDriver,
+    vault: VaultPath,
+    cards: readonly BrainstormCardInput[] = [],
+  ): Promise<BoardCreation> {
+    if (!vault) return { success: false, error: NO_VAULT }
+    const { path, exists } = await homeBoard(fs, vault)
+    return exists ? { success: true, path, created: false } : createFile(fs, vault, HOME_NAME, cards)
+  },
+
+  async create(
+    fs: FsDriver,
+    vault: VaultPath,
+    name: string = HOME_NAME,
+    cards: readonly BrainstormCardInput[] = [],
+  ): Promise<BoardCreation> {
+    return vault ? createFile(fs, vault, sanitizeBoardName(name), cards) : { success: false, error: NO_VAULT }
+  },
+
+  /** Also to a board that is open, which then shows them. */
+  async addNodes(path: string, cards: readonly BrainstormCardInput[], vault: VaultPath = null): Promise<CardsAdded> {
+    let changed: BrainstormBoard | null = null
+    let refusal: string | undefined
+    try {
+      await rewriteNote(path, (text) => {
+        const { board, recoverable, error } = brainstormBoardFile.parse(text, vault)
+        refusal = recoverable ? error : undefined
+        if (recoverable) return null
+        changed = { ...board, nodes: [...board.nodes, ...newCards(cards, vault)] }
+        return brainstormBoardFile.serialize(changed, vault)
+      })
+    } catch (error) {
+      console.error('[Brainstorm] Error writing board:', error)
+      return { success: false, error: NOT_WRITTEN }
+    }
+    return changed && !refusal ? { success: true, board: changed } : { success: false, error: refusal ?? NOT_WRITTEN }
+  },
+}

@@ -1,0 +1,73 @@
+export const BRAINSTORM_CARD_TYPES = ['text', 'note', 'image', 'voice', 'excalidraw', 'link', 'group'] as const
+
+/** A "group" is a frame around other cards. */
+export type BrainstormCardType = (typeof BRAINSTORM_CARD_TYPES)[number]
+
+/** Where a side is searched for, the earlier one wins. */
+export const ANCHOR_SIDES = ['right', 'left', 'top', 'bottom'] as const
+export type AnchorSide = (typeof ANCHOR_SIDES)[number]
+
+export interface Point {
+  x: number
+  y: number
+}
+
+export interface Rectangle extends Point {
+  width: number
+  height: number
+}
+
+/** What a card points at. */
+export interface BrainstormRef {
+  /** Relative to the vault, with a slash in front. */
+  vaultPath?: string
+  /** Of a file outside the vault. */
+  path?: string
+  attachmentId?: string
+  url?: string
+}
+
+export interface BrainstormNode extends Rectangle {
+  id: string
+  type: BrainstormCardType
+  title?: string
+  text?: string
+  ref?: BrainstormRef
+  /** The frame that holds the card. */
+  parentFrameId?: string
+  createdAt?: string
+  updatedAt?: string
+}
+
+/** Each end is a card or a free point. */
+export interface BrainstormEdge {
+  id: string
+  from?: string
+  to?: string
+  fromPoint?: Point
+  toPoint?: Point
+  fromAnchor?: AnchorSide
+  toAnchor?: AnchorSide
+  label?: string
+  createdAt?: string
+}
+
+/** A point of the board is drawn at its place times `zoom`, plus the offset. */
+export interface BrainstormViewport extends Point {
+  zoom: number
+}
+
+export interface BrainstormBoard {
+  type: 'yorv-brainstorm'
+  version: 1
+  nodes: BrainstormNode[]
+  edges: BrainstormEdge[]
+  viewport: BrainstormViewport
+}
+
+/** A card to be added, which gets its id and times then. */
+export type BrainstormCardInput = Pick<BrainstormNode, 'type' | 'title' | 'text' | 'ref' | 'parentFrameId'> &
+  Partial<Rectangle>
+
+export const newNodeId = (): string => `node-${crypto.randomUUID()}`
+export const newEdgeId = (): string => `edge-${crypto.randomUUID()}`

@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { brainstormBoardFile, type BrainstormBoard, type BrainstormNode } from '#core/brainstorm/index.ts'
+import { createFakeBridge, type FakeBridge } from '#core/testing/fake-bridge.ts'
+import { BoardDocument } from './board-document.ts'
+
+const path = '/v/Mind.brain'
+let fake: FakeBridge
+let copies: Map<string, string>
+const told: string[] = []
+
+const fileOf = (...texts: string[]) =>
+  JSON.stringify(brainstormBoardFile.createEmpty(texts.map((text) => ({ type: 'text', text }))))
+const texts = (board: BrainstormBoard | null) => board?.nodes.map(({ text }) => text).join(' ')
+const stored = (from = path) => texts(JSON.parse(fake.files.get(from)!) as BrainstormBoard)
+const withCard = (text: string) => (board: BrainstormBoard) => ({
+  ...board,
+  nodes: [...board.nodes, ...brainstormBoardFile.createEmpty([{ type: 'text', text }]).nodes],
+})
+const change = (index: number, changes: Partial<BrainstormNode>) => (board: BrainstormBoard) => ({
+  ...board,
+  nodes: board.nodes.map((node, at) => (at === index ? { ...node, ...changes } : node)),
+})
+
+async function open(file?: string) {
+  if (file !== undefined) fake = createFakeBridge({ vaultPath: '/v', notes: { 'Mind.brain': file } })
+  const { bridge } = fake
+  const document = new BoardDocument(path, {
+    getVaultPath: () => '/v',
+    read: (from, known) => bridge.readNoteText(from, known === undefined ? {} : { known }),
+    write: (to, text, given) => bridge.writeNoteText(to, text, given),
+    keep: async (from, copy) => void copies.set(from, copy),
+    forget: async (from) => void copies.delete(from),
+    findCopy: async (from) => copies.get(from) ?? null,
+    onUnsaved: (_path, unsaved) => told.push(unsaved ? 'unsaved' : 'saved'),
+    onSaved: () => {},
+    onFailure: () => told.push('failed'),
+    onOtherKept: (copy) => told.push(copy),
+  })
+  await document.load()
+  return document
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockReturnValue()
+  copies = new Map()
+  told.length = 0
+})
+afterEach(() => void vi.useRealTimers())
+
+test('looking at a board writes nothing, and a change is saved soon', async () => {
+  const file = fileOf('a')
+  const document = await open(file)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([fake.files.get(path), document.saveState]).toEqual([file, 'saved'])
+  document.update(withCard('b'))
+  await vi.advanceTimersByTimeAsync(699)
+  expect([stored(), document.saveState]).toEqual(['a', 'saving'])
+  await vi.advanceTimersByTimeAsync(1)
+  expect([stored(), document.saveState, told]).toEqual(['a b', 'saved', ['unsaved', 'saved']])
+})
+
+test('cards that others add meanwhile stay, and show', async () => {
+  const document = await open(fileOf('a'))
+  const other = await open()
+  document.update(withCard('mine'))
+  document.update(change(0, { x: 7 }))
+  other.update(withCard('theirs'))
+  await other.save()
+  await document.save()
+  expect([stored(), texts(document.board), document.board!.nodes[0]!.x]).toEqual(['a mine theirs', 'a mine theirs', 7])
+  await other.fileChanged()
+  expect([texts(other.board), other.unsaved]).toEqual(['a theirs mine', false])
+})
+
+test('a deleted board stays deleted, and a moved one is saved at its new place', async () => {
+  const document = await open(fileOf('a'))
+  document.update(withCard('b'))
+  const text = fake.files.get(path)!
+  fake.files.delete(path)
+  expect([await document.save(), fake.files.size, document.unsaved, document.saveState]).toEqual([
+    true,
+    0,
+    false,
+    'error',
+  ])
+
+  fake.files.set('/v/Plan.brain', text)
+  document.follow('/v/Plan.brain')
+  expect([await document.save(), [...fake.files.keys()], stored('/v/Plan.brain')]).toEqual([
+    true,
+    ['/v/Plan.brain'],
+    'a b',
+  ])
+})
+
+test('a file without a board is never written, and shows once it is repaired', async () => {
+  const document = await open('{"nodes": [')
+  expect(document.readError).toContain('JSON')
+  document.update(withCard('kept'))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([await document.save(true), fake.files.get(path), told]).toEqual([true, '{"nodes": [', []])
+  fake.files.set(path, fileOf('a'))
+  await document.fileChanged()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([document.readError, stored()]).toEqual([null, 'kept a'])
+})
+
+test('a board that could not be saved is tried again, and comes back at the next start', async () => {
+  const document = await open(fileOf('a'))
+  const { writeNoteText } = fake.bridge
+  fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
+  document.update(withCard('b'))
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect([told, document.saveState]).toEqual([['unsaved', 'failed'], 'error'])
+  fake.bridge.writeNoteText = writeNoteText
+  const next = await open()
+  await next.save()
+  expect([stored(), copies.size]).toEqual(['a b', 0])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([stored(), document.saveState]).toEqual(['a b', 'saved'])
+})

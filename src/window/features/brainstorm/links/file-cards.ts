@@ -1,0 +1,40 @@
+import {
+  toVaultRefPath,
+  vaultPathRef,
+  type BrainstormCardInput,
+  type BrainstormCardType,
+  type BrainstormNode,
+} from '#core/brainstorm/index.ts'
+import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { isImagePath } from '#editor/screen/file-kinds.ts'
+import { vaultFileUrl } from '#shared/asset-address.ts'
+import { isDrawingPath, pathBaseName } from '#shared/paths/index.ts'
+
+const LONGEST_PREVIEW = 180
+
+export function nodeKindOfPath(path: string): BrainstormCardType {
+  if (isImagePath(path)) return 'image'
+  if (isDrawingPath(path)) return 'excalidraw'
+  if (/\.(?:webm|m4a|mp3|wav|ogg|flac)$/i.test(path)) return 'voice'
+  return /^https?:\/\//i.test(path) ? 'link' : 'note'
+}
+
+/** A card for a file or an address that was dropped or chosen. */
+export function nodeFromPath(path: string, x: number, y: number, vaultPath: string | null): BrainstormCardInput {
+  const type = nodeKindOfPath(path)
+  const title = stripKnownNoteSuffix(pathBaseName(path)) || path
+  return { type, title, ref: type === 'link' ? { url: path } : vaultPathRef(path, vaultPath), x, y }
+}
+
+/** As the board names the file. */
+export const nodeVaultPath = ({ ref }: Pick<BrainstormNode, 'ref'>): string | null =>
+  ref?.vaultPath ?? ref?.path ?? null
+
+/** The address of a picture in the vault, to be drawn by `drawnAddress`; null for one outside. */
+export function toAssetUrl(path: string, vaultPath: string | null): string | null {
+  const inVault = vaultPath && toVaultRefPath(path, vaultPath)
+  return inVault ? vaultFileUrl(inVault) : null
+}
+
+export const cardPreviewText = (text: string | undefined): string =>
+  (text ?? '').replace(/\s+/g, ' ').trim().slice(0, LONGEST_PREVIEW)

@@ -1,0 +1,47 @@
+import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
+import { parseVideoLink, VIDEO_SITE } from '#shared/urls/index.ts'
+
+const ADDRESS = /https?:\/\/[^\s<>"']+/gi
+const START_TIME = /^(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?/
+
+const withoutWww = (host: string) => host.replace(/^www\./, '')
+
+/** Each web address of a text once. Marks behind it belong to the sentence. */
+export function extractUrls(text: string): string[] {
+  const found = text.match(ADDRESS) ?? []
+  return [...new Set(found.map((address) => address.replace(/[),.;!?]+$/, '')))]
+}
+
+/** "90", "90s" and "1m30s" in seconds. */
+export function parseYoutubeStartTime(value: string | null): number | null {
+  if (!value) return null
+  if (/^\d+$/.test(value)) return Number(value)
+  const [, hours = 0, minutes = 0, seconds = 0] = START_TIME.exec(value) ?? []
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || null
+}
+
+export function parseYouTubeUrl(address: string): { id: string; start: number | null } | null {
+  const id = parseVideoLink(address)?.id
+  if (!id || !/^[\w-]{6,}$/.test(id)) return null
+  const { searchParams } = new URL(address)
+  return { id, start: parseYoutubeStartTime(searchParams.get('t') || searchParams.get('start')) }
+}
+
+/** The page that shows only the video; null for every other address. */
+export function youtubeEmbedUrl(address: string): string | null {
+  const video = parseYouTubeUrl(address)
+  if (!video) return null
+  const start = video.start ? `&start=${video.start}` : ''
+  return `${VIDEO_SITE}/embed/${video.id}?rel=0&modestbranding=1${start}`
+}
+
+export function linkCardTitle(address: string): string {
+  if (!URL.canParse(address)) return address
+  if (parseYouTubeUrl(address)) return 'YouTube video'
+  return withoutWww(new URL(address).hostname) || address
+}
+
+export function linkNodeFromUrl(url: string, x: number, y: number): BrainstormCardInput {
+  const size = parseYouTubeUrl(url) ? { width: 560, height: 360 } : { width: 520, height: 340 }
+  return { type: 'link', title: linkCardTitle(url), ref: { url }, x, y, ...size }
+}
