@@ -10,7 +10,7 @@ const told: string[] = []
 
 const fileOf = (...texts: string[]) =>
   JSON.stringify(brainstormBoardFile.createEmpty(texts.map((text) => ({ type: 'text', text }))))
-const texts = (board: BrainstormBoard | null) => board?.nodes.map(({ text }) => text).join(' ')
+const texts = (board: BrainstormBoard) => board.nodes.map(({ text }) => text).join(' ')
 const stored = (from = path) => texts(JSON.parse(fake.files.get(from)!) as BrainstormBoard)
 const withCard = (text: string) => (board: BrainstormBoard) => ({
   ...board,
@@ -36,7 +36,7 @@ async function open(file?: string) {
     onFailure: () => told.push('failed'),
     onOtherKept: (copy) => told.push(copy),
   })
-  await document.load()
+  await document.ready
   return document
 }
 
@@ -68,7 +68,7 @@ test('cards that others add meanwhile stay, and show', async () => {
   other.update(withCard('theirs'))
   await other.save()
   await document.save()
-  expect([stored(), texts(document.board), document.board!.nodes[0]!.x]).toEqual(['a mine theirs', 'a mine theirs', 7])
+  expect([stored(), texts(document.board), document.board.nodes[0]!.x]).toEqual(['a mine theirs', 'a mine theirs', 7])
   await other.fileChanged()
   expect([texts(other.board), other.unsaved]).toEqual(['a theirs mine', false])
 })

@@ -34,13 +34,16 @@ const MISSING = 'Board could not be read.'
  */
 export class BoardDocument {
   path: string
-  /** Null while it loads. Never changed in place. */
-  board: BrainstormBoard | null = null
+  /** Resolves when the file has been read, successfully or not. Before, nothing can be changed. */
+  readonly ready: Promise<void>
+  /** Never changed in place. */
+  board = brainstormBoardFile.createEmpty()
   /** Why the file can't be shown. Its board is empty, and what is put there is not saved. */
   readError: string | null = null
   #ports: BoardDocumentPorts
   /** What the file holds. */
-  #stored = brainstormBoardFile.createEmpty()
+  #stored = this.board
+  #isReady = false
   #version: string | null = null
   #edits = 0
   #savedEdits = 0
@@ -56,6 +59,7 @@ export class BoardDocument {
   constructor(path: string, ports: BoardDocumentPorts) {
     this.path = path
     this.#ports = ports
+    this.ready = this.#load()
   }
 
   /** For `useSyncExternalStore`: called after each change of the board and of the save state. */
@@ -78,7 +82,7 @@ export class BoardDocument {
     return this.unsaved ? 'saving' : 'saved'
   }
 
-  async load(): Promise<void> {
+  async #load(): Promise<void> {
     let stored: NoteText | null = null
     let failure = MISSING
     try {
@@ -87,11 +91,9 @@ export class BoardDocument {
       failure = error instanceof Error ? error.message : MISSING
     }
     if (stored) this.#show(stored)
-    else {
-      this.board = this.#stored
-      this.readError = failure
-    }
-    if (stored && !this.readError) await this.#resume()
+    else this.readError = failure
+    this.#isReady = true
+    if (!this.readError) await this.#resume()
     this.#tell()
   }
 
@@ -126,7 +128,7 @@ export class BoardDocument {
    * while it is open.
    */
   update(change: (board: BrainstormBoard) => BrainstormBoard): void {
-    if (!this.board) return
+    if (!this.#isReady) return
     const changed = change(this.board)
     if (changed === this.board) return
     const wasSaved = !this.unsaved
@@ -185,7 +187,7 @@ export class BoardDocument {
     let keepsOther = false
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const edits = this.#edits
-      const board = this.board!
+      const { board } = this
       if (isSame(board, this.#stored) && !keepsOther) return edits
       const text = brainstormBoardFile.serialize(board, this.#ports.getVaultPath())
       const answer = await this.#ports.write(this.path, text, { expected: this.#version, keepsOther })
@@ -210,7 +212,7 @@ export class BoardDocument {
     this.#isGone = false
     this.#version = text.version
     if (recoverable) return false
-    this.board = mergeBoards(this.#stored, this.board!, theirs)
+    this.board = mergeBoards(this.#stored, this.board, theirs)
     this.#stored = theirs
     this.readError = null
     this.#tell()
@@ -221,7 +223,7 @@ export class BoardDocument {
   async fileChanged(version?: string): Promise<void> {
     await this.#saving
     const known = this.#version
-    if (!this.board || version === known) return
+    if (!this.#isReady || version === known) return
     const current = await this.#ports.read(this.path, known ?? undefined)
     // A save that is on its way meets the file by itself.
     if (!current || this.#saving || this.#version !== known) return

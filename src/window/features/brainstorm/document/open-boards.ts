@@ -68,7 +68,6 @@ function start(path: string): BoardDocument {
     keepCopy: () => document.keepCopy(),
   })
   openBoards.set(document, { editors: 0, unregister })
-  void document.load()
   return document
 }
 
@@ -84,7 +83,7 @@ function followFiles(): void {
 }
 
 /** All editors of a path get the same document. Each has to leave it. */
-export function openBoardDocument(path: string): BoardDocument {
+function openBoardDocument(path: string): BoardDocument {
   followFiles()
   const document = [...openBoards.keys()].find((other) => other.path === path) ?? start(path)
   openBoards.get(document)!.editors++
@@ -92,18 +91,25 @@ export function openBoardDocument(path: string): BoardDocument {
 }
 
 /** Saves what is unsaved. */
-export function leaveBoardDocument(document: BoardDocument): void {
+function leaveBoardDocument(document: BoardDocument): void {
   openBoards.get(document)!.editors--
   void document.save().then(() => forgetIfDone(document))
 }
 
-/** The document of a shown board; null at the first render. Its parts are read with `useSyncExternalStore`. */
+/**
+ * The document of a shown board; null while it loads. Its parts are read with `useSyncExternalStore`, and the viewport
+ * only once: each editor has its own.
+ */
 export function useBoardDocument(path: string): BoardDocument | null {
   const [document, setDocument] = useState<BoardDocument | null>(null)
   useEffect(() => {
     const opened = openBoardDocument(path)
-    setDocument(opened)
-    return () => leaveBoardDocument(opened)
+    let isLeft = false
+    void opened.ready.then(() => !isLeft && setDocument(opened))
+    return () => {
+      isLeft = true
+      leaveBoardDocument(opened)
+    }
   }, [path])
-  return document
+  return document?.path === path ? document : null
 }
