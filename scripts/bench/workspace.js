@@ -2,6 +2,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { LLMock } from '@copilotkit/aimock'
 import { indexedProgram, needDisplay, until, withPage } from './windows.js'
 
 needDisplay()
@@ -11,6 +12,15 @@ const limit = 50
 const TABS = 4
 const program = await indexedProgram(count)
 const note = join(program.vault, 'Folder 0', 'Note 0.md')
+
+/** Answers in 20,000 characters, which arrive as a quick model sends them. */
+const model = new LLMock({ port: 0, latency: 5, chunkSize: 20 })
+const paragraph = 'The **harbour** opens in May [S1], and `boats` lie there until the first frost of the winter. '
+model.onMessage(/./, { content: `${`${paragraph.repeat(2)}\n\n`.repeat(105)}That is all.` })
+await model.start()
+const settingsFile = join(program.profile, '../settings.json')
+const service = { 'ai.provider': 'ollama', 'ai.ollama.url': model.url, 'ai.ollama.model': 'bench' }
+writeFileSync(settingsFile, JSON.stringify({ ...JSON.parse(readFileSync(settingsFile, 'utf8')), ...service }))
 
 /** The time from each frame to the next, whatever has held it up: scripts, layout, or drawing that lags behind. */
 async function framesOf(page, work) {
@@ -165,6 +175,13 @@ function stepsIn(page) {
       await switchTabs()
       await shows('[data-testid=backlinks-panel] mark')
       await click('[data-testid=backlinks-panel] [aria-label^=Close]')
+    },
+    async 'a long answer of Ask Brain'() {
+      await press('Control+l', '[placeholder^="Ask about"]')
+      await type('note')
+      await keyboard.press('Enter')
+      await shows('[role=log] article', 'That is all.')
+      await press('Control+l', '.cm-content')
     },
     async 'a note that comes and goes outside'() {
       const path = join(program.vault, 'Folder 0', 'Guest.md')
