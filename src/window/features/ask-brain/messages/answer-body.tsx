@@ -12,17 +12,17 @@ function followLink(event: MouseEvent) {
   void shellController.openExternal(link.href)
 }
 
-const AnswerBlock = memo(function AnswerBlock({ text }: { text: string }) {
+const AnswerBlock = memo(function AnswerBlock({ text, hasCaret }: { text: string; hasCaret: boolean }) {
   const html = useMemo(() => sanitizeHtml(answerBlockHtml(text)), [text])
-  return <div dangerouslySetInnerHTML={{ __html: html }} />
+  return <div className={hasCaret ? styles.caret : undefined} dangerouslySetInnerHTML={{ __html: html }} />
 })
 
 export function AskBrainAnswerBody({ text, streaming = false }: { text: string; streaming?: boolean }) {
   const blocks = useMemo(() => answerBlocks(text), [text])
   return (
-    <div className={`${styles.body} ${streaming ? styles.streaming : ''}`} onClick={followLink}>
+    <div className={styles.body} onClick={followLink}>
       {blocks.map((block, index) => (
-        <AnswerBlock key={index} text={block} />
+        <AnswerBlock key={index} text={block} hasCaret={streaming && index === blocks.length - 1} />
       ))}
     </div>
   )
