@@ -53,7 +53,12 @@ export {
 export { fenceWalker } from './fences.ts'
 export { toOneLine } from './one-line.ts'
 export { FRONT_MATTER_ENTRY, frontMatterLength, withoutFrontMatter } from './front-matter.ts'
-export { mergeFrontMatter, serializeFrontMatter, type FrontMatterValue } from './merge-front-matter.ts'
+export {
+  mergeFrontMatter,
+  serializeFrontMatter,
+  writeFrontMatterKeys,
+  type FrontMatterValue,
+} from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'
 export { parseFrontMatter } from './parse-front-matter.ts'
 export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'

@@ -15,42 +15,56 @@ function writeValue(value: FrontMatterValue): string {
   return Array.isArray(value) ? `[${value.map((item) => JSON.stringify(item)).join(', ')}]` : String(value)
 }
 
-const writeEntries = (fields: Iterable<[string, FrontMatterValue | undefined]>): string[] =>
-  Array.from(fields).flatMap(([key, value]) => (value === undefined ? [] : [`${key}: ${writeValue(value)}`]))
+type FrontMatterLines = readonly (readonly [key: string, yaml: string | undefined])[]
 
-/** From its first "---" to its last; nothing for no fields. */
-export function serializeFrontMatter(fields: FrontMatterFields): string {
-  const lines = writeEntries(Object.entries(fields))
+const writeFields = (fields: FrontMatterFields): FrontMatterLines =>
+  Object.entries(fields).map(([key, value]) => [key, value === undefined ? undefined : writeValue(value)])
+
+const writeEntries = (entries: FrontMatterLines): string[] =>
+  entries.flatMap(([key, yaml]) => (yaml === undefined ? [] : [`${key}: ${yaml}`]))
+
+function writeBlock(entries: FrontMatterLines): string {
+  const lines = writeEntries(entries)
   return lines.length ? ['---', ...lines, '---'].join('\n') : ''
 }
+
+/** From its first "---" to its last; nothing for no fields. */
+export const serializeFrontMatter = (fields: FrontMatterFields): string => writeBlock(writeFields(fields))
 
 /**
  * Writes values over those of a note's front matter; a key without a value goes. All other lines stay as the user
  * wrote them.
  */
-export function mergeFrontMatter(text: string, fields: FrontMatterFields): string {
+export const mergeFrontMatter = (text: string, fields: FrontMatterFields): string =>
+  writeFrontMatterKeys(text, writeFields(fields))
+
+/** The same for values that are YAML already. */
+export function writeFrontMatterKeys(text: string, entries: FrontMatterLines): string {
+  if (!entries.length) return text
   const body = withoutFrontMatter(text)
   const block = text.slice(0, text.length - body.length)
+  const lineEnd = text.includes('\r\n') ? '\r\n' : '\n'
   if (!block) {
-    const added = serializeFrontMatter(fields)
-    return added ? `${added}\n${text}` : text
+    const added = writeBlock(entries)
+    return added ? `${added}\n`.replaceAll('\n', lineEnd) + text : text
   }
-  const lineEnd = block.includes('\r\n') ? '\r\n' : '\n'
   const [opening = '', ...rest] = block.split(/\r?\n/)
   const closing = rest.splice(rest.findLastIndex((line) => line.trim()))
-  const left = new Map(Object.entries(fields))
+  const left = new Map(entries)
+  const keys = rest.map((line) => FRONT_MATTER_ENTRY.exec(line)?.[1])
   const lines: string[] = []
   let isReplaced = false
   rest.forEach((line, at) => {
     // An empty line belongs to what stands around it.
     const told = line.trim() ? line : (rest.slice(at).find((next) => next.trim()) ?? '')
     if (isReplaced && CONTINUED.test(told)) return
-    const key = FRONT_MATTER_ENTRY.exec(line)?.[1]
-    isReplaced = key !== undefined && Object.hasOwn(fields, key)
+    const key = keys[at]
+    // Of a key that is there twice, the last one counts.
+    isReplaced = key !== undefined && left.has(key) && (left.get(key) === undefined || keys.lastIndexOf(key) === at)
     if (!isReplaced) return void lines.push(line)
     lines.push(...writeEntries([[key!, left.get(key!)]]))
-    left.delete(key!)
+    if (keys.lastIndexOf(key) === at) left.delete(key!)
   })
-  lines.push(...writeEntries(left))
+  lines.push(...writeEntries([...left]))
   return lines.some((line) => line.trim()) ? [opening, ...lines, ...closing].join(lineEnd) + body : body
 }

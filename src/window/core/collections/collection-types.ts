@@ -1,0 +1,168 @@
+import type { CatalogueProvider, CatalogueResult } from '#shared/channels/index.ts'
+
+export const COLLECTION_FIELD_TYPES = [
+  'text',
+  'number',
+  'rating',
+  'date',
+  'choice',
+  'tags',
+  'boolean',
+  'url',
+  'note',
+  'image',
+] as const
+export type CollectionFieldType = (typeof COLLECTION_FIELD_TYPES)[number]
+
+export interface CollectionField {
+  /** The key in the notes' front matter. */
+  key: string
+  label: string
+  type: CollectionFieldType
+  /** Of a choice. */
+  options?: string[]
+  /** A choice that is offered while an entry is being added. */
+  quick?: boolean
+  card?: boolean
+  /** The highest rating. */
+  max?: number
+  /** Ratings may be halves. */
+  halves?: boolean
+  /** Shown after a number. */
+  unit?: string
+}
+
+/** A shelf of notes with the same fields, stored in the vault as one JSON file. */
+export interface CollectionDefinition {
+  version: 1
+  /** Also the file's name. */
+  id: string
+  name: string
+  template: string
+  icon: string
+  /** Of the entries, relative to the vault. */
+  folder: string
+  fields: CollectionField[]
+  /** Fields that, with the name, make two entries duplicates. */
+  matchKey: string[]
+  /** Headings of every new entry. */
+  sections: string[]
+  provider: CatalogueProvider | null
+  /** Duplicates are rejected. */
+  unique: boolean
+  onDashboard: boolean
+  createdAt: string
+}
+
+export interface CollectionTemplate extends Pick<
+  CollectionDefinition,
+  'id' | 'name' | 'icon' | 'fields' | 'matchKey' | 'sections' | 'provider'
+> {
+  description: string
+  searchHint: string
+}
+
+export type FieldValue = string | number | boolean | string[] | null
+
+export interface ParsedFieldValue {
+  /** Null, or an empty list of tags, when there is none. */
+  value: FieldValue
+  /** What the note says, where that is no value of the field's type. */
+  invalid?: string
+}
+
+export interface CollectionEntry {
+  path: string
+  name: string
+  /** The path of an image in the vault, or an address. */
+  cover: string | null
+  /** One for each field of the collection. */
+  values: Record<string, ParsedFieldValue>
+  /** The names of all collections that the note belongs to. */
+  collections: string[]
+}
+
+/** An entry before it has a note. */
+export interface CollectionEntryInput {
+  name: string
+  cover: string | null
+  values: Record<string, FieldValue | undefined>
+}
+
+/** One of these; a value of null or '' removes it from the note. */
+export interface CollectionEntryPatch {
+  name?: string
+  cover?: string | null
+  values?: Record<string, FieldValue | undefined>
+}
+
+export type CollectionLookupResult = CatalogueResult
+export interface CollectionLookupAnswer {
+  results: CollectionLookupResult[]
+  /** To be shown. */
+  error?: string
+}
+
+export type AddEntryResult = { status: 'added'; path: string } | { status: 'duplicate'; entry: CollectionEntry }
+
+/** Where a screen is that shows entries. */
+export type ShelfPlace = 'today' | 'collections'
+
+/** What screens do with collections. An error that it throws can be shown as it is. */
+export interface CollectionsController {
+  /** Oldest first. */
+  loadCollections(): Promise<CollectionDefinition[]>
+  createCollection(template: string, name?: string): Promise<CollectionDefinition>
+  updateCollection(
+    definition: CollectionDefinition,
+    changes: Partial<Pick<CollectionDefinition, 'name' | 'unique'>>,
+  ): Promise<CollectionDefinition>
+  deleteCollection(definition: CollectionDefinition, options: { withEntries: boolean }): Promise<void>
+
+  /** Newest first. */
+  loadEntries(definition: CollectionDefinition): Promise<CollectionEntry[]>
+  /** Never throws. */
+  lookup(definition: CollectionDefinition, query: string): Promise<CollectionLookupAnswer>
+  draftFrom(
+    definition: CollectionDefinition,
+    result: CollectionLookupResult | null,
+    name: string,
+    quickValues: CollectionEntryInput['values'],
+  ): CollectionEntryInput
+  addEntry(
+    definition: CollectionDefinition,
+    input: CollectionEntryInput,
+    options: { coverUrl?: string | null; source: 'search' | 'manual'; existing: readonly CollectionEntry[] },
+  ): Promise<AddEntryResult>
+  updateEntry(definition: CollectionDefinition, entry: CollectionEntry, patch: CollectionEntryPatch): Promise<void>
+  /** Fills in what the entry lacks. `entries` are all of the collection. */
+  applyLookup(
+    definition: CollectionDefinition,
+    entry: CollectionEntry,
+    result: CollectionLookupResult,
+    entries: readonly CollectionEntry[],
+  ): Promise<{ cover: boolean }>
+  deleteEntry(
+    definition: CollectionDefinition,
+    entry: CollectionEntry,
+    entries: readonly CollectionEntry[],
+    options?: { silent?: boolean },
+  ): Promise<void>
+  openEntry(entry: CollectionEntry): void
+  /** For an <img>. */
+  loadCoverSrc(cover: string | null): Promise<string | null>
+
+  lensViewed(collections: number): void
+  quickAddOpened(definition: CollectionDefinition, from: 'shelf' | 'lens'): void
+  shelfEntryOpened(definition: CollectionDefinition, from: ShelfPlace): void
+}
+
+/** What `useCollections` returns. */
+export interface CollectionsData {
+  /** Null until they are loaded. */
+  defs: CollectionDefinition[] | null
+  /** By the collection's id; those that aren't loaded yet are missing. */
+  entries: Record<string, CollectionEntry[]>
+  reloadDefs(): Promise<void>
+  reloadEntries(): Promise<void>
+}

@@ -1,0 +1,74 @@
+import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+import { getRuntime } from '../context/runtime-context.ts'
+import { requireAppBridge } from '../runtime/bridge.ts'
+import type { CollectionDefinition, CollectionEntry, CollectionEntryInput } from './collection-types.ts'
+import { inVault } from './definition-files.ts'
+import { matchText } from './match-text.ts'
+
+const LONGEST_NAME = 60
+
+/** Tells a new file from those that are there. */
+export const timeSuffix = (): string => `-${Date.now().toString(36)}`
+
+function coverFileName({ name, values }: CollectionEntryInput, url: string, suffix: string): string {
+  const title = matchText(name)
+  const words = typeof values.year === 'number' ? `${title} ${values.year}` : title
+  const base = [...words.trim().replaceAll(' ', '-')].slice(0, LONGEST_NAME).join('')
+  const extension = /\.(jpe?g|png|webp)(?=\?|$)/i.exec(url)?.[1]?.toLowerCase().replace('jpeg', 'jpg') ?? 'jpg'
+  // Titles without a letter would share one file.
+  return `${base || 'cover'}${title ? suffix : suffix || timeSuffix()}.${extension}`
+}
+
+/** The path of the new file in the vault; null when there is no such cover, of which the user isn't told. */
+export async function downloadCover(
+  { folder }: CollectionDefinition,
+  input: CollectionEntryInput,
+  url: string,
+  suffix = '',
+): Promise<string | null> {
+  const path = `${folder}/covers/${coverFileName(input, url, suffix)}`
+  try {
+    const { success } = await requireAppBridge().collectionsDownloadCover({ url, targetPath: inVault(path) })
+    return success ? path : null
+  } catch (error) {
+    console.error('[Collections] Could not save the cover:', error)
+    return null
+  }
+}
+
+/** A cover as a path relative to the vault, however the note writes it; null for one outside. */
+function coverPath(cover: string): string | null {
+  const path = forwardSlashPath(cover)
+  const vault = inVault('')
+  const names: string[] = []
+  for (const name of (path.startsWith(vault) ? path.slice(vault.length) : path).split('/')) {
+    if (name === '..' && !names.length) return null
+    if (name === '..') names.pop()
+    else if (name && name !== '.') names.push(name)
+  }
+  return names.join('/')
+}
+
+/** Deletes a cover that nobody uses any more. Only images that Yorv may have saved are deleted. */
+export async function deleteUnusedCover(
+  { folder }: CollectionDefinition,
+  cover: string | null,
+  others: readonly CollectionEntry[],
+): Promise<void> {
+  const path = cover && coverPath(cover)
+  const covers = `${folder}/covers/`
+  if (!path?.startsWith(covers) || !/^[^/]+\.(?:jpe?g|png|webp)$/i.test(path.slice(covers.length))) return
+  const isSame = (other: string | null) => other !== null && coverPath(other)?.toLowerCase() === path.toLowerCase()
+  if (others.some((entry) => isSame(entry.cover))) return
+  await getRuntime()
+    .adapters.fs.deleteFile(inVault(path))
+    .catch((error: unknown) => console.warn('[Collections] Could not delete the cover:', error))
+}
+
+/** The address at which a page can draw a cover. */
+export function coverAddress(cover: string | null): string | null {
+  if (!cover || /^https:\/\//i.test(cover)) return cover || null
+  const path = coverPath(cover)
+  return path && drawnAddress(vaultAssetUrl(path))
+}
