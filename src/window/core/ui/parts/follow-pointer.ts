@@ -6,7 +6,7 @@ import type { PointerEvent as PressEvent } from 'react'
  * pointer away or the element is removed.
  */
 export function followPointer(
-  press: PressEvent<HTMLElement>,
+  press: PressEvent<HTMLElement | SVGElement>,
   move: (event: PointerEvent) => void,
   end?: (isCancelled: boolean) => void,
 ): void {
