@@ -82,7 +82,9 @@ export function parseWorkspaceSession(text: string | null): WorkspaceSession {
     if (!splitView.enabled) tabs = tabs.map((tab) => ({ ...tab, pane: 'primary' }))
     return {
       tabs,
-      activeTabId: activeIn(tabs, 'primary', saved.activeTabId),
+      // Null: the dashboard was showing.
+      activeTabId:
+        saved.activeTabId === null && !splitView.enabled ? null : activeIn(tabs, 'primary', saved.activeTabId),
       dashboardLens: restoreLens(saved.dashboardLens),
       splitView,
     }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { createNewestOnly } from '#core/lib/index.ts'
 
 const REFLECTION_SAVE_DELAY_MS = 600
 const REFLECTION_SAVED_SHOWN_MS = 1500
@@ -25,6 +26,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastSave: Promise<unknown> = Promise.resolve()
   let wasReported = false
+  const startSaving = createNewestOnly()
 
   /** One after the other, so that the newest text is written last. */
   function write(text: string): Promise<boolean> {
@@ -40,6 +42,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   async function saveAfterPause(): Promise<void> {
     timer = undefined
     const { text } = getState()
+    const isNewest = startSaving()
     setState({ status: 'saving' })
     const isSaved = await write(text)
     if (isSaved && text.trim() && !wasReported) {
@@ -47,7 +50,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
       onFirstSave(text.trim().length)
     }
     // More has been typed meanwhile.
-    if (getState().status !== 'saving') return
+    if (!isNewest() || getState().status !== 'saving') return
     setState({ status: isSaved ? 'saved' : 'failed' })
     if (isSaved) timer = setTimeout(() => setState({ status: 'idle' }), REFLECTION_SAVED_SHOWN_MS)
   }
@@ -80,9 +83,10 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
       clearTimeout(timer)
       const { text, isLoaded } = getState()
       if (!isLoaded) return true
+      const isNewest = startSaving()
       setState({ status: text === savedText ? 'idle' : 'saving' })
       const isSaved = await write(text)
-      if (getState().status === 'saving') setState({ status: isSaved ? 'idle' : 'failed' })
+      if (isNewest() && getState().status === 'saving') setState({ status: isSaved ? 'idle' : 'failed' })
       return isSaved
     },
   }
