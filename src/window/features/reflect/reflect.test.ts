@@ -72,7 +72,7 @@ test('a change from elsewhere appears, unless something is being typed', async (
 test('the week of moods is compared with the one before', () => {
   const today = '2026-03-04'
   const entries = (moods: Record<number, number>) =>
-    Object.entries(moods).map(([ago, mood]) => ({ date: addDaysToDate(today, -ago), mood }) as DailyNoteEntry)
+    Object.entries(moods).map(([ago, mood]) => ({ date: addDaysToDate(today, -Number(ago)), mood }) as DailyNoteEntry)
   expect(weekOfMoods(entries({ 7: 5 }), today)).toBeNull()
   expect(weekOfMoods(entries({ 0: 2, 6: 3 }), today)).toEqual({
     average: 2.5,
