@@ -13,7 +13,8 @@ function followLink(event: MouseEvent) {
 }
 
 const AnswerBlock = memo(function AnswerBlock({ text, hasCaret }: { text: string; hasCaret: boolean }) {
-  const html = useMemo(() => sanitizeHtml(answerBlockHtml(text)), [text])
+  // The browser makes an empty paragraph of one that ends after a list.
+  const html = useMemo(() => sanitizeHtml(answerBlockHtml(text)).replaceAll('<p></p>', ''), [text])
   return <div className={hasCaret ? styles.caret : undefined} dangerouslySetInnerHTML={{ __html: html }} />
 })
 
