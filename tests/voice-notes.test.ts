@@ -56,6 +56,7 @@ test('what is said becomes a note, here or by a service, while the user writes i
   await record()
   await page.getByRole('button', { name: 'Stop and save' }).click()
   await yorv.untilWritingIn('Remember the milk')
+  expect(await page.locator('.cm-content').textContent()).not.toContain('yorv:voice-transcript')
   const duration = () => page.locator('audio').evaluate((player: HTMLAudioElement) => player.duration)
   await expect.poll(duration).toBeGreaterThan(1)
   expect(asked).toEqual([])

@@ -122,6 +122,8 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           created: createdAt,
           modified: createdAt,
           quick_capture: 1,
+          // Until the user has seen to it: the transcript changes the note, too.
+          lifecycle_override: 'inbox',
         })
       }
       addAudioAttachment(notePath, audioFileName, audioFilePath, size)

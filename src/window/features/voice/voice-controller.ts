@@ -1,17 +1,13 @@
 import { noteRecords } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { getVoicePort, type VoicePort } from '#core/platform/index.ts'
+import { getVoicePort } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import type { SavedVoiceNote } from '#shared/channels/attachments.ts'
 import type { IpcResult } from '#shared/result.ts'
 import { createTranscriptionRunner, type TranscriptionRunner } from './transcription-runner.ts'
-import {
-  isTranscriptionProviderReady,
-  readVoiceTranscriptionSettings,
-  type VoiceTranscriptionSettings,
-} from './transcription-settings.ts'
+import { isTranscriptionProviderReady, readVoiceTranscriptionSettings } from './transcription-settings.ts'
 import { voiceRecordingService } from './voice-recording-service.ts'
 
 export interface VoiceRecordingCapture {
@@ -33,26 +29,20 @@ export type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
 
 const SHORTEST_MS = 250
 
-export interface VoiceControllerOptions {
-  getAdapter?(): VoicePort
-  openNote?(path: string): void
-  registerNote?(path: string): void
-  readSettings?(): VoiceTranscriptionSettings
+function openVoiceNote(path: string): void {
+  notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
+  notesController.open(path, true, 'voice')
 }
 
 /** Makes voice notes of recordings, and has them written down. */
-export function createVoiceController(options: VoiceControllerOptions = {}) {
-  const { getAdapter = getVoicePort, readSettings = readVoiceTranscriptionSettings } = options
-  const { openNote = (path) => notesController.open(path, true, 'voice') } = options
-  const { registerNote = (path) => notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true }) } =
-    options
+function createVoiceController() {
   const { setStatus } = recordingStatusStore.getState()
   let runner: TranscriptionRunner | undefined
 
   async function generateInsights(recordingId: string): Promise<void> {
     const startedAt = Date.now()
     try {
-      const { success, insights, skipped, actionItemCount = 0 } = await getAdapter().generateInsights(recordingId)
+      const { success, insights, skipped, actionItemCount = 0 } = await getVoicePort().generateInsights(recordingId)
       if (!success || !insights || skipped) return
       recordingStatusStore.getState().bumpInsights()
       trackEvent('voice_insights_generated', {
@@ -68,8 +58,8 @@ export function createVoiceController(options: VoiceControllerOptions = {}) {
 
   const getRunner = () =>
     (runner ??= createTranscriptionRunner({
-      adapter: getAdapter(),
-      readSettings,
+      adapter: getVoicePort(),
+      readSettings: readVoiceTranscriptionSettings,
       onStatusChange: setStatus,
       onTranscriptApplied: (id) => void generateInsights(id),
     }))
@@ -97,7 +87,7 @@ export function createVoiceController(options: VoiceControllerOptions = {}) {
           isTooShort: true,
           error: 'Recording was too short to save. Hold for a moment and try again.',
         }
-      const saved = await voiceRecordingService.saveRecording(getAdapter(), {
+      const saved = await voiceRecordingService.saveRecording(getVoicePort(), {
         recordingId,
         audioBytes: bytes,
         mimeType,
@@ -111,15 +101,14 @@ export function createVoiceController(options: VoiceControllerOptions = {}) {
       trackEvent('voice_recording_completed', details)
 
       const { notePath } = saved
-      registerNote(notePath)
-      openNote(notePath)
-      const settings = readSettings()
+      openVoiceNote(notePath)
+      const settings = readVoiceTranscriptionSettings()
       const isSkipped = settings.provider === 'none'
       const status = isSkipped ? 'skipped' : 'pending'
       setStatus(recordingId, status, null, notePath)
       try {
         const provider = isSkipped ? null : settings.provider
-        await voiceRecordingService.updateTranscriptStatus(getAdapter(), recordingId, status, provider, null)
+        await voiceRecordingService.updateTranscriptStatus(getVoicePort(), recordingId, status, provider, null)
       } catch (error) {
         // The next poll sets it right.
         console.warn('[voice] the first status of a recording was not stored', error)
@@ -133,17 +122,17 @@ export function createVoiceController(options: VoiceControllerOptions = {}) {
     },
 
     async retryTranscription(recordingId: string): Promise<void> {
-      const settings = readSettings()
+      const settings = readVoiceTranscriptionSettings()
       trackEvent('voice_transcription_retried', { provider: settings.provider })
       const isSkipped = settings.provider === 'none'
       const status = isSkipped ? 'skipped' : 'pending'
-      await voiceRecordingService.updateTranscriptStatus(getAdapter(), recordingId, status, null, null)
+      await voiceRecordingService.updateTranscriptStatus(getVoicePort(), recordingId, status, null, null)
       if (!isSkipped) return getRunner().runTranscriptionForRecording(recordingId, settings)
       const notePath = recordingStatusStore.getState().statusByRecordingId.get(recordingId)?.notePath ?? null
       setStatus(recordingId, status, null, notePath)
     },
 
-    listRecordingsForNote: (notePath: string) => voiceRecordingService.listRecordingsForNote(getAdapter(), notePath),
+    listRecordingsForNote: (notePath: string) => voiceRecordingService.listRecordingsForNote(getVoicePort(), notePath),
 
     recordingStarted: (platform: RecorderPlatform) => trackEvent('voice_recording_started', { platform }),
     recordingCancelled: (duration_ms: number, platform: RecorderPlatform) =>

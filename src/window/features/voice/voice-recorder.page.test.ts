@@ -16,7 +16,8 @@ async function show() {
     answers: {
       voiceKeepPiece: async () => ({ success: true }),
       voiceDiscardPieces: async () => ({ success: true }),
-      voiceUpdateTranscriptStatus: async () => ({ success: true }),
+      // A note that is saved opens all the same.
+      voiceUpdateTranscriptStatus: async () => ({ success: false, error: 'Recording not found.' }),
       voiceListPendingTranscriptions: async () => [],
       async voiceRecordingSave(recording) {
         saves.push(recording)

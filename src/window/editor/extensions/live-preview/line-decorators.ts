@@ -2,6 +2,7 @@ import { decorateCalloutBodyLine, decorateCalloutHeaderLine } from '../callouts/
 import { decorateBlockquoteLine } from '../headings/blockquote.ts'
 import { decorateAtxHeadingLine } from '../headings/headings.ts'
 import { decorateHorizontalRuleLine } from '../headings/horizontal-rule.ts'
+import { decorateOwnMarkerLine } from '../inline/own-marker.ts'
 import type { LineDecorator } from './index.ts'
 import { decorateListLine } from '../lists/list-line.ts'
 import { decorateIframeLine } from '../media/iframe.ts'
@@ -21,4 +22,5 @@ export const lineDecorators: readonly LineDecorator[] = [
   decorateTaskLine,
   decorateListLine,
   decorateBlockquoteLine,
+  decorateOwnMarkerLine,
 ]
