@@ -1,0 +1,120 @@
+import { create } from 'zustand'
+import {
+  collectionsController,
+  type CollectionDefinition,
+  type CollectionEntry,
+  type CollectionField,
+  type CollectionLookupResult,
+} from '#core/collections/index.ts'
+
+const SEARCH_DELAY = 300
+
+interface QuickAddOptions {
+  onAdded(name: string): void
+  onError(error: unknown): void
+}
+
+interface QuickAdd {
+  text: string
+  results: readonly CollectionLookupResult[]
+  /** Why the catalogue gave no answer. */
+  error?: string
+  isSearching: boolean
+  /** The marked row: a result, or the row after them that adds the name alone. */
+  active: number
+  /** Enter was pressed during a search, so its best match will be added. */
+  isWaiting: boolean
+  isAdding: boolean
+  /** What the last one to be added is already there as. */
+  duplicate: CollectionEntry | null
+  /** The option of each quick field. */
+  chosen: Readonly<Record<string, string | undefined>>
+
+  setText(text: string): void
+  choose(field: string, option: string): void
+  setActive(row: number): void
+  move(step: 1 | -1): void
+  enter(): void
+  /** A result, or null for the name alone. */
+  add(result: CollectionLookupResult | null): Promise<void>
+  /** Answers that are still to come are ignored. */
+  close(): void
+}
+
+/** Fields that are chosen while an entry is being added. */
+export const quickFields = ({ fields }: CollectionDefinition): CollectionField[] =>
+  fields.filter(({ quick, type }) => quick && type === 'choice')
+
+/** What happens in the dialog that adds entries; each dialog has its own. */
+export function createQuickAdd(definition: CollectionDefinition, { onAdded, onError }: QuickAddOptions) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isClosed = false
+
+  return create<QuickAdd>((set, get) => {
+    async function search(text: string): Promise<void> {
+      const { results, error } = await collectionsController.lookup(definition, text.trim())
+      if (isClosed || get().text !== text) return
+      const { isWaiting } = get()
+      set({ results, error, isSearching: false, active: 0, isWaiting: false })
+      if (isWaiting) await get().add(results[0] ?? null)
+    }
+
+    return {
+      text: '',
+      results: [],
+      isSearching: false,
+      active: 0,
+      isWaiting: false,
+      isAdding: false,
+      duplicate: null,
+      chosen: Object.fromEntries(quickFields(definition).map(({ key, options }) => [key, options?.[0]])),
+
+      setText(text) {
+        clearTimeout(timer)
+        const isSearching = text.trim() !== '' && definition.provider !== null
+        set({ text, isSearching, duplicate: null, error: undefined })
+        if (isSearching) timer = setTimeout(() => void search(text), SEARCH_DELAY)
+        else set({ results: [], active: 0, isWaiting: false })
+      },
+      choose: (field, option) => set(({ chosen }) => ({ chosen: { ...chosen, [field]: option } })),
+      setActive: (active) => set({ active }),
+      move: (step) =>
+        set(({ active, results, text }) => {
+          const last = results.length - (text.trim() ? 0 : 1)
+          return { active: Math.max(0, Math.min(last, active + step)) }
+        }),
+      enter() {
+        const { isSearching, results, active } = get()
+        if (isSearching) set({ isWaiting: true })
+        else void get().add(results[active] ?? null)
+      },
+      async add(result) {
+        const { text, chosen, isAdding } = get()
+        const name = result?.name ?? text.trim()
+        if (!name || isAdding) return
+        set({ isAdding: true })
+        try {
+          const added = await collectionsController.addEntry(
+            definition,
+            collectionsController.draftFrom(definition, result, name, chosen),
+            {
+              coverUrl: result?.coverUrl,
+              source: result ? 'search' : 'manual',
+              existing: await collectionsController.loadEntries(definition),
+            },
+          )
+          if (added.status === 'added') onAdded(name)
+          else set({ duplicate: added.entry })
+        } catch (error) {
+          onError(error)
+        } finally {
+          set({ isAdding: false })
+        }
+      },
+      close() {
+        isClosed = true
+        clearTimeout(timer)
+      },
+    }
+  })
+}
