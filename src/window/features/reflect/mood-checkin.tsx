@@ -75,7 +75,7 @@ export function MoodCheckin({ onOpenDailyNote }: { onOpenDailyNote(): void }) {
               onOpenDailyNote()
             }}
           >
-            Open daily note →
+            Open daily note <span className="arrow">→</span>
           </Button>
         </p>
       )}

@@ -24,8 +24,8 @@ export function RecentReflections({ entries }: { entries: readonly DailyNoteEntr
         <button key={path} type="button" className="card pressable" style={moodColor(mood)} onClick={() => open(path)}>
           <i />
           <small>{dateLabel}</small>
-          {reflection!.prompt && <b>{reflection!.prompt}</b>}
-          <span>{reflectionExcerpt(reflection!.response)}</span>
+          {reflection!.prompt && <b dir="auto">{reflection!.prompt}</b>}
+          <span dir="auto">{reflectionExcerpt(reflection!.response)}</span>
         </button>
       ))}
     </section>

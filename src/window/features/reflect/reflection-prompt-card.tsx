@@ -58,11 +58,12 @@ export function ReflectionPromptCard({ vaultPath, version, onOpenDailyNote }: Re
   }
   return (
     <Card className={styles.prompt}>
-      <h2>{prompt}</h2>
+      <h2 dir="auto">{prompt}</h2>
       <TextArea
         label="Your reflection"
         placeholder="A sentence or two is enough…"
         rows={3}
+        dir="auto"
         disabled={!state.isLoaded}
         value={state.text}
         onChange={draft.change}
@@ -73,7 +74,7 @@ export function ReflectionPromptCard({ vaultPath, version, onOpenDailyNote }: Re
           {statusText(state)}
         </small>
         <Button kind="plain" onClick={() => void openNote()}>
-          Open in daily note ↗
+          Open in daily note <span className="arrow">↗</span>
         </Button>
       </footer>
     </Card>

@@ -20,7 +20,7 @@ export function DiaryWeekStrip({ entries, onOpenEntry }: DiaryWeekStripProps) {
   return (
     <Card className={styles.week} role="group" aria-label="This week">
       {weekDates(weekStartDate(today, 'monday')).map((date, at) => {
-        const entry = entries.find((other) => other.date === date)
+        const entry = date > today ? undefined : entries.find((other) => other.date === date)
         const isToday = date === today ? 'date' : undefined
         if (entry)
           return (
@@ -28,12 +28,12 @@ export function DiaryWeekStrip({ entries, onOpenEntry }: DiaryWeekStripProps) {
               key={date}
               type="button"
               aria-current={isToday}
-              aria-label={`${entry.dateLabel}: ${entry.mood} of 5`}
               data-tip={entry.dateLabel}
               style={moodColor(entry.mood)}
               onClick={() => onOpenEntry(entry)}
             >
-              <b>{INITIALS[at]}</b>
+              <span className="hidden">{entry.dateLabel}</span>
+              <b aria-hidden>{INITIALS[at]}</b>
               <i />
               <small>{entry.mood}/5</small>
             </button>
@@ -71,7 +71,7 @@ export function WeeklyMoodSummary({ entries }: Pick<DiaryWeekStripProps, 'entrie
     <Card className={styles.summary} style={moodColor(level)}>
       <SectionHead title="Your week">
         <Button kind="plain" onClick={openMoodHistory}>
-          Open mood history →
+          Open mood history <span className="arrow">→</span>
         </Button>
       </SectionHead>
       <p className={styles.mostly}>

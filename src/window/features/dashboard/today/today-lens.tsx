@@ -1,3 +1,4 @@
+import { useCollections } from '#core/collections/index.ts'
 import { useDashboardWidgets, widgetSize, type DashboardWidget } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { dashboardWidgetViews } from '#core/registry/views.ts'
@@ -15,11 +16,10 @@ function WidgetView({ widget, isBesideCreate }: { widget: DashboardWidget; isBes
   )
 }
 
-const definitions: [] = []
-
 export default function TodayLens() {
   const isPhone = isNativeMobile()
-  const { widgets } = useDashboardWidgets(definitions)
+  const { defs, entries } = useCollections()
+  const { widgets } = useDashboardWidgets(defs)
   const [first] = widgets
   const beside = !isPhone && first && widgetSize(first) === 'half' ? first : undefined
   const others = beside ? widgets.slice(1) : widgets
@@ -34,7 +34,7 @@ export default function TodayLens() {
           ))}
         </div>
       )}
-      <AddToDashboardButton definitions={definitions} entries={{}} widgets={widgets} />
+      <AddToDashboardButton definitions={defs} entries={entries} widgets={widgets} />
     </div>
   )
 }

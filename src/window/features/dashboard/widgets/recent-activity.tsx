@@ -69,7 +69,7 @@ export default function RecentActivity() {
     <section aria-label="Recently open">
       <SectionHead title="Recently open">
         <Button kind="plain" onClick={openActiveNotes}>
-          Go to active notes <span className={styles.arrow}>→</span>
+          Go to active notes <span className="arrow">→</span>
         </Button>
       </SectionHead>
       <Card className={styles.card}>
