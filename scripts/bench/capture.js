@@ -28,9 +28,7 @@ const showings = async (notes) =>
       await capture.waitForFunction(() => document.querySelector('.cm-content').textContent === 'x')
       if (round >= 0) times.push(now() - started)
       await capture.keyboard.press('Escape')
-      await capture.waitForFunction(() => document.querySelector('.cm-content').textContent !== 'x', null, {
-        polling: 50,
-      })
+      await capture.waitForFunction(() => document.querySelector('.cm-placeholder'), null, { polling: 50 })
     }
     return median(times)
   })

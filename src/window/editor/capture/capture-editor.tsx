@@ -1,3 +1,4 @@
+import { closeCompletion, completionStatus } from '@codemirror/autocomplete'
 import { Prec } from '@codemirror/state'
 import { EditorView, keymap, placeholder } from '@codemirror/view'
 import { Bold, Code, Heading2, Italic, List, ListChecks, ListOrdered, Minus, Quote, Strikethrough } from 'lucide-react'
@@ -49,6 +50,12 @@ const BUTTONS: ([title: string, icon: IconShape, run: (view: EditorView) => unkn
   ['Divider', Minus, insertHorizontalRule],
 ]
 
+/** Escape closes the capture, and not a list that is only being looked for. */
+function forgetPendingList(view: EditorView): false {
+  if (completionStatus(view.state) === 'pending') closeCompletion(view)
+  return false
+}
+
 /** A few lines of Markdown that are no note yet, written as in one. */
 export function CaptureEditor({ ref, label, initialText, notePath, onChange, onSubmit }: CaptureEditorProps) {
   const host = useRef<HTMLDivElement>(null)
@@ -64,7 +71,12 @@ export function CaptureEditor({ ref, label, initialText, notePath, onChange, onS
       doc: initialText,
       selection: { anchor: initialText.length },
       extensions: [
-        Prec.highest(keymap.of([{ key: 'Mod-Enter', run: () => (submit(), true) }])),
+        Prec.highest(
+          keymap.of([
+            { key: 'Mod-Enter', run: () => (submit(), true) },
+            { key: 'Escape', run: forgetPendingList },
+          ]),
+        ),
         baseEditorSetup({
           autoPairBrackets: get('editor.autoPairBrackets'),
           showLineNumbers: false,
