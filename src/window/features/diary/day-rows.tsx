@@ -4,6 +4,7 @@ import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { Badge, Button, Icon, IconButton } from '#core/ui/index.ts'
 import { isMoodLevel, MoodEmoji } from '#features/moods/index.ts'
 import { shortMonthOf, type DiaryDay } from './diary-week.ts'
+import { plainPreview } from './plain-preview.ts'
 import styles from './diary.module.css'
 
 export const DiaryDayRow = ({ day, children }: { day: DiaryDay; children: ReactNode }) => (
@@ -53,7 +54,7 @@ export const DiaryEntryCard = ({ day, onOpen, onOpenEditor }: DiaryEntryCardProp
       <NoteCounts entry={day.entry} />
       <IconButton icon={PenLine} label="Open in editor" className="near" onClick={onOpenEditor} />
     </div>
-    {day.entry.preview && <p>{day.entry.preview}</p>}
+    {day.entry.preview && <p>{plainPreview(day.entry.preview)}</p>}
   </div>
 )
 

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
 import { NoteCounts } from './day-rows.tsx'
+import { plainPreview } from './plain-preview.ts'
 import styles from './diary.module.css'
 
 /** All days whose date or first words hold what is searched for. */
@@ -32,7 +33,7 @@ export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteE
             <b className="cut">{entry.dateLabel}</b>
             <NoteCounts entry={entry} />
           </span>
-          <span className="cut">{entry.preview}</span>
+          <span className="cut">{plainPreview(entry.preview)}</span>
         </button>
       )}
     </VirtualList>

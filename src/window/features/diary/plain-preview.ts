@@ -1,0 +1,7 @@
+/** The first words of a day without the signs of Markdown, which only the editor draws. */
+export const plainPreview = (preview: string): string =>
+  preview
+    .replace(/(^|\s)#{1,6}\s/g, '$1')
+    .replace(/\[[ xX/-]\]\s/g, '')
+    .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, '$1')
+    .replace(/\*\*|__|~~|==|`/g, '')
