@@ -16,8 +16,6 @@ interface RecorderHostState {
 
 /** A slip of the finger: nothing to ask back for. */
 const WORTH_KEEPING_MS = 2000
-/** Longer than the message that offers it. */
-const UNDO_MS = 15_000
 
 /** What the recorder's screens do. A recording ends in a note, or by the user's own wish. */
 function createRecorderHost() {
@@ -95,14 +93,9 @@ function createRecorderHost() {
       uiStore.getState().closeVoiceRecorder()
       const capture = stopped && (await stopped)
       if (!capture) return
-      const discarding = setTimeout(() => void getVoicePort().discardPieces(capture.recordingId), UNDO_MS)
-      uiController.showToast('Recording discarded', 'info', {
-        label: 'Undo',
-        onPress() {
-          clearTimeout(discarding)
-          void save(capture)
-        },
-      })
+      // Whoever discards something and quits doesn't want to find it at the next start.
+      void getVoicePort().discardPieces(capture.recordingId)
+      uiController.showToast('Recording discarded', 'info', { label: 'Undo', onPress: () => void save(capture) })
     },
 
     pause(): void {
