@@ -1,3 +1,4 @@
+import { brainstormController } from '../brainstorm/index.ts'
 import { canvasController } from '../drawings/index.ts'
 import { notesController } from '../notes/index.ts'
 import { appStore, uiController, uiStore } from '../workspace/index.ts'
@@ -8,6 +9,12 @@ export const newItemActions = {
     const made = await canvasController.create(null, 'Untitled')
     if (made.success) notesController.open(made.filePath, true, 'canvas')
     else uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+  },
+  /** The home board, which is created if there is none. */
+  async openMindMap(source: 'command_palette' | 'dashboard_tile'): Promise<void> {
+    const home = await brainstormController.ensureDefaultBoard(source)
+    if (home.success) brainstormController.openBoard(home.path, source)
+    else uiController.showToast(home.error, 'error')
   },
   openVoiceRecorder: (): void => uiStore.getState().openVoiceRecorder(),
 }
