@@ -11,23 +11,26 @@ import { readCollectionEntry } from './entry-note.ts'
 type Files = readonly NoteRecord[]
 
 /** Texts that are read at once. */
-const BATCH = 500
+const BATCH = 200
 
-const isEntryFile = (folder: string, { path, isDirectory }: NoteRecord): boolean =>
-  !isDirectory && /\.md$/i.test(path) && path.toLowerCase().startsWith(`${folder}/`)
+/** Tells the notes below a folder, in whatever case its name is written. Lower case for all paths would take long. */
+function entryFilesBelow(folder: string): (note: NoteRecord) => boolean {
+  const pattern = new RegExp(`^${folder.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}/[^]*\\.md$`, 'iu')
+  return ({ path, isDirectory }) => pattern.test(path) && !isDirectory
+}
 
 let notes: Files = []
-/** By the folder's path in lower case. */
 const filesByFolder = new Map<string, Files>()
 
 /** Null when only a look through all notes can tell. */
 function changedFiles(files: Files, folder: string, change: NoteListChange | null): Files | null {
   if (change && 'renamed' in change) {
     const paths = Object.values(change.renamed).map((path) => path.toLowerCase())
-    if (paths.some((path) => isAtOrBelow(path, folder) || isAtOrBelow(folder, path))) return null
+    const own = folder.toLowerCase()
+    if (paths.some((path) => isAtOrBelow(path, own) || isAtOrBelow(own, path))) return null
   }
   const next = files.flatMap(({ path }) => findNote(notes, path) ?? [])
-  if (change && 'added' in change) next.push(...change.added.filter((note) => isEntryFile(folder, note)))
+  if (change && 'added' in change) next.push(...change.added.filter(entryFilesBelow(folder)))
   return next.length === files.length && next.every((file, at) => file === files[at]) ? files : next
 }
 
@@ -46,9 +49,9 @@ export function entryFiles({ folder }: CollectionDefinition): Files {
       else filesByFolder.delete(known)
     }
   }
-  const path = inVault(folder).toLowerCase()
+  const path = inVault(folder)
   let files = filesByFolder.get(path)
-  if (!files) filesByFolder.set(path, (files = notes.filter((note) => isEntryFile(path, note))))
+  if (!files) filesByFolder.set(path, (files = notes.filter(entryFilesBelow(path))))
   return files
 }
 
