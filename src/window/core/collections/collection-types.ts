@@ -149,8 +149,8 @@ export interface CollectionsController {
     options?: { silent?: boolean },
   ): Promise<void>
   openEntry(entry: CollectionEntry): void
-  /** For an <img>. */
-  loadCoverSrc(cover: string | null): Promise<string | null>
+  /** The address for an <img>. */
+  loadCoverSrc(cover: string | null): string | null
 
   lensViewed(collections: number): void
   quickAddOpened(definition: CollectionDefinition, from: 'shelf' | 'lens'): void

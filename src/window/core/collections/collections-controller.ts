@@ -173,7 +173,7 @@ export const collectionsController: CollectionsController = {
   },
 
   openEntry: ({ path }) => notesController.open(path, true, 'collections'),
-  loadCoverSrc: async (cover) => coverAddress(cover),
+  loadCoverSrc: coverAddress,
 
   lensViewed: (collections) => void trackEvent('collections_viewed', { collections }),
   quickAddOpened: ({ template }, from) => void trackEvent('collection_quick_add_opened', { template, from }),

@@ -2,6 +2,7 @@ import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
+import { appStore } from '../workspace/app-store.ts'
 import type { CollectionDefinition, CollectionEntry, CollectionEntryInput } from './collection-types.ts'
 import { inVault } from './definition-files.ts'
 import { matchText } from './match-text.ts'
@@ -40,7 +41,7 @@ export async function downloadCover(
 /** A cover as a path relative to the vault, however the note writes it; null for one outside. */
 function coverPath(cover: string): string | null {
   const path = forwardSlashPath(cover)
-  const vault = inVault('')
+  const vault = `${appStore.getState().vaultPath}/`
   const names: string[] = []
   for (const name of (path.startsWith(vault) ? path.slice(vault.length) : path).split('/')) {
     if (name === '..' && !names.length) return null

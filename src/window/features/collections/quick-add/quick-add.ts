@@ -37,8 +37,8 @@ interface QuickAdd {
   enter(): void
   /** A result, or null for the name alone. */
   add(result: CollectionLookupResult | null): Promise<void>
-  /** Answers that are still to come are ignored. */
-  close(): void
+  /** Returns what closes the dialog: answers that are still to come are ignored then. */
+  open(): () => void
 }
 
 /** Fields that are chosen while an entry is being added. */
@@ -111,9 +111,12 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
           set({ isAdding: false })
         }
       },
-      close() {
-        isClosed = true
-        clearTimeout(timer)
+      open() {
+        isClosed = false
+        return () => {
+          isClosed = true
+          clearTimeout(timer)
+        }
       },
     }
   })
