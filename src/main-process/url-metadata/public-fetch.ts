@@ -47,7 +47,8 @@ export type Send = (url: URL, to: Address, init: RequestInit) => Promise<Respons
 async function resolveInTime(host: string, resolve: Resolve): Promise<Address[]> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error('URL metadata DNS lookup timed out')), DNS_TIMEOUT).unref()
+    const error = Object.assign(new Error('URL metadata DNS lookup timed out'), { code: 'ETIMEOUT' })
+    timer = setTimeout(() => reject(error), DNS_TIMEOUT).unref()
   })
   return Promise.race([resolve(host), late]).finally(() => clearTimeout(timer))
 }

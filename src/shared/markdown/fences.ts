@@ -13,3 +13,9 @@ export function fenceWalker(): (line: string) => boolean {
     return open !== ''
   }
 }
+
+/** Backticks that can enclose the text: one more than it has in a row. */
+export function backticksAround(text: string, least = 1): string {
+  const longest = (text.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length), 0)
+  return '`'.repeat(Math.max(least, longest + 1))
+}

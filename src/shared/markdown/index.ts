@@ -50,13 +50,14 @@ export {
   rewriteTaskLine,
   type TaskLineChanges,
 } from './write-task-line.ts'
-export { fenceWalker } from './fences.ts'
+export { backticksAround, fenceWalker } from './fences.ts'
 export { toOneLine } from './one-line.ts'
 export { FRONT_MATTER_ENTRY, frontMatterLength, withoutFrontMatter } from './front-matter.ts'
 export {
   mergeFrontMatter,
   serializeFrontMatter,
   writeFrontMatterKeys,
+  type FrontMatterFields,
   type FrontMatterValue,
 } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'

@@ -1,1 +1,1 @@
-export { normalizeUrl, parseVideoLink, VIDEO_SITE } from './normalize-url.ts'
+export { normalizeUrl, parseVideoLink, VIDEO_SITE, videoPlayerUrl } from './normalize-url.ts'

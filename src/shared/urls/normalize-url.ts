@@ -17,6 +17,10 @@ export function parseVideoLink(url: string): { id: string; provider: 'youtube' }
   return id ? { id, provider: 'youtube' } : null
 }
 
+/** The page that shows only the video. */
+export const videoPlayerUrl = (id: string): string =>
+  `${VIDEO_SITE}/embed/${encodeURIComponent(id)}?rel=0&modestbranding=1`
+
 /** One form for all addresses of a page, without what only tells where its reader came from; null for other texts. */
 export function normalizeUrl(text: string): string | null {
   const given = text.trim()

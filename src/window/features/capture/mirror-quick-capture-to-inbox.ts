@@ -16,23 +16,11 @@ const EVERYTHING = {
   settings: { ...AMBIENT_CAPTURE_DEFAULTS, minTextChars: 1 },
 }
 
-/** A link that was only noted down is no reason to ask its server. */
-const askNobody = async () => ({
-  title: null,
-  description: null,
-  domain: null,
-  imageUrl: null,
-  faviconUrl: null,
-  mediaProvider: null,
-  mediaId: null,
-  mediaType: null,
-})
-
 /** Keeps what was captured among the captures of the inbox, too. The note is safe by then, so a failure is only logged. */
 export async function mirrorQuickCaptureToInbox(text: string, track: TrackEvent = trackEvent): Promise<void> {
   try {
     const capture = detectUrl(text)
-      ? await captureUrl(text, 'quick_capture', askNobody)
+      ? await captureUrl(text, 'quick_capture')
       : classifyCapture(text, 'quick_capture', EVERYTHING)
     if (capture) await storeInboxCapture(capture)
   } catch (error) {

@@ -90,6 +90,23 @@ export interface CaptureAction {
   disabled?: boolean
 }
 
+/** A capture as it is stored. */
+export interface InboxCapture {
+  id: string
+  kind: CaptureKind
+  title: string
+  object: Capture
+  preview: CapturePreview
+  actions: CaptureAction[]
+  sourceLabel: string
+  /** What the capture was taken from; empty for text and code. */
+  sourceUrl: string
+  /** The local time at which it was seen last. */
+  capturedAt: string | null
+  promotedNotePath: string | null
+  promotedTaskId: string | null
+}
+
 export interface ClassifiedCapture {
   object: Capture
   preview: CapturePreview

@@ -2,7 +2,7 @@ import type { AmbientCaptureSettings } from './capture-settings.ts'
 import type { CaptureSource, ClassifiedCapture } from './capture-types.ts'
 import { captureImage } from './image-capture.ts'
 import { capturePdf } from './pdf-capture.ts'
-import { captureTextOrCode } from './text-capture.ts'
+import { captureTextOrCode, containsSecret } from './text-capture.ts'
 
 interface ClassifyOptions {
   pdf: boolean
@@ -12,16 +12,14 @@ interface ClassifyOptions {
   settings: AmbientCaptureSettings
 }
 
-/** Longer ones would be stored, and synced, several times over. */
-const LONGEST_INPUT = 1_000_000
-
 /** For whatever is no link: `captureUrl` takes those, as it has to ask their page. */
 export function classifyCapture(
   input: string,
   source: CaptureSource,
   options: ClassifyOptions,
 ): ClassifiedCapture | null {
-  if (input.length > LONGEST_INPUT) return null
+  // A picture given as data would be stored, and synced, several times over.
+  if (input.length > options.settings.maxTextChars || containsSecret(input)) return null
   return (
     (options.pdf && capturePdf(input, source)) ||
     (options.image && captureImage(input, source)) ||

@@ -7,7 +7,7 @@ import {
   type ClassifiedCapture,
   type ImageCapture,
 } from './capture-types.ts'
-import { lastSegment } from './file-name.ts'
+import { isAddress, lastSegment } from './references.ts'
 
 const MIME_TYPES: Record<string, string> = {
   png: 'image/png',
@@ -19,8 +19,6 @@ const MIME_TYPES: Record<string, string> = {
   heif: 'image/heif',
   svg: 'image/svg+xml',
 }
-
-const isAddress = (reference: string) => /^(?:https?:\/\/|yorv-asset:\/\/|data:)/i.test(reference)
 
 function referenceIn(text: string): string {
   const embed = /!\[\[([^\]|]+)/.exec(text)?.[1]

@@ -1,6 +1,9 @@
 import { getRuntime } from '#core/context/index.ts'
 import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
-import type { Capture, CapturePreview, ClassifiedCapture } from './capture-types.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
+import { captureFromRow, sourceReference, type CaptureRow } from './capture-from-row.ts'
+import type { CapturePreview, ClassifiedCapture, InboxCapture } from './capture-types.ts'
+import { captureActions } from './capture-actions.ts'
 
 export const INBOX_CAPTURE_CHANGED_EVENT = 'yorv:inbox-capture-changed'
 
@@ -11,9 +14,62 @@ export function notifyInboxCapturesChanged(): void {
   void findAppBridge()?.broadcastInboxCapturesChanged?.()
 }
 
-function sourceReference(object: Capture, preview: CapturePreview): string | null {
-  if (object.kind === 'image') return object.imageRef
-  return ('sourceUrl' in object ? object.sourceUrl : preview.sourceUrl) || null
+/** Returns the function that unsubscribes. */
+export function subscribeInboxCapturesChanged(listener: () => void): () => void {
+  const announce = () => window.dispatchEvent(new Event(INBOX_CAPTURE_CHANGED_EVENT))
+  const endBridge = findAppBridge()?.onInboxCapturesChanged?.(announce)
+  window.addEventListener(INBOX_CAPTURE_CHANGED_EVENT, listener)
+  return () => {
+    window.removeEventListener(INBOX_CAPTURE_CHANGED_EVENT, listener)
+    endBridge?.()
+  }
+}
+
+const database = () => getRuntime().adapters.db
+
+const RECENT_DAYS = 5
+
+const RECENT = `SELECT * FROM inbox_captures WHERE state = 'active' AND last_seen_at >= ?
+  ORDER BY last_seen_at DESC LIMIT 80`
+
+/** Sorts by an index first, as the rows may be long and many. */
+const NEWEST = `SELECT * FROM inbox_captures WHERE rowid IN
+  (SELECT rowid FROM inbox_captures ORDER BY last_seen_at DESC LIMIT 200) ORDER BY last_seen_at DESC`
+
+export async function listRecentActiveCaptures(db = database()): Promise<InboxCapture[]> {
+  const since = new Date(Date.now() - RECENT_DAYS * DAY_MS).toISOString()
+  return (await db.query<CaptureRow>(RECENT, [since])).map(captureFromRow)
+}
+
+/** Also those in the background. */
+export const listAllCaptures = async (db = database()): Promise<InboxCapture[]> =>
+  (await db.query<CaptureRow>(NEWEST)).map(captureFromRow)
+
+const updateCapture =
+  (changed: string) =>
+  async (id: string, value: string, db = database()): Promise<void> => {
+    await db.run(`UPDATE inbox_captures SET ${changed} = ?, updated_at = ? WHERE id = ?`, [value, Date.now(), id])
+    notifyInboxCapturesChanged()
+  }
+
+export const markCapturePromotedToNote = updateCapture('promoted_note_path')
+export const markCapturePromotedToTask = updateCapture('promoted_task_id')
+const setState = updateCapture('state')
+export const moveCaptureToBackground = (id: string, db = database()): Promise<void> => setState(id, 'background', db)
+
+export async function deleteCapture(id: string, db = database()): Promise<void> {
+  await db.run('DELETE FROM inbox_capture_blobs WHERE capture_id = ?', [id])
+  await db.run('DELETE FROM inbox_captures WHERE id = ?', [id])
+  notifyInboxCapturesChanged()
+}
+
+const NEW_PREVIEW = `UPDATE inbox_captures SET title = ?, subtitle = ?, detail = ?, description = ?, preview_json = ?,
+  actions_json = ?, updated_at = ? WHERE id = ?`
+
+export async function replaceCapturePreview(id: string, preview: CapturePreview, db = database()): Promise<void> {
+  const { title, subtitle, detail, description = null } = preview
+  const json = [preview, captureActions(preview)].map((value) => JSON.stringify(value))
+  await db.run(NEW_PREVIEW, [title, subtitle, detail, description, ...json, Date.now(), id])
 }
 
 /** What was captured before keeps its row, comes back from the background and is counted once more. */
@@ -27,7 +83,7 @@ const FIRST = `INSERT INTO inbox_captures (id, kind, source, raw_input, title, s
 
 export async function storeInboxCapture(
   { object, preview, actions, title }: ClassifiedCapture,
-  db: RuntimeDatabase = getRuntime().adapters.db,
+  db: RuntimeDatabase = database(),
 ): Promise<void> {
   const { kind, source, rawInput, canonicalId, capturedAt } = object
   const now = Date.now()
@@ -39,7 +95,7 @@ export async function storeInboxCapture(
     preview.subtitle,
     preview.detail,
     preview.description ?? null,
-    sourceReference(object, preview),
+    sourceReference(object, preview) || null,
     JSON.stringify(preview),
     JSON.stringify(actions),
     JSON.stringify(object),

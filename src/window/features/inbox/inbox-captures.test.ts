@@ -138,7 +138,7 @@ test('what is copied is filed once, until something else was copied', async () =
     storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
   }
   let copied = ''
-  const pass = createAmbientCapture({
+  const { capture: pass } = createAmbientCapture({
     read: async () => copied,
     inbox,
     getSettings: () => ({}) as never,

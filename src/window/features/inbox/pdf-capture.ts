@@ -7,7 +7,7 @@ import {
   type ClassifiedCapture,
   type PdfCapture,
 } from './capture-types.ts'
-import { lastSegment } from './file-name.ts'
+import { lastSegment } from './references.ts'
 
 const isPdf = (reference: string) => /\.pdf(?:[?#].*)?$/i.test(reference.slice(reference.lastIndexOf('\n') + 1))
 

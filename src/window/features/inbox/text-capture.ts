@@ -18,13 +18,14 @@ const SECRETS = [
   /-----BEGIN [A-Z ]*PRIVATE KEY/,
 ]
 
-/** What is too short, too long, or nobody's business. */
-export function isRejectedCaptureText(text: string, { minTextChars, maxTextChars }: AmbientCaptureSettings): boolean {
+export const containsSecret = (text: string): boolean => SECRETS.some((secret) => secret.test(text))
+
+/** What is too short, too long, or a code that is good for a minute. */
+function isRejectedText(text: string, { minTextChars, maxTextChars }: AmbientCaptureSettings): boolean {
   const trimmed = text.trim()
   if (!trimmed || trimmed.length < minTextChars || text.length > maxTextChars) return true
   if (/^[0-9]{4,8}$/.test(trimmed)) return true
-  if (!/\s/.test(trimmed) && trimmed.length < 80 && !/^[[{]/.test(trimmed)) return true
-  return SECRETS.some((secret) => secret.test(text))
+  return !/\s/.test(trimmed) && trimmed.length < 80 && !/^[[{]/.test(trimmed)
 }
 
 function trimBlankLines(text: string): string {
@@ -52,7 +53,7 @@ function detectCodeSnippet(text: string) {
   return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }
 }
 
-function textTitle(text: string): string {
+export function textTitle(text: string): string {
   for (const line of text.split('\n')) {
     const title = line
       .trim()
@@ -64,14 +65,19 @@ function textTitle(text: string): string {
   return 'Text capture'
 }
 
-function codeTitle({ language, text }: CodeCapture): string {
+/** "HTML script snippet", "Python code snippet" or just "code snippet". */
+export function codeName({ language, text }: Pick<CodeCapture, 'language' | 'text'>): string {
   if (language === 'html' && /<script(?!\w)/i.test(text)) return 'HTML script snippet'
-  return language ? `${languageDisplayName(language)} code snippet` : 'Code snippet'
+  return language ? `${languageDisplayName(language)} code snippet` : 'code snippet'
 }
+
+export const codeTitle = (code: Pick<CodeCapture, 'language' | 'text'>): string => codeName(code).replace(/^c/, 'C')
+
+export const lineCountLabel = (count: number): string => (count === 1 ? '1 line' : `${count} lines`)
 
 function previewOf(capture: TextCapture | CodeCapture): CapturePreview {
   const { kind, text, lineCount } = capture
-  const lines = lineCount === 1 ? '1 line' : `${lineCount} lines`
+  const lines = lineCountLabel(lineCount)
   const shown = { type: kind, detail: lines, snippet: text, lineCount }
   if (kind === 'text') return { ...shown, title: textTitle(text), subtitle: 'Text', badges: ['text', lines] }
   const language = capture.language ?? undefined
@@ -91,7 +97,7 @@ export function captureTextOrCode(
   source: CaptureSource,
   options: TextOptions,
 ): ClassifiedCapture | null {
-  if (isRejectedCaptureText(input, options.settings)) return null
+  if (isRejectedText(input, options.settings)) return null
   const code = options.code ? detectCodeSnippet(input) : null
   if (!code && !options.text) return null
   const text = code?.snippet ?? trimBlankLines(input)

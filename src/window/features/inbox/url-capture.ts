@@ -43,15 +43,30 @@ export function urlCapturePreview({ sourceUrl }: UrlCapture, page: UrlMetadata):
     badges: [page.mediaType, isYouTube ? 'YouTube' : page.mediaProvider, domain].filter((badge) => !!badge) as string[],
     description: page.description ?? undefined,
     sourceUrl,
-    thumbnailUrl: page.imageUrl ?? undefined,
-    faviconUrl: page.faviconUrl ?? `${url.origin}/favicon.ico`,
+    thumbnailUrl: page.imageUrl ?? (page.mediaType === 'image' ? sourceUrl : undefined),
+    faviconUrl: page.faviconUrl ?? undefined,
     mediaType: page.mediaType ?? undefined,
     mediaProvider: page.mediaProvider ?? undefined,
     mediaId: page.mediaId ?? undefined,
   }
 }
 
-const lookUp = (url: string): Promise<UrlMetadata> => requireAppBridge().lookupUrlMetadata(url)
+const UNKNOWN_PAGE: UrlMetadata = {
+  title: null,
+  description: null,
+  domain: null,
+  imageUrl: null,
+  faviconUrl: null,
+  mediaProvider: null,
+  mediaId: null,
+  mediaType: null,
+}
+
+/** A host that is refused must not be asked for an icon either, so nothing is known of it. */
+const lookUp = (url: string): Promise<UrlMetadata> =>
+  requireAppBridge()
+    .lookupUrlMetadata(url)
+    .catch(() => UNKNOWN_PAGE)
 
 export async function captureUrl(
   text: string,

@@ -1,3 +1,4 @@
+import { backticksAround } from '#shared/markdown/index.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
 const dropped = new Set('script style title noscript iframe object embed svg form button input'.split(' '))
@@ -11,8 +12,6 @@ const escapeMarkdownText = (text: string) =>
   text.replace(/https?:\/\/[^\s<>]+|[\\`*_[\]<>]/g, (found) => (found.length > 1 ? found : `\\${found}`))
 
 const markdownBlock = (content: string) => (content.trim() ? `\n\n${content.trim()}\n\n` : '')
-
-const longestRun = (text: string) => Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
 
 /** Marks that stand around the content already are not written again. */
 type OpenMarks = readonly string[]
@@ -45,7 +44,7 @@ function convertPre(element: HTMLElement): string {
   for (const lineBreak of element.querySelectorAll('br')) lineBreak.replaceWith('\n')
   const code = element.querySelector('code')
   const text = (code ?? element).textContent.replace(/\r\n?/g, '\n').replace(/\n$/, '')
-  const fence = '`'.repeat(Math.max(3, longestRun(text) + 1))
+  const fence = backticksAround(text, 3)
   const language = /(?:^|\s)language-([\w+.-]+)/.exec(code?.className ?? '')?.[1] ?? ''
   return markdownBlock(`${fence}${language}\n${text.replace(/^/gm, codeLine)}\n${fence}`)
 }
@@ -53,7 +52,7 @@ function convertPre(element: HTMLElement): string {
 function convertCode(element: HTMLElement): string {
   const text = element.textContent.replace(/\r\n?|\n/g, ' ')
   if (!text) return ''
-  const fence = '`'.repeat(longestRun(text) + 1)
+  const fence = backticksAround(text)
   const space = /^`|`$|^ .* $/.test(text) ? ' ' : ''
   return fence + space + text + space + fence
 }

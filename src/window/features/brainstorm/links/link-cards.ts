@@ -1,5 +1,5 @@
 import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
-import { parseVideoLink, VIDEO_SITE } from '#shared/urls/index.ts'
+import { parseVideoLink, videoPlayerUrl } from '#shared/urls/index.ts'
 
 const ADDRESS = /https?:\/\/[^\s<>"']+/gi
 const START_TIME = /^(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?/
@@ -32,7 +32,7 @@ export function youtubeEmbedUrl(address: string): string | null {
   const video = parseYouTubeUrl(address)
   if (!video) return null
   const start = video.start ? `&start=${video.start}` : ''
-  return `${VIDEO_SITE}/embed/${video.id}?rel=0&modestbranding=1${start}`
+  return videoPlayerUrl(video.id) + start
 }
 
 export function linkCardTitle(address: string): string {

@@ -8,3 +8,6 @@ export function lastSegment(reference: string): string {
     return last
   }
 }
+
+/** Whether an image is named by an address, not by a path. */
+export const isAddress = (reference: string): boolean => /^(?:https?:\/\/|yorv-asset:\/\/|data:)/i.test(reference)

@@ -1,0 +1,107 @@
+import { brainstormController } from '#core/brainstorm/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
+import { tasksController } from '#core/tasks/index.ts'
+import { confirmAction } from '#core/ui/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { clipboardCapture } from '../ambient-capture.ts'
+import type { InboxCapture } from '../capture-types.ts'
+import { copyActionLabel, type PromotedKind } from '../card/card-actions.ts'
+import {
+  deleteCapture,
+  markCapturePromotedToNote,
+  markCapturePromotedToTask,
+  moveCaptureToBackground,
+} from '../inbox-capture-store.ts'
+import { promotionNoteContent, promotionTaskText } from '../promotion.ts'
+import { brainstormCardFor } from './brainstorm-card-for.ts'
+import { findCaptureFile } from './capture-file.ts'
+
+/** Called as soon as the note or task exists, so that no second one is made, whatever fails afterwards. */
+type MarkUsed = (kind: PromotedKind) => void
+
+interface Operation {
+  /** Resolves to the message for the user, null when there is nothing to say. Throws what went wrong. */
+  run(item: InboxCapture, markUsed: MarkUsed): Promise<string | null>
+  failure: string
+}
+
+const SOURCE = 'dashboard_inbox'
+
+const vaultPath = () => appStore.getState().vaultPath
+const fileOf = ({ object }: InboxCapture) => findCaptureFile(object, vaultPath())
+
+async function makeTask(item: InboxCapture, markUsed: MarkUsed): Promise<string> {
+  const telemetry = { event: 'task_quick_add', source: 'inbox_capture' }
+  const made = await tasksController.create(promotionTaskText(item), telemetry)
+  if (!made.success) throw new Error(made.error || 'Could not create task')
+  markUsed('task')
+  // The line stands in the note also when the lists of tasks leave that note out.
+  if (made.task) await markCapturePromotedToTask(item.id, made.task.id)
+  return 'Task created from capture'
+}
+
+async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string> {
+  const made = await notesController.create({
+    title: item.title,
+    content: promotionNoteContent(item),
+    isQuickCapture: false,
+    defaultLocation: 'root',
+    open: false,
+  })
+  if (!made.success || !made.path) throw new Error(made.error || 'Could not create note')
+  markUsed('note')
+  await markCapturePromotedToNote(item.id, made.path)
+  notesController.open(made.path, true, SOURCE)
+  return 'Note created from capture'
+}
+
+async function openSource(item: InboxCapture): Promise<string> {
+  const file = await fileOf(item)
+  if (file) notesController.open(file, true, SOURCE)
+  else if (!(await getShellPort().openExternal?.(item.sourceUrl))) throw new Error('Could not open source')
+  return 'Opened source'
+}
+
+async function copy(item: InboxCapture): Promise<string> {
+  const text = item.sourceUrl || item.object.rawInput
+  if (!(await copyToClipboard(text))) throw new Error('Could not copy capture')
+  clipboardCapture.ignore(text)
+  return `${copyActionLabel(item)} copied`
+}
+
+async function revealFile(item: InboxCapture): Promise<null> {
+  const file = await fileOf(item)
+  if (!file || !(await shellController.showInFinder(file))) throw new Error('Could not find the file in this vault')
+  return null
+}
+
+async function addToBrainstorm(item: InboxCapture): Promise<string> {
+  const card = brainstormCardFor(item, vaultPath(), await fileOf(item))
+  const added = await brainstormController.addCardToDefault(card, SOURCE)
+  if (!added.success || !added.path) throw new Error((!added.success && added.error) || 'Could not add to Brainstorm')
+  brainstormController.openBoard(added.path, SOURCE)
+  return 'Added to Brainstorm'
+}
+
+async function remove(item: InboxCapture): Promise<string | null> {
+  const question = { title: 'Delete capture?', text: `Delete "${item.title}"?`, action: 'Delete', danger: true }
+  if (!(await confirmAction(question))) return null
+  await deleteCapture(item.id)
+  return 'Capture deleted'
+}
+
+/** What the actions of a capture do, by their ids. */
+export const captureOperations: Partial<Record<string, Operation>> = {
+  make_task: { run: makeTask, failure: 'Could not create task' },
+  make_note: { run: makeNote, failure: 'Could not create note' },
+  open_source: { run: openSource, failure: 'Could not open source' },
+  copy: { run: copy, failure: 'Could not copy capture' },
+  reveal_file: { run: revealFile, failure: 'Could not show the file' },
+  add_to_brainstorm: { run: addToBrainstorm, failure: 'Could not add to Brainstorm' },
+  move_to_background: {
+    run: async ({ id }) => (await moveCaptureToBackground(id), 'Capture moved to background'),
+    failure: 'Could not move capture',
+  },
+  delete: { run: remove, failure: 'Could not delete capture' },
+}

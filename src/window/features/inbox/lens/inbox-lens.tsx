@@ -1,0 +1,148 @@
+import { Check, Clock, Inbox, Minus, Search, Settings } from 'lucide-react'
+import { useCallback, useDeferredValue, useState } from 'react'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { Button, EmptyState, Icon, TextField } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import type { CaptureKind, InboxCapture } from '../capture-types.ts'
+import type { PromotedKind } from '../card/card-actions.ts'
+import { InboxCaptureCard } from '../card/inbox-capture-card.tsx'
+import { moveCaptureToBackground } from '../inbox-capture-store.ts'
+import { captureOperations } from './capture-operations.ts'
+import styles from './inbox.module.css'
+import { useInboxCaptures } from './use-inbox-captures.ts'
+
+const CAPTURE_KIND_FILTERS: [kind: CaptureKind, label: string][] = [
+  ['url', 'URLs'],
+  ['text', 'Text'],
+  ['code', 'Code'],
+  ['image', 'Images'],
+  ['pdf', 'PDFs'],
+]
+
+/** Time to see what became of a capture before its card leaves. */
+const PROMOTED_CARD_DELAY_MS = 1600
+
+/** Also when the lens is closed meanwhile. */
+function leaveSoon({ id }: InboxCapture): void {
+  setTimeout(() => {
+    moveCaptureToBackground(id).catch((error) => {
+      console.warn('[InboxLens] failed to move promoted capture to background:', error)
+      uiController.showToast('Could not move capture to background', 'error')
+    })
+  }, PROMOTED_CARD_DELAY_MS)
+}
+
+function matches({ title, preview, sourceUrl }: InboxCapture, query: string): boolean {
+  const texts = [title, preview.subtitle, preview.detail, sourceUrl, ...preview.badges]
+  return texts.some((text) => text?.toLowerCase().includes(query))
+}
+
+/** Runs the actions of the cards, and says which of them are busy or were used. */
+function useCaptureActions() {
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const [usedKinds, setUsedKinds] = useState<Partial<Record<string, PromotedKind>>>({})
+  const runAction = useCallback(async (item: InboxCapture, action: string) => {
+    const operation = captureOperations[action]
+    if (!operation) return
+    setBusyId(item.id)
+    try {
+      const message = await operation.run(item, (kind) => {
+        setUsedKinds((used) => ({ ...used, [item.id]: kind }))
+        leaveSoon(item)
+      })
+      if (message) uiController.showToast(message, 'success')
+    } catch (error) {
+      console.warn('[InboxLens] action failed:', error)
+      uiController.showToast((error instanceof Error && error.message) || operation.failure, 'error')
+    } finally {
+      setBusyId(null)
+    }
+  }, [])
+  return { busyId, usedKinds, runAction }
+}
+
+/** What the user copied or noted down lately, until it becomes a note or a task. */
+export default function InboxLens() {
+  const [query, setQuery] = useState('')
+  const [hidden, setHidden] = useState<readonly CaptureKind[]>([])
+  const [showAll, setShowAll] = useState(false)
+  const captures = useInboxCaptures(showAll)
+  const { busyId, usedKinds, runAction } = useCaptureActions()
+
+  const wanted = useDeferredValue(query.trim().toLowerCase())
+  const visible = captures?.filter((item) => !hidden.includes(item.kind) && matches(item, wanted))
+  const toggle = (kind: CaptureKind) =>
+    setHidden(hidden.includes(kind) ? hidden.filter((other) => other !== kind) : [...hidden, kind])
+  const emptyText = wanted
+    ? 'No captures match that search.'
+    : captures?.length
+      ? 'No captures match those filters.'
+      : 'Copy a URL, text, or code snippet to add it here.'
+
+  return (
+    <div className={styles.lens}>
+      <div className={styles.controls} role="group" aria-label="Inbox controls">
+        <TextField
+          type="search"
+          icon={Search}
+          label="Search recent captures"
+          placeholder="Search recent captures"
+          value={query}
+          onChange={setQuery}
+          clearable
+        />
+        <Button kind="plain" icon={Clock} onClick={() => setShowAll(false)}>
+          Recent
+        </Button>
+        <Button kind="plain" icon={Settings} onClick={() => sendWindowEvent('open-inbox-settings')}>
+          Settings
+        </Button>
+      </div>
+      <div className={styles.filters} role="group" aria-label="Capture type filters">
+        <b>Filter captures</b>
+        <span>Choose which object types are visible in this feed.</span>
+        <div>
+          {CAPTURE_KIND_FILTERS.map(([kind, label]) => {
+            const isOn = !hidden.includes(kind)
+            return (
+              <button key={kind} type="button" className="chip" aria-pressed={isOn} onClick={() => toggle(kind)}>
+                <Icon of={isOn ? Check : Minus} />
+                {label}
+              </button>
+            )
+          })}
+        </div>
+      </div>
+      <section className={styles.feed} aria-label="Recent captures">
+        <header className="section-head large">
+          <div>
+            <h2>
+              Recent captures
+              <span className="badge" data-tip="Experimental beta">
+                Beta
+              </span>
+            </h2>
+            <p>Promote what matters. Leave the rest alone.</p>
+          </div>
+          <div className="tools">
+            <Button aria-pressed={showAll} onClick={() => setShowAll(!showAll)}>
+              {showAll ? 'Recent' : 'All captures'}
+            </Button>
+          </div>
+        </header>
+        {visible?.length === 0 && <EmptyState icon={Inbox} title={emptyText} />}
+        <div className={styles.captures}>
+          {visible?.map((item) => (
+            <InboxCaptureCard
+              key={item.id}
+              item={item}
+              isBusy={item.id === busyId}
+              usedKind={usedKinds[item.id]}
+              onAction={runAction}
+            />
+          ))}
+        </div>
+      </section>
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import type { InboxCapture } from '../capture-types.ts'
+import { listAllCaptures, listRecentActiveCaptures, subscribeInboxCapturesChanged } from '../inbox-capture-store.ts'
+import { refreshUrlCapturePreviews } from '../refresh-previews.ts'
+
+/** The recent captures, or all; null until they are read. Follows every change, also by other windows. */
+export function useInboxCaptures(showAll: boolean): readonly InboxCapture[] | null {
+  const [captures, setCaptures] = useState<readonly InboxCapture[] | null>(null)
+  useEffect(() => {
+    const startLoad = createNewestOnly()
+    async function load(): Promise<InboxCapture[]> {
+      const isNewest = startLoad()
+      try {
+        const found = await (showAll ? listAllCaptures() : listRecentActiveCaptures())
+        if (isNewest()) setCaptures(found)
+        return found
+      } catch (error) {
+        console.warn('[InboxLens] could not load captures:', error)
+        if (isNewest()) uiController.showToast('Could not load captures', 'error')
+        return []
+      }
+    }
+    load()
+      .then((found) => refreshUrlCapturePreviews(found))
+      .catch((error) => console.warn('[InboxLens] could not refresh previews:', error))
+    const unsubscribe = subscribeInboxCapturesChanged(() => void load())
+    return () => {
+      unsubscribe()
+      startLoad()
+    }
+  }, [showAll])
+  return captures
+}
