@@ -1,7 +1,14 @@
 import { Workflow } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { dashboardLenses } from '#core/registry/views.ts'
+import { dashboardLenses, fileViews } from '#core/registry/views.ts'
+import { isBoardPath, stripLockedSuffix } from '#shared/paths/index.ts'
 
+fileViews.add({
+  id: 'brainstorm',
+  hasHead: true,
+  opens: (path) => isBoardPath(stripLockedSuffix(path)),
+  load: () => import('./editor/brainstorm-board-editor.tsx'),
+})
 dashboardLenses.add({
   id: 'brainstorm',
   title: 'Brainstorm',

@@ -9,8 +9,10 @@ export function followPointer(
   press: PressEvent<HTMLElement | SVGElement>,
   move: (event: PointerEvent) => void,
   end?: (isCancelled: boolean) => void,
+  /** The mouse buttons that start it; by default only the left one. */
+  buttons: readonly number[] = [0],
 ): void {
-  if (press.button !== 0) return
+  if (!buttons.includes(press.button)) return
   press.preventDefault()
   const element = press.currentTarget
   const { style } = document.body

@@ -6,7 +6,6 @@ import {
   routeBrainstormEdge,
   type BrainstormEdge,
   type BrainstormNode,
-  type BrainstormViewport,
   type Point,
   type SnapGuide,
 } from '#core/brainstorm/index.ts'
@@ -87,7 +86,6 @@ const Edge = memo(function Edge({ edge, source, target, isSelected, movedEnd, mo
 interface EdgeLayerProps {
   edges: readonly BrainstormEdge[]
   cards: ReadonlyMap<string, BrainstormNode>
-  viewport: BrainstormViewport
   selectedId: string | null
   preview: EdgePreview | null
   guides: readonly SnapGuide[]
@@ -95,13 +93,12 @@ interface EdgeLayerProps {
 }
 
 /** Lies over the cards and lets the pointer through, except on edges. */
-export function EdgeLayer({ edges, cards, viewport, selectedId, preview, guides, actions }: EdgeLayerProps) {
+export function EdgeLayer({ edges, cards, selectedId, preview, guides, actions }: EdgeLayerProps) {
   const tip = useId()
   const moved = preview && 'edgeId' in preview ? preview : null
   const drawn = preview && 'start' in preview ? preview : null
-  const { x, y, zoom } = viewport
   return (
-    <svg className={styles.edges} style={{ transform: `translate(${x}px, ${y}px) scale(${zoom})` }}>
+    <svg className={styles.edges}>
       <defs>
         {['', '-selected'].map((suffix) => (
           <marker

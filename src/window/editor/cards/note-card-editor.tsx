@@ -1,0 +1,120 @@
+import { Compartment, EditorState, Transaction, type ChangeSet } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { useEffect, useRef, useState } from 'react'
+import { settingsStore } from '#core/settings/index.ts'
+import { frontmatterCollapse } from '../extensions/folding/frontmatter-collapse.ts'
+import { formatKeymap } from '../extensions/formatting/index.ts'
+import { shownNote } from '../extensions/inline/picture-places.ts'
+import { listKeymap } from '../extensions/lists/index.ts'
+import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
+import { baseEditorSetup, editorSyntaxColors } from '../extensions/setup/index.ts'
+import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
+import type { NoteSession, NoteViewer } from '../session/note-session.ts'
+import { joinNote, leaveNote } from '../session/sessions.ts'
+import '../screen/note.css'
+import styles from './note-card-editor.module.css'
+
+function writingExtensions(label: string) {
+  const get = settingsStore.getState().getSetting
+  return [
+    baseEditorSetup({
+      autoPairBrackets: false,
+      showLineNumbers: false,
+      useTabs: get('editor.useTabs'),
+      tabSize: get('editor.tabSize'),
+      rightToLeft: get('editor.rightToLeft'),
+    }),
+    EditorView.lineWrapping,
+    editorSyntaxColors,
+    livePreviewExtensions,
+    dueBadgeExtension,
+    frontmatterCollapse,
+    listKeymap({ smartIndentList: get('editor.smartIndentList') }),
+    formatKeymap,
+    EditorView.contentAttributes.of({ 'aria-label': label, spellcheck: String(get('editor.spellcheck')) }),
+  ]
+}
+
+/** What it shares with the other editors of the note is the session. */
+class NoteCardView implements NoteViewer {
+  #parent: HTMLElement
+  #label: string
+  #session: NoteSession | null = null
+  #view: EditorView | null = null
+  #lock = new Compartment()
+  #isGone = false
+
+  constructor(parent: HTMLElement, label: string) {
+    this.#parent = parent
+    this.#label = label
+  }
+
+  /** Resolves to false for a note that can't be read. */
+  async show(path: string): Promise<boolean> {
+    const session = await joinNote(path, this)
+    if (!session) return this.#isGone
+    if (this.#isGone) {
+      leaveNote(session, this)
+      return true
+    }
+    this.#session = session
+    this.#view = new EditorView({
+      parent: this.#parent,
+      doc: session.text,
+      extensions: [
+        writingExtensions(this.#label),
+        shownNote.of(() => session.path),
+        this.#lock.of(this.#locked),
+        EditorView.updateListener.of(({ docChanged, state, changes, transactions }) => {
+          if (docChanged && transactions.some((one) => one.docChanged && !one.annotation(Transaction.remote)))
+            session.edited(state.doc, changes, this)
+        }),
+      ],
+    })
+    return true
+  }
+
+  get #locked() {
+    const isLocked = !this.#session || this.#session.locked || !this.#session.isWritable
+    return [EditorState.readOnly.of(isLocked), EditorView.editable.of(!isLocked)]
+  }
+
+  follow(changes: ChangeSet): void {
+    this.#view?.dispatch({
+      changes,
+      annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
+    })
+  }
+
+  lock(): void {
+    this.#view?.dispatch({ effects: this.#lock.reconfigure(this.#locked) })
+  }
+
+  destroy(): void {
+    this.#isGone = true
+    this.#view?.destroy()
+    if (this.#session) leaveNote(this.#session, this)
+  }
+}
+
+interface NoteCardEditorProps {
+  path: string
+  label: string
+}
+
+/** A note on a card, where it can be written as in a tab. */
+export default function NoteCardEditor({ path, label }: NoteCardEditorProps) {
+  const host = useRef<HTMLDivElement>(null)
+  const [isReadable, setReadable] = useState(true)
+  useEffect(() => {
+    const editor = new NoteCardView(host.current!, label)
+    void editor.show(path).then(setReadable)
+    return () => editor.destroy()
+  }, [path, label])
+  return (
+    <>
+      <div ref={host} className={`note-surface ${styles.text}`} hidden={!isReadable} />
+      {!isReadable && <p className={styles.failure}>This note can’t be read. It may have been moved or deleted.</p>}
+    </>
+  )
+}

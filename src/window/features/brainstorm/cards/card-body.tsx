@@ -1,0 +1,130 @@
+import { File, ImageOff, PenTool } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { BrainstormNode } from '#core/brainstorm/index.ts'
+import { lazyComponent } from '#core/registry/lazy-component.ts'
+import { Button, fileKindStyle, Icon } from '#core/ui/index.ts'
+import { showPicture } from '#core/vault/index.ts'
+import { appStore, findNote } from '#core/workspace/index.ts'
+import { isPdfPath } from '#editor/screen/file-kinds.ts'
+import { isMarkdownNotePath, pathBaseName } from '#shared/paths/index.ts'
+import { cardPreviewText, nodeVaultPath, toAssetUrl } from '../links/file-cards.ts'
+import { useTurn } from './in-turn.ts'
+import { BrainstormLinkEmbed } from './link-embed.tsx'
+import styles from './cards.module.css'
+
+const BrainstormNoteEditor = lazyComponent(() => import('#editor/cards/note-card-editor.tsx'))
+
+interface CardBodyProps {
+  node: BrainstormNode
+  title: string
+  /** Of the file that the card points at. */
+  path: string | null
+  vaultPath: string | null
+  address: string | undefined
+  hasChildren: boolean
+  isReadable: boolean
+  onOpen(): void
+  onTextChange(text: string): void
+}
+
+const Preview = ({ children }: { children: string }) => <p className={styles.preview}>{children}</p>
+
+/** Stands in for a note until there is time for it, or while it would be too small to read. */
+const Lines = () => (
+  <div className={styles.lines}>
+    <i />
+    <i />
+    <i />
+  </div>
+)
+
+function NoteBody({ path, title, isReadable }: { path: string; title: string; isReadable: boolean }) {
+  const hasTurn = useTurn(isReadable)
+  return hasTurn ? <BrainstormNoteEditor.View path={path} label={title} /> : <Lines />
+}
+
+/** A file that boards can't show: it opens in a tab. */
+const FileBody = ({ path, onOpen }: { path: string; onOpen(): void }) => (
+  <div className={styles.file}>
+    <Icon of={isPdfPath(path) ? File : fileKindStyle(path).Icon} />
+    <span className="cut">{pathBaseName(path)}</span>
+    <Button onClick={onOpen}>Open</Button>
+  </div>
+)
+
+function ImageBody({ url, title }: { url: string; title: string }) {
+  const image = useRef<HTMLImageElement>(null)
+  const [failed, setFailed] = useState<string | null>(null)
+  useEffect(() => {
+    if (image.current) showPicture(image.current, url)
+  }, [url])
+  if (failed === url)
+    return (
+      <div className={styles.file}>
+        <Icon of={ImageOff} />
+        Could not load image
+      </div>
+    )
+  return (
+    <img
+      ref={image}
+      className={styles.picture}
+      alt={title}
+      draggable={false}
+      decoding="async"
+      onError={() => setFailed(url)}
+    />
+  )
+}
+
+function VoiceBody({ path }: { path: string | null }) {
+  const text = appStore(({ notes }) => (path ? findNote(notes, path)?.content : undefined))
+  return <Preview>{cardPreviewText(text) || 'Voice note'}</Preview>
+}
+
+export function CardBody(props: CardBodyProps) {
+  const { node, title, path, vaultPath, address, hasChildren, isReadable, onOpen, onTextChange } = props
+  switch (node.type) {
+    case 'text':
+      return (
+        <textarea
+          className={styles.text}
+          aria-label={title || 'Text card'}
+          placeholder="Think here"
+          dir="auto"
+          spellCheck={false}
+          value={node.text ?? ''}
+          onChange={(event) => onTextChange(event.target.value)}
+        />
+      )
+    case 'note':
+      if (!path) return <Preview>{nodeVaultPath(node) ?? 'Note card'}</Preview>
+      return isMarkdownNotePath(path) ? (
+        <NoteBody path={path} title={title} isReadable={isReadable} />
+      ) : (
+        <FileBody path={path} onOpen={onOpen} />
+      )
+    case 'image': {
+      const url = path && toAssetUrl(path, vaultPath)
+      return url ? <ImageBody url={url} title={title} /> : <Preview>{nodeVaultPath(node) ?? 'Image card'}</Preview>
+    }
+    case 'voice':
+      return <VoiceBody path={path} />
+    case 'excalidraw':
+      return (
+        <div className={styles.file}>
+          <Icon of={PenTool} />
+          Excalidraw drawing
+        </div>
+      )
+    case 'link':
+      if (!address) return <Preview>{node.text || 'Link card'}</Preview>
+      return <BrainstormLinkEmbed url={address} title={title} isShown={isReadable} onOpen={onOpen} />
+    case 'group':
+      return (
+        <p className="hint">
+          {hasChildren ? 'Drag this frame to move everything inside.' : 'Drop related cards into this frame.'}
+        </p>
+      )
+  }
+}

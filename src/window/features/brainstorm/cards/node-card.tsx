@@ -1,0 +1,114 @@
+import { ArrowUpRight } from 'lucide-react'
+import { memo, useState, type PointerEvent } from 'react'
+import { ANCHOR_SIDES, resolveBoardRef, type AnchorSide, type BrainstormNode } from '#core/brainstorm/index.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
+import { IconButton } from '#core/ui/index.ts'
+import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
+import { nodeVaultPath } from '../links/file-cards.ts'
+import { extractUrls } from '../links/link-cards.ts'
+import { CardBody } from './card-body.tsx'
+import styles from './cards.module.css'
+
+type Press = PointerEvent<HTMLElement>
+
+/** Has to stay the same object, or all cards are rendered with each movement of one. */
+export interface CardActions {
+  onPointerDown(press: Press, card: BrainstormNode): void
+  onResizePointerDown(press: Press, card: BrainstormNode, handle: ResizeHandle): void
+  onConnectPointerDown(press: Press, card: BrainstormNode, side: AnchorSide): void
+  onOpen(card: BrainstormNode): void
+  onRename(frame: BrainstormNode): void
+  onTextChange(id: string, text: string): void
+}
+
+interface BrainstormNodeCardProps {
+  node: BrainstormNode
+  isSelected: boolean
+  /** Of a frame: how many cards lie in it. */
+  childCount: number
+  vaultPath: string | null
+  /** False when the board is so small that no text can be read. */
+  isReadable: boolean
+  actions: CardActions
+}
+
+function Handles({ node, actions }: Pick<BrainstormNodeCardProps, 'node' | 'actions'>) {
+  return (
+    <>
+      {RESIZE_HANDLES.map((handle) => (
+        <i
+          key={handle}
+          className={styles.resize}
+          data-resize-handle={handle}
+          onPointerDown={(press) => actions.onResizePointerDown(press, node, handle)}
+        />
+      ))}
+      {ANCHOR_SIDES.map((side) => (
+        <button
+          key={side}
+          type="button"
+          className={styles.connect}
+          aria-label="Connect from this card"
+          data-tip="Connect from this card"
+          data-connect-handle={side}
+          tabIndex={-1}
+          onPointerDown={(press) => actions.onConnectPointerDown(press, node, side)}
+        />
+      ))}
+    </>
+  )
+}
+
+export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: BrainstormNodeCardProps) {
+  const { node, isSelected, childCount, vaultPath, isReadable, actions } = props
+  const [isReached, setReached] = useState(false)
+  const file = nodeVaultPath(node)
+  const title = node.title || (file && displayName(file)) || node.ref?.url || ''
+  const isFrame = node.type === 'group'
+  const address = node.type === 'link' ? node.ref?.url || extractUrls(node.text ?? '')[0] : undefined
+  const open = () => actions.onOpen(node)
+  const className = [
+    styles.card,
+    isFrame && styles.group,
+    isSelected && styles.selected,
+    node.parentFrameId && styles.framed,
+  ]
+  return (
+    <div
+      className={className.filter(Boolean).join(' ')}
+      style={{ width: node.width, height: node.height, transform: `translate(${node.x}px, ${node.y}px)` }}
+      data-brainstorm-node-id={node.id}
+      onPointerDown={(press) => actions.onPointerDown(press, node)}
+      onPointerEnter={() => setReached(true)}
+      onPointerLeave={() => setReached(false)}
+      onDoubleClick={({ target }) => {
+        // In a text this selects a word.
+        if ((target as Element).closest('textarea, .cm-editor, button')) return
+        if (isFrame) actions.onRename(node)
+        else open()
+      }}
+    >
+      {(title || isFrame || file) && (
+        <header>
+          <span className="cut">{title}</span>
+          {isFrame && <small>{`${childCount} ${childCount === 1 ? 'item' : 'items'}`}</small>}
+          {(file || address) && <IconButton small turns icon={ArrowUpRight} label="Open" onClick={open} />}
+        </header>
+      )}
+      <div className={styles.body}>
+        <CardBody
+          node={node}
+          title={title}
+          path={resolveBoardRef(node.ref, vaultPath)}
+          vaultPath={vaultPath}
+          address={address}
+          hasChildren={childCount > 0}
+          isReadable={isReadable}
+          onOpen={open}
+          onTextChange={(text) => actions.onTextChange(node.id, text)}
+        />
+      </div>
+      {(isReached || isSelected) && <Handles node={node} actions={actions} />}
+    </div>
+  )
+})

@@ -1,0 +1,164 @@
+import { createStore } from 'zustand'
+import {
+  BUTTON_ZOOM_FACTORS,
+  fitBoard,
+  screenToBoard,
+  viewportCenterInBoard,
+  WHEEL_ZOOM_FACTORS,
+  wheelDelta,
+  zoomAt,
+  type BrainstormViewport,
+  type Point,
+  type Rectangle,
+} from '#core/brainstorm/index.ts'
+import type { BoardDocument } from '../document/board-document.ts'
+
+export type Pointer = Pick<MouseEvent, 'clientX' | 'clientY'>
+
+interface Size {
+  width: number
+  height: number
+}
+
+interface CameraState {
+  viewport: BrainstormViewport
+  /** Cards outside of it are not mounted. It changes in steps, not with every pixel. */
+  rendered: Rectangle
+  isMoving: boolean
+}
+
+const REST_MS = 300
+
+/** What is visible, and half of it more on each side. */
+function areaAround({ x, y, zoom }: BrainstormViewport, { width, height }: Size): Rectangle {
+  const [wide, high] = [width / zoom, height / zoom]
+  return { x: -x / zoom - wide / 2, y: -y / zoom - high / 2, width: wide * 2, height: high * 2 }
+}
+
+/** Which part of a board an editor shows. */
+export class BoardCamera {
+  readonly store
+  #element: HTMLElement | null = null
+  #document: BoardDocument
+  #resting: ReturnType<typeof setTimeout> | undefined
+
+  constructor(document: BoardDocument) {
+    this.#document = document
+    const { viewport } = document.board
+    const rendered = areaAround(viewport, { width: innerWidth, height: innerHeight })
+    this.store = createStore<CameraState>(() => ({ viewport, rendered, isMoving: false }))
+  }
+
+  /** The element that shows the board. */
+  get element(): HTMLElement | null {
+    return this.#element
+  }
+
+  attach(element: HTMLElement): void {
+    this.#element = element
+    this.updateRendered()
+  }
+
+  get viewport(): BrainstormViewport {
+    return this.store.getState().viewport
+  }
+
+  get #size(): Size | undefined {
+    const { clientWidth: width = 0, clientHeight: height = 0 } = this.#element ?? {}
+    return width && height ? { width, height } : undefined
+  }
+
+  show(viewport: BrainstormViewport): void {
+    this.store.setState({ viewport, isMoving: true })
+    this.updateRendered()
+    clearTimeout(this.#resting)
+    this.#resting = setTimeout(this.keep, REST_MS)
+  }
+
+  /** So that the board opens again at the same place. */
+  keep = (): void => {
+    clearTimeout(this.#resting)
+    this.store.setState({ isMoving: false })
+    const { viewport } = this
+    const { x, y, zoom } = this.#document.board.viewport
+    if (viewport.x !== x || viewport.y !== y || viewport.zoom !== zoom)
+      this.#document.update((board) => ({ ...board, viewport }))
+  }
+
+  updateRendered = (): void => {
+    const size = this.#size
+    if (!size) return
+    const { viewport, rendered } = this.store.getState()
+    const { x, y, zoom } = viewport
+    const [left, top, width, height] = [-x / zoom, -y / zoom, size.width / zoom, size.height / zoom]
+    const isInside =
+      left >= rendered.x &&
+      top >= rendered.y &&
+      left + width <= rendered.x + rendered.width &&
+      top + height <= rendered.y + rendered.height
+    if (!isInside || rendered.width > width * 4) this.store.setState({ rendered: areaAround(viewport, size) })
+  }
+
+  toBoard = ({ clientX, clientY }: Pointer): Point => {
+    const { left = 0, top = 0 } = this.#element?.getBoundingClientRect() ?? {}
+    return screenToBoard({ x: clientX, y: clientY }, { x: left, y: top }, this.viewport)
+  }
+
+  get center(): Point {
+    return viewportCenterInBoard(this.viewport, this.#size)
+  }
+
+  /** The part of the element that the tray leaves free: beside it, or above it in a narrow window. */
+  get #freeArea(): Rectangle | undefined {
+    const size = this.#size
+    const tray = this.#element?.parentElement?.querySelector<HTMLElement>('[data-brainstorm-tray]')
+    if (!size || !tray) return size && { x: 0, y: 0, ...size }
+    const { offsetLeft, offsetTop, offsetWidth } = tray
+    if (offsetWidth > size.width / 2) return { x: 0, y: 0, width: size.width, height: offsetTop }
+    if (offsetLeft > size.width / 2) return { x: 0, y: 0, width: offsetLeft, height: size.height }
+    const x = offsetLeft + offsetWidth
+    return { x, y: 0, width: size.width - x, height: size.height }
+  }
+
+  fit = (): void => {
+    const free = this.#freeArea
+    const { x, y, zoom } = fitBoard(this.#document.board.nodes, free)
+    this.show({ x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom })
+  }
+
+  /** New cards have fixed places on the board, which may lie anywhere by now. */
+  reveal(card: Rectangle): void {
+    const free = this.#freeArea
+    if (!free) return
+    const { viewport } = this
+    const shift = (axis: 'x' | 'y', size: 'width' | 'height', margin: number) => {
+      const start = viewport[axis] + card[axis] * viewport.zoom
+      const most = free[axis] + free[size] - 32 - card[size] * viewport.zoom
+      return Math.max(free[axis] + margin, Math.min(start, most)) - start
+    }
+    const [x, y] = [shift('x', 'width', 32), shift('y', 'height', 72)]
+    if (x || y) this.show({ ...viewport, x: viewport.x + x, y: viewport.y + y })
+  }
+
+  #zoomBy(factor: number): void {
+    const { width, height } = this.#size ?? { width: 0, height: 0 }
+    this.show(zoomAt(this.viewport, { x: width / 2, y: height / 2 }, factor))
+  }
+  zoomIn = (): void => this.#zoomBy(BUTTON_ZOOM_FACTORS.in)
+  zoomOut = (): void => this.#zoomBy(BUTTON_ZOOM_FACTORS.out)
+
+  /** Zooms with Ctrl, and else pans. */
+  turn(event: WheelEvent): void {
+    const { viewport } = this
+    const delta = wheelDelta(event)
+    if (event.ctrlKey || event.metaKey) {
+      const { left, top } = this.#element!.getBoundingClientRect()
+      const factor = delta.y > 0 ? WHEEL_ZOOM_FACTORS.out : WHEEL_ZOOM_FACTORS.in
+      this.show(zoomAt(viewport, { x: event.clientX - left, y: event.clientY - top }, factor))
+      return
+    }
+    const isSideways = event.shiftKey && Math.abs(delta.x) < 1
+    const { x, y } = isSideways ? { x: delta.y, y: 0 } : delta
+    this.show({ ...viewport, x: viewport.x - x, y: viewport.y - y })
+  }
+}

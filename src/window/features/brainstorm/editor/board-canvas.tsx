@@ -1,0 +1,166 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, type ClipboardEvent, type DragEvent, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { rectsIntersect, type BrainstormBoard, type BrainstormNode } from '#core/brainstorm/index.ts'
+import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
+import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
+import { EdgeLayer } from '../edges/edge-layer.tsx'
+import { useEdges } from '../edges/use-edges.ts'
+import type { BoardEditor } from './board-editor.ts'
+import { createGestures } from './gestures.ts'
+import { isTextField } from './use-board-keys.ts'
+import styles from './board.module.css'
+
+/** Below, text is too small to read. */
+const READABLE_ZOOM = 0.35
+
+/** What moves and grows with the viewport. Its children are rendered by others, so panning renders nothing else. */
+function World({ camera, children }: Pick<BoardEditor, 'camera'> & { children: ReactNode }) {
+  const { x, y, zoom } = useStore(camera.store, ({ viewport }) => viewport)
+  const isMoving = useStore(camera.store, (state) => state.isMoving)
+  return (
+    <div
+      className={`${styles.world} ${isMoving ? styles.moving : ''}`}
+      style={{ transform: `translate(${x}px, ${y}px) scale(${zoom})` }}
+    >
+      {children}
+    </div>
+  )
+}
+
+function Marquee({ editor }: { editor: BoardEditor }) {
+  const marquee = useStore(editor.store, (state) => state.marquee)
+  if (!marquee) return null
+  const { x, y, width, height } = marquee
+  return <div className={styles.marquee} style={{ width, height, transform: `translate(${x}px, ${y}px)` }} />
+}
+
+interface CardLayerProps {
+  editor: BoardEditor
+  nodes: readonly BrainstormNode[]
+  actions: CardActions
+}
+
+function CardLayer({ editor, nodes, actions }: CardLayerProps) {
+  const vaultPath = appStore((state) => state.vaultPath)
+  const selected = useStore(editor.store, (state) => state.selectedCards)
+  const rendered = useStore(editor.camera.store, (state) => state.rendered)
+  const isReadable = useStore(editor.camera.store, ({ viewport }) => viewport.zoom >= READABLE_ZOOM)
+  const childCounts = new Map<string, number>()
+  for (const { parentFrameId } of nodes)
+    if (parentFrameId) childCounts.set(parentFrameId, (childCounts.get(parentFrameId) ?? 0) + 1)
+  const visible = nodes.filter((node) => selected.has(node.id) || rectsIntersect(rendered, node))
+  const isFrame = ({ type }: BrainstormNode) => type === 'group'
+  // Frames lie behind all other cards.
+  return [...visible.filter(isFrame), ...visible.filter((node) => !isFrame(node))].map((node) => (
+    <BrainstormNodeCard
+      key={node.id}
+      node={node}
+      isSelected={selected.has(node.id)}
+      childCount={childCounts.get(node.id) ?? 0}
+      vaultPath={vaultPath}
+      isReadable={isReadable}
+      actions={actions}
+    />
+  ))
+}
+
+function readFileDrag(data: string): Partial<FileDrag> | null {
+  try {
+    return JSON.parse(data) as Partial<FileDrag> | null
+  } catch {
+    return null
+  }
+}
+
+/** The dropped file, or the addresses of a dropped text, become cards. */
+function takeDrop(editor: BoardEditor, event: DragEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+  const place = editor.toBoard(event)
+  const { draggingNote, setDraggingNote } = appStore.getState()
+  const data = event.dataTransfer.getData(FILE_DRAG_TYPE)
+  if (data || draggingNote) {
+    setDraggingNote(null)
+    const file = data ? readFileDrag(data) : draggingNote
+    if (file?.path && !file.isDirectory) editor.addFile(file.path, place, 'sidebar_drop')
+    return
+  }
+  const text = event.dataTransfer.getData('text/uri-list') || event.dataTransfer.getData('text/plain')
+  editor.addLinks(text, place, 'drop')
+}
+
+function takePaste(editor: BoardEditor, event: ClipboardEvent): void {
+  if (isTextField(event.target)) return
+  if (editor.addLinks(event.clipboardData.getData('text/plain'), editor.camera.center, 'paste')) event.preventDefault()
+}
+
+/** Cards and edges, and what the pointer does with them. */
+export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: BrainstormBoard }) {
+  const { camera } = editor
+  const element = useRef<HTMLDivElement>(null)
+  const tool = useStore(editor.store, (state) => state.tool)
+  const selectedEdge = useStore(editor.store, (state) => state.selectedEdge)
+  const guides = useStore(editor.store, (state) => state.guides)
+  const { preview, actions: edgeActions, startConnecting } = useEdges(editor)
+  const gestures = useMemo(() => createGestures(editor), [editor])
+  const cardActions = useMemo<CardActions>(
+    () => ({
+      onPointerDown: gestures.pressCard,
+      onResizePointerDown: gestures.pressResize,
+      onConnectPointerDown: startConnecting,
+      onOpen: editor.openCard,
+      onRename: (frame) => void editor.renameFrame(frame),
+      onTextChange: editor.setText,
+    }),
+    [editor, gestures, startConnecting],
+  )
+  const { nodes, edges } = board
+  const cards = useMemo(() => new Map(nodes.map((node) => [node.id, node])), [nodes])
+
+  useLayoutEffect(() => {
+    camera.attach(element.current!)
+    return camera.keep
+  }, [camera])
+  useEffect(() => {
+    const shown = element.current!
+    const turn = (event: WheelEvent) => editor.turnWheel(event)
+    // React's own listener could not keep the page from zooming.
+    shown.addEventListener('wheel', turn, { passive: false })
+    const sizes = new ResizeObserver(camera.updateRendered)
+    sizes.observe(shown)
+    return () => {
+      shown.removeEventListener('wheel', turn)
+      sizes.disconnect()
+    }
+  }, [editor, camera])
+
+  return (
+    <div
+      ref={element}
+      className={styles.canvas}
+      data-tool={tool}
+      role="application"
+      aria-label="Board"
+      tabIndex={0}
+      onPointerDownCapture={({ currentTarget }) => currentTarget.setAttribute('data-pressed', '')}
+      onKeyDownCapture={({ currentTarget }) => currentTarget.removeAttribute('data-pressed')}
+      onPointerDown={gestures.pressCanvas}
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={(event) => takeDrop(editor, event)}
+      onPaste={(event) => takePaste(editor, event)}
+    >
+      <World camera={camera}>
+        <CardLayer editor={editor} nodes={nodes} actions={cardActions} />
+        <Marquee editor={editor} />
+        <EdgeLayer
+          edges={edges}
+          cards={cards}
+          selectedId={selectedEdge}
+          preview={preview}
+          guides={guides}
+          actions={edgeActions}
+        />
+      </World>
+    </div>
+  )
+}

@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench, type ScreenWorld } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+const FILE = '/vault/Mind.brain'
+
+const card = (id: string, type: BrainstormNode['type'], x: number, y: number, more?: Partial<BrainstormNode>) =>
+  ({ id, type, x, y, width: 260, height: 170, ...more }) as BrainstormNode
+
+const boardOf = (nodes: BrainstormNode[]): BrainstormBoard => ({
+  type: 'yorv-brainstorm',
+  version: 1,
+  nodes,
+  edges: [],
+  viewport: { x: 0, y: 0, zoom: 1 },
+})
+
+async function show(board: BrainstormBoard | string, notes: Record<string, string> = {}) {
+  const { page } = bench
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const text = typeof board === 'string' ? board : JSON.stringify(board)
+  const world = await bench.show('features/brainstorm/editor/brainstorm-board-editor.tsx', {
+    props: { path: FILE, paneId: 'primary', isFocused: true, showPanels: true },
+    notes: { 'Mind.brain': text, ...notes },
+    answers: { findUnsavedText: async () => null, keepUnsavedText: async () => {}, forgetUnsavedText: async () => {} },
+  })
+  await page.addStyleTag({ content: '#root { height: 100vh; display: flex; flex-direction: column }' })
+  await page.getByRole('toolbar', { name: 'Board' }).waitFor()
+  return world
+}
+
+const stored = ({ files }: ScreenWorld) => JSON.parse(files.get(FILE)!) as BrainstormBoard
+const node = (id: string) => bench.page.locator(`[data-brainstorm-node-id="${id}"]`)
+
+async function drag(from: [number, number], to: [number, number]) {
+  const { mouse } = bench.page
+  await mouse.move(...from)
+  await mouse.down()
+  await mouse.move(...to, { steps: 4 })
+  await mouse.up()
+}
+
+test('cards are placed, written, connected, framed, copied and deleted', async () => {
+  const world = await show(boardOf([card('a', 'text', 300, 100, { text: 'Oak' }), card('b', 'text', 700, 300)]))
+  const { page } = bench
+  const { keyboard, mouse } = page
+  const cards = page.locator('[data-brainstorm-node-id]')
+  // A card is moved by its text until somebody writes in it.
+  await drag([400, 200], [420, 230])
+  await expect.poll(() => stored(world).nodes[0]).toMatchObject({ x: 320, y: 130, text: 'Oak' })
+  await node('b').getByRole('textbox').click()
+  await keyboard.type('Ash')
+  await keyboard.press('Backspace')
+  await expect.poll(() => stored(world).nodes[1]!.text).toBe('As')
+
+  await node('a').hover()
+  await drag([580, 215], [710, 380])
+  await expect.poll(() => stored(world).edges).toMatchObject([{ from: 'a', to: 'b', fromAnchor: 'right' }])
+
+  await page.getByRole('button', { name: 'Text', exact: true }).click()
+  await mouse.click(500, 600)
+  await expect.poll(() => cards.count()).toBe(3)
+  await keyboard.press('Delete')
+  await expect.poll(() => cards.count()).toBe(2)
+
+  await keyboard.down('Shift')
+  await drag([300, 90], [1000, 500])
+  await keyboard.up('Shift')
+  await page.getByText('2 selected').waitFor()
+  for (const key of ['Control+c', 'Control+v']) await keyboard.press(key)
+  await expect.poll(() => stored(world).edges.length).toBe(2)
+  await page.getByRole('button', { name: 'Frame selected cards' }).click()
+  await page.getByText('2 items').waitFor()
+  await mouse.dblclick(1030, 520)
+  await page.getByRole('textbox', { name: 'Name this frame' }).fill('Trees')
+  await keyboard.press('Enter')
+  await page.getByText('Trees').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await expect.poll(() => stored(world).nodes.at(-1)).toMatchObject({ type: 'group', title: 'Trees' })
+  await page.getByRole('button', { name: 'Delete selected' }).click()
+  await expect.poll(() => stored(world).nodes.filter(({ parentFrameId }) => parentFrameId).length).toBe(0)
+  expect(stored(world).nodes).toHaveLength(4)
+})
+
+test('the text of a note card can be selected and written, and is the note itself', async () => {
+  const text = '# Lamps\nSeats\n'
+  const note = (id: string, file: string) => card(id, 'note', 300, id === 'n' ? 100 : 400, { ref: { vaultPath: file } })
+  const world = await show(boardOf([note('n', '/Lamps.md'), note('p', '/Plan.pdf')]), { 'Lamps.md': text })
+  const { page } = bench
+  await node('n').getByText('Seats').dblclick()
+  await page.keyboard.type('Chairs')
+  await expect.poll(() => world.files.get('/vault/Lamps.md')).toBe('# Lamps\nChairs\n')
+  await world.bridge.writeNoteText('/vault/Lamps.md', 'Written elsewhere\n', { expected: null, keepsOther: false })
+  await node('n').getByText('Written elsewhere').waitFor()
+  expect(await node('p').getByRole('textbox').count()).toBe(0)
+  await node('p').getByText('Plan.pdf').waitFor()
+  expect(stored(world).nodes[0]).toMatchObject({ x: 300, y: 100 })
+})
+
+test('a file without a board is shown as such, and never written', async () => {
+  const broken = '{"type": "yorv-brainstorm", "nodes": ['
+  const world = await show(broken)
+  const { page } = bench
+  await page.getByRole('alert').getByText('JSON').waitFor()
+  await page.getByRole('button', { name: 'Text card', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Text card' }).waitFor()
+  await page.getByRole('status').getByText('Not saved').waitFor()
+  expect(world.files.get(FILE)).toBe(broken)
+})

@@ -1,0 +1,202 @@
+import { createStore } from 'zustand'
+import {
+  brainstormController,
+  resolveBoardRef,
+  type BrainstormCardInput,
+  type BrainstormNode,
+  type Point,
+  type Rectangle,
+  type SnapGuide,
+} from '#core/brainstorm/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { askText } from '#core/ui/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import type { BoardDocument } from '../document/board-document.ts'
+import { withoutEdge } from '../edges/edge-changes.ts'
+import type { EdgeHost } from '../edges/use-edges.ts'
+import { nodeFromPath } from '../links/file-cards.ts'
+import { extractUrls, linkNodeFromUrl } from '../links/link-cards.ts'
+import type { BoardTool } from '../tools.ts'
+import { BoardCamera } from './board-camera.ts'
+import {
+  copyCards,
+  framed,
+  newCard,
+  pastedCards,
+  withCardField,
+  withCards,
+  withoutCards,
+  type CopiedCards,
+} from './board-changes.ts'
+
+interface BoardEditorState {
+  tool: BoardTool
+  selectedEdge: string | null
+  selectedCards: ReadonlySet<string>
+  marquee: Rectangle | null
+  guides: readonly SnapGuide[]
+}
+
+/** Outlives a board, so that its cards can be pasted into the next one. */
+export interface CopyBuffer {
+  copied: CopiedCards | null
+}
+
+/** Between addresses that are added together. */
+const LINK_STEP = 36
+
+export const newTextCard = { type: 'text', text: 'New thought' } as const
+export const newFrame = { type: 'group', title: 'Frame' } as const
+
+/** Whether something between the two elements can scroll further in this direction. */
+function scrollsOn(from: Element, card: Element, by: number): boolean {
+  for (let at: Element | null = from; at && at !== card; at = at.parentElement) {
+    const { scrollTop, scrollHeight, clientHeight } = at
+    if (scrollHeight <= clientHeight + 1 || !/auto|scroll/.test(getComputedStyle(at).overflowY)) continue
+    return by < 0 ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1
+  }
+  return false
+}
+
+/** What one editor has selected on a board, and what the user does with its cards. The board itself is shared. */
+export class BoardEditor implements EdgeHost {
+  readonly document: BoardDocument
+  readonly camera: BoardCamera
+  readonly store = createStore<BoardEditorState>(() => ({
+    tool: 'select',
+    selectedEdge: null,
+    selectedCards: new Set(),
+    marquee: null,
+    guides: [],
+  }))
+  #isSpaceHeld = false
+  readonly #buffer: CopyBuffer
+
+  constructor(document: BoardDocument, buffer: CopyBuffer) {
+    this.document = document
+    this.camera = new BoardCamera(document)
+    this.#buffer = buffer
+  }
+
+  get #vaultPath(): string | null {
+    return appStore.getState().vaultPath
+  }
+
+  toBoard = (pointer: Pick<MouseEvent, 'clientX' | 'clientY'>): Point => this.camera.toBoard(pointer)
+
+  /** The canvas is then panned with every tool. */
+  get isSpaceHeld(): boolean {
+    return this.#isSpaceHeld
+  }
+  holdSpace(isHeld: boolean): void {
+    this.#isSpaceHeld = isHeld
+  }
+
+  setTool = (tool: BoardTool): void => this.store.setState({ tool })
+
+  selectCards = (ids: Iterable<string>): void =>
+    this.store.setState({ selectedCards: new Set(ids), selectedEdge: null })
+
+  selectEdge = (id: string | null, keepsCards = false): void =>
+    this.store.setState({ selectedEdge: id, ...(!keepsCards && { selectedCards: new Set() }) })
+
+  deleteSelection = (): void => {
+    const { selectedEdge, selectedCards } = this.store.getState()
+    this.document.update((board) =>
+      selectedEdge ? withoutEdge(board, selectedEdge) : withoutCards(board, selectedCards),
+    )
+    this.selectCards([])
+  }
+
+  /** Scrolls a selected card, if its text goes on, and else the board. */
+  turnWheel(event: WheelEvent): void {
+    const isZoom = event.ctrlKey || event.metaKey
+    const card = (event.target as Element).closest<HTMLElement>('[data-brainstorm-node-id]')
+    const isSelected = this.store.getState().selectedCards.has(card?.dataset.brainstormNodeId ?? '')
+    if (!isZoom && isSelected && scrollsOn(event.target as Element, card!, event.deltaY)) return
+    event.preventDefault()
+    this.camera.turn(event)
+  }
+
+  #copySelectedCards(): void {
+    this.#buffer.copied = copyCards(this.document.board, this.store.getState().selectedCards)
+  }
+
+  #pasteCopiedCards(copied: CopiedCards): void {
+    copied.pastes++
+    const { nodes, edges } = pastedCards(copied)
+    this.document.update((board) => ({ ...withCards(board, ...nodes), edges: [...board.edges, ...edges] }))
+    this.selectCards(nodes.map(({ id }) => id))
+  }
+
+  frameSelectedCards = (): void => {
+    const made = framed(this.document.board, this.store.getState().selectedCards)
+    if (!made) return
+    this.document.update(() => made.board)
+    this.selectCards([made.frame.id])
+    brainstormController.cardAdded('group', 'frame_selected')
+  }
+
+  /** Returns whether the key did something. */
+  pressKey(event: KeyboardEvent): boolean {
+    const { selectedCards, selectedEdge } = this.store.getState()
+    const { copied } = this.#buffer
+    if (event.key === 'Delete' || event.key === 'Backspace') {
+      if (!selectedEdge && !selectedCards.size) return false
+      this.deleteSelection()
+      return true
+    }
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return false
+    const key = shortcutKeyOf(event)
+    if (key === 'c' && selectedCards.size) this.#copySelectedCards()
+    else if (key === 'v' && copied?.nodes.length) this.#pasteCopiedCards(copied)
+    else return false
+    return true
+  }
+
+  addCard = (input: BrainstormCardInput, source: string): void => {
+    const card = newCard(this.document.board, input, this.#vaultPath)
+    this.document.update((board) => withCards(board, card))
+    this.selectCards([card.id])
+    this.camera.reveal(card)
+    brainstormController.cardAdded(card.type, source)
+  }
+
+  /** Returns how many addresses the text holds. */
+  addLinks(text: string, { x, y }: Point, source: string): number {
+    const addresses = extractUrls(text)
+    addresses.forEach((address, at) =>
+      this.addCard(linkNodeFromUrl(address, x + LINK_STEP * at, y + LINK_STEP * at), source),
+    )
+    return addresses.length
+  }
+
+  askForLink = async (): Promise<void> => {
+    const [address] = extractUrls((await askText({ title: 'Paste a link' })) ?? '')
+    if (address) this.addCard(linkNodeFromUrl(address, 160, 160), 'tray')
+  }
+
+  addFile = (path: string, { x, y }: Point, source: string): void =>
+    this.addCard(nodeFromPath(path, x, y, this.#vaultPath), source)
+
+  setText = (id: string, text: string): void => this.document.update((board) => withCardField(board, id, 'text', text))
+
+  /** For a frame, whose name is all that there is to open. */
+  renameFrame = async ({ id, title }: BrainstormNode): Promise<void> => {
+    const name = await askText({ title: 'Name this frame', value: title, mayBeEmpty: true })
+    if (name !== null) this.document.update((board) => withCardField(board, id, 'title', name))
+  }
+
+  openCard = (card: BrainstormNode): void => {
+    brainstormController.cardOpened(card.type)
+    const address = card.type === 'link' && card.ref?.url
+    if (address) {
+      if (/^https?:/i.test(address)) shellController.openExternal(address)
+      return
+    }
+    const path = resolveBoardRef(card.ref, this.#vaultPath)
+    if (path) notesController.open(path, true, 'brainstorm')
+  }
+}

@@ -1,0 +1,71 @@
+import { Lock } from 'lucide-react'
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import type { FileViewProps } from '#core/registry/views.ts'
+import { EmptyState } from '#core/ui/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { isUnlocked } from '#editor/screen/markdown-editor.ts'
+import { Tray } from '../cards/tray.tsx'
+import type { BoardDocument } from '../document/board-document.ts'
+import { useBoardDocument } from '../document/open-boards.ts'
+import { BoardCanvas } from './board-canvas.tsx'
+import { BoardEditor, newFrame, newTextCard, type CopyBuffer } from './board-editor.ts'
+import { BoardToolbar } from './board-toolbar.tsx'
+import { useBoardKeys } from './use-board-keys.ts'
+import styles from './board.module.css'
+
+interface BoardProps {
+  document: BoardDocument
+  buffer: CopyBuffer
+  isFocused: boolean
+}
+
+function Board({ document, buffer, isFocused }: BoardProps) {
+  const editor = useMemo(() => new BoardEditor(document, buffer), [document, buffer])
+  const board = useSyncExternalStore(document.subscribe, () => document.board)
+  const saveState = useSyncExternalStore(document.subscribe, () => document.saveState)
+  const readError = useSyncExternalStore(document.subscribe, () => document.readError)
+  useBoardKeys(editor, isFocused)
+  return (
+    <>
+      <BoardCanvas editor={editor} board={board} />
+      <BoardToolbar editor={editor} saveState={readError === null ? saveState : null} />
+      <Tray
+        onAddText={() => editor.addCard(newTextCard, 'tray')}
+        onAddFrame={() => editor.addCard(newFrame, 'tray')}
+        onAddLink={() => void editor.askForLink()}
+        onAddFile={editor.addFile}
+      />
+      {readError !== null && (
+        <div className={`callout danger ${styles.banner}`} role="alert">
+          <b>{readError}</b>
+          The file stays as it is. What you add here is not saved.
+        </div>
+      )}
+    </>
+  )
+}
+
+function OpenBoard({ path, isFocused }: FileViewProps) {
+  const document = useBoardDocument(path)
+  const [buffer] = useState<CopyBuffer>({ copied: null })
+  if (!document) return <p className={styles.loading}>Loading Brainstorm</p>
+  return <Board document={document} buffer={buffer} isFocused={isFocused} />
+}
+
+/** Edits a board on an endless canvas. */
+export default function BrainstormBoardEditor(props: FileViewProps) {
+  const isOpen = appStore(({ unlockedProtectedRoots }) => isUnlocked(props.path, unlockedProtectedRoots))
+  return (
+    <div className={styles.board} data-brainstorm-active-area>
+      {isOpen ? (
+        <OpenBoard {...props} />
+      ) : (
+        <div className={styles.locked}>
+          <EmptyState icon={Lock} title="This protected item is locked.">
+            Click it in the sidebar to unlock it with your password.
+          </EmptyState>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,148 @@
+import type { PointerEvent as PressEvent } from 'react'
+import {
+  collectDragGroup,
+  rectFromPoints,
+  rectsIntersect,
+  snapNodePosition,
+  type BrainstormNode,
+  type DragMember,
+} from '#core/brainstorm/index.ts'
+import { followPointer } from '#core/ui/parts/follow-pointer.ts'
+import { resized, withBox, withFramesAssigned, withMoved, type ResizeHandle } from './board-changes.ts'
+import type { Pointer } from './board-camera.ts'
+import { newFrame, newTextCard, type BoardEditor } from './board-editor.ts'
+
+/** A press that moves less is a click. */
+const DRAG_THRESHOLD = 3
+
+/** Puts the cursor where the user has clicked. */
+function writeAt(area: HTMLTextAreaElement, { clientX, clientY }: Pointer): void {
+  area.focus({ preventScroll: true })
+  // What a new card says is there to be replaced.
+  if (area.value === newTextCard.text) return area.select()
+  const place = document.caretPositionFromPoint(clientX, clientY)
+  const offset = place?.offsetNode === area ? place.offset : area.value.length
+  area.setSelectionRange(offset, offset)
+}
+
+/** What presses on the canvas and on cards begin. */
+export function createGestures(editor: BoardEditor) {
+  const { document: boardDocument, camera, store } = editor
+  const takeFocus = () => camera.element?.focus({ preventScroll: true })
+
+  function startPan(press: PressEvent<HTMLElement>): void {
+    const { clientX, clientY } = press
+    const { viewport } = camera
+    followPointer(
+      press,
+      (event) => {
+        const [x, y] = [viewport.x + event.clientX - clientX, viewport.y + event.clientY - clientY]
+        camera.show({ ...viewport, x, y })
+      },
+      undefined,
+      [0, 1],
+    )
+  }
+
+  function startMarquee(press: PressEvent<HTMLElement>): void {
+    const start = editor.toBoard(press)
+    followPointer(
+      press,
+      (event) => {
+        const marquee = rectFromPoints(start, editor.toBoard(event))
+        const inside = boardDocument.board.nodes.filter(
+          (node) => node.type !== 'group' && rectsIntersect(marquee, node),
+        )
+        editor.selectCards(inside.map(({ id }) => id))
+        store.setState({ marquee })
+      },
+      () => store.setState({ marquee: null }),
+    )
+  }
+
+  function pressCanvas(press: PressEvent<HTMLElement>): void {
+    const { tool } = store.getState()
+    takeFocus()
+    store.setState({ selectedEdge: null })
+    if (tool === 'text' || tool === 'group') {
+      editor.setTool('select')
+      return editor.addCard({ ...(tool === 'text' ? newTextCard : newFrame), ...editor.toBoard(press) }, 'canvas')
+    }
+    if (tool === 'select' && press.shiftKey) return startMarquee(press)
+    editor.selectCards([])
+    if (press.button === 1 || tool === 'select' || editor.isSpaceHeld) startPan(press)
+  }
+
+  /** `onEnd` is told whether the cards were moved. */
+  function startDrag(
+    press: PressEvent<HTMLElement>,
+    members: readonly DragMember[],
+    onEnd: (isMoved: boolean) => void,
+  ): void {
+    const ids = new Set(members.map(({ id }) => id))
+    const first = boardDocument.board.nodes.find(({ id }) => id === members[0]?.id)
+    const start = editor.toBoard(press)
+    const { clientX, clientY } = press
+    let isMoved = false
+    followPointer(
+      press,
+      (event) => {
+        isMoved ||= Math.hypot(event.clientX - clientX, event.clientY - clientY) >= DRAG_THRESHOLD
+        if (!isMoved || !first) return
+        const { x, y } = editor.toBoard(event)
+        const box = { ...first, x: first.x + x - start.x, y: first.y + y - start.y }
+        const { snapX, snapY, guides } = snapNodePosition(ids, box, boardDocument.board.nodes)
+        const by = { x: (snapX ?? box.x) - first.x, y: (snapY ?? box.y) - first.y }
+        boardDocument.update((board) => withMoved(board, members, by))
+        store.setState({ guides })
+      },
+      () => {
+        if (isMoved) boardDocument.update((board) => withFramesAssigned(board, ids))
+        store.setState({ guides: [] })
+        onEnd(isMoved)
+      },
+    )
+  }
+
+  function pressCard(press: PressEvent<HTMLElement>, card: BrainstormNode): void {
+    // The middle button pans wherever it is pressed.
+    if (press.button === 1) return
+    press.stopPropagation()
+    const target = press.target as Element
+    if (press.button !== 0 || target.closest('button, a')) return
+    const { selectedCards } = store.getState()
+    const isSelected = selectedCards.has(card.id)
+    const text = target.closest('textarea, .cm-editor')
+    // Where the user writes, the pointer selects text.
+    if (text && (text === document.activeElement || !(text instanceof HTMLTextAreaElement))) {
+      if (!isSelected) editor.selectCards([card.id])
+      return
+    }
+    if (press.shiftKey || press.ctrlKey || press.metaKey) {
+      press.preventDefault()
+      const others = [...selectedCards].filter((id) => id !== card.id)
+      editor.selectCards(isSelected ? others : [...others, card.id])
+      return
+    }
+    const members = collectDragGroup(card, [...selectedCards], boardDocument.board.nodes)
+    if (isSelected) store.setState({ selectedEdge: null })
+    else editor.selectCards([card.id])
+    const { clientX, clientY } = press
+    takeFocus()
+    startDrag(press, members, (isMoved) => {
+      if (!isMoved && text instanceof HTMLTextAreaElement) writeAt(text, { clientX, clientY })
+    })
+  }
+
+  function pressResize(press: PressEvent<HTMLElement>, card: BrainstormNode, handle: ResizeHandle): void {
+    press.stopPropagation()
+    const start = editor.toBoard(press)
+    followPointer(press, (event) => {
+      const { x, y } = editor.toBoard(event)
+      const box = resized(card, handle, { x: x - start.x, y: y - start.y })
+      boardDocument.update((board) => withBox(board, card.id, box))
+    })
+  }
+
+  return { pressCanvas, pressCard, pressResize }
+}
