@@ -1,9 +1,9 @@
 import { mkdir, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { onTestFinished, test } from 'vitest'
-import { testEngine, testEngineFolder } from '../src/main-process/local-models/fixtures/test-engine.ts'
-import { makeTinySuggestionModel } from '../src/main-process/local-models/fixtures/tiny-suggestion-model.ts'
-import { createSuggestionModelFiles } from '../src/main-process/local-models/suggestions/models.ts'
+import { testEngine, testEngineFolder } from '#main/local-models/fixtures/test-engine.ts'
+import { makeTinySuggestionModel } from '#main/local-models/fixtures/tiny-suggestion-model.ts'
+import { createSuggestionModelFiles } from '#main/local-models/suggestions/models.ts'
 import { Driver } from './driver.ts'
 
 /** Puts a model where the downloaded one would lie. */

@@ -1,2 +1,1 @@
-export type { LocalTranscription, LocalTranscriptionRequest } from './speech/transcribe.ts'
 export { createLocalModelsSubject } from './subject.ts'

@@ -1,15 +1,15 @@
 import type { Context } from '../start/context.ts'
+import type { Subject } from '../start/subject.ts'
 import { registerWhisperIpc } from './speech/channels.ts'
 import { createLocalTranscription } from './speech/transcribe.ts'
 import { createLocalSuggestions } from './suggestions/index.ts'
 
 /** Models that run on this computer. Their engines are programs of their own, started when they are needed. */
-export function createLocalModelsSubject(context: Context) {
+export function createLocalModelsSubject(context: Context): Subject {
   const { transcribeLocally, stopTranscriptions } = createLocalTranscription(context)
   registerWhisperIpc({ ...context, transcribeLocally })
   const { stopLocalSuggestionsForQuit } = createLocalSuggestions(context)
   return {
-    transcribeLocally,
     stop: { 'local transcriptions': stopTranscriptions, 'local suggestions': stopLocalSuggestionsForQuit },
   }
 }

@@ -1,7 +1,8 @@
 import { register } from 'node:module'
-import { availableParallelism, setPriority } from 'node:os'
+import { setPriority } from 'node:os'
 import { pathToFileURL } from 'node:url'
 import { errorText } from '#shared/result.ts'
+import { countFreeThreads } from '../local-models/free-threads.ts'
 import type {
   SuggestionProcessAnswer,
   SuggestionProcessConfig,
@@ -12,8 +13,10 @@ import type {
 /** What is used of the engine, which is installed apart from the program's own packages. */
 interface Engine {
   getLlama(options: object): Promise<{
+    /** Holds for what is asked from then on. */
+    maxThreads: number
     loadModel(options: { modelPath: string }): Promise<{
-      createContext(options: { contextSize: number; threads: number }): Promise<{ getSequence(): unknown }>
+      createContext(options: { contextSize: number }): Promise<{ getSequence(): unknown }>
     }>
   }>
   LlamaCompletion: new (options: { contextSequence: unknown }) => Completion
@@ -37,8 +40,6 @@ const { llamaModulePath, modelPath, runtime } = JSON.parse(
 
 const MOST_TOKENS = 40
 const LONG_PREFIX = 2000
-/** They wait for each other at every step, which takes long when other programs want the processor, too. */
-const THREADS = Math.min(4, Math.ceil(availableParallelism() / 2))
 
 /** The engine asks packages for the folders of their libraries. Those for graphics cards are no packages here. */
 function offerLibraries(version: string, folders: Record<string, string>): void {
@@ -53,15 +54,15 @@ function offerLibraries(version: string, folders: Record<string, string>): void 
   register(`data:text/javascript,${encodeURIComponent(hook)}`)
 }
 
-async function load(): Promise<Completion> {
+async function load() {
   if (runtime?.gpu) offerLibraries(runtime.version, runtime.packages)
   const { getLlama, LlamaCompletion } = (await import(pathToFileURL(llamaModulePath).href)) as Engine
   const llama = await getLlama({ gpu: runtime?.gpu ?? false, build: 'never', skipDownload: true })
   const model = await llama.loadModel({ modelPath })
-  const context = await model.createContext({ contextSize: 2048, threads: THREADS })
-  return new LlamaCompletion({ contextSequence: context.getSequence() })
+  const context = await model.createContext({ contextSize: 2048 })
+  return { llama, completion: new LlamaCompletion({ contextSequence: context.getSequence() }) }
 }
-let completion: Promise<Completion> | undefined
+let loaded: ReturnType<typeof load> | undefined
 
 /**
  * The excerpt moves on with each key once a note is long. When it begins at a line the model has already read most of
@@ -95,8 +96,9 @@ async function suggest(id: number, request: SuggestionProcessRequest & { type: '
   const endsInSpace = /\S $/.test(prefix)
   const text = () => (endsInSpace ? (/^ (.*)/s.exec(written)?.[1] ?? '') : written)
   try {
-    const model = await (completion ??= load())
-    await model.generateCompletionWithMeta(beginAtLine(endsInSpace ? prefix.slice(0, -1) : prefix), {
+    const { llama, completion } = await (loaded ??= load())
+    llama.maxThreads = countFreeThreads()
+    await completion.generateCompletionWithMeta(beginAtLine(endsInSpace ? prefix.slice(0, -1) : prefix), {
       maxTokens: MOST_TOKENS,
       signal,
       stopOnAbortSignal: true,
@@ -121,7 +123,7 @@ setPriority(10)
 process.on('message', (message: SuggestionProcessMessage) => {
   if (message.type === 'cancel') return running.get(message.clientRequestId)?.abort()
   const { id } = message
-  const work = message.type === 'initialize' ? (completion ??= load()).then(() => true) : suggest(id, message)
+  const work = message.type === 'initialize' ? (loaded ??= load()).then(() => true) : suggest(id, message)
   work.then(
     (result) => send({ id, type: 'result', result }),
     (error) => send({ id, type: 'error', error: errorText(error) }),

@@ -20,7 +20,7 @@ export function createGetLocalRuntimeInstaller(programFolder: string, dataFolder
   async function create(): Promise<LocalRuntimeInstaller | null> {
     const { downloads } = serviceAddresses()
     if (process.platform !== 'win32' || process.arch !== 'x64' || !downloads) return null
-    const text = readFileSync(join(programFolder, 'local-runtime-manifest.json'), 'utf8')
+    const text = readFileSync(join(programFolder, 'assets/local-runtime-manifest.json'), 'utf8')
     return new LocalRuntimeInstaller({
       manifest: parseLocalRuntimeManifest(JSON.parse(text)),
       cacheRoot: join(dataFolder, 'local-runtimes'),

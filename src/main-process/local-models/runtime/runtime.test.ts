@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { programFolder } from '../../start/folders.ts'
 import { LocalRuntimeInstaller, pickGpuRuntime } from './installer.ts'
 import { LOCAL_RUNTIME_VARIANTS, type LocalRuntimeManifest, parseLocalRuntimeManifest } from './manifest.ts'
 
@@ -37,6 +38,12 @@ const manifest = {
 const withFile = (change: object) => ({
   ...manifest,
   packages: [{ name: 'win-x64-cuda', files: [{ ...files[0], ...change }] }, ...packages.slice(1)],
+})
+
+test('the manifest that Yorv comes with is sound, and fits the engine', () => {
+  const read = (name: string) => JSON.parse(readFileSync(join(programFolder(), 'assets', name), 'utf8'))
+  const { version } = parseLocalRuntimeManifest(read('local-runtime-manifest.json'))
+  expect(read('suggestion-engine/package.json').dependencies['node-llama-cpp']).toBe(version)
 })
 
 test.each<[string, object, string | null]>([

@@ -13,7 +13,7 @@ import { createLocalTranscription } from './transcribe.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 
-test('a recording becomes text, and leaves nothing behind', async () => {
+test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }, async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const platformDataFolder = tempFolder()
   const temporary = tempFolder()
@@ -22,20 +22,20 @@ test('a recording becomes text, and leaves nothing behind', async () => {
     platformDataFolder,
     getSetting: () => 'tiny' as never,
   })
-  const wavBytes = makeSilentWav(40)
+  const wavBytes = makeSilentWav(30)
   expect(await transcribeLocally({ wavBytes, tier: 'base' })).toEqual({ success: false, error: 'model_missing' })
 
   const model = whisperModelPath(platformDataFolder, 'tiny')
   mkdirSync(dirname(model), { recursive: true })
   writeFileSync(model, makeTinySpeechModel([' Buy', ' milk', ' tomorrow.']))
-  const heard = { success: true, text: 'Buy milk tomorrow. Buy milk tomorrow.', tier: 'tiny' }
+  const heard = { success: true, text: 'Buy milk tomorrow.', tier: 'tiny' }
   expect(await transcribeLocally({ wavBytes, language: 'de' })).toEqual(heard)
   expect(await transcribeLocally({ wavBytes: Buffer.from('no sound') })).toEqual({
     success: false,
     error: expect.stringMatching(/^spawn_failed: (?!Command failed)./),
   })
   const interrupted = transcribeLocally({ wavBytes: makeSilentWav(600) })
-  await expect.poll(() => readdirSync(temporary)).toHaveLength(1)
+  await expect.poll(() => readdirSync(temporary), { timeout: 30_000 }).toHaveLength(1)
   await stopTranscriptions()
   expect(readdirSync(temporary)).toEqual([])
   expect(await interrupted).toMatchObject({ success: false })

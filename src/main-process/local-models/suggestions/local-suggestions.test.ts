@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
@@ -18,7 +18,7 @@ import { createSuggestionModelFiles, LOCAL_SUGGESTION_TIERS } from './models.ts'
 /** Both models in small, what windows may ask, and the hub, which can misbehave. */
 async function setUp() {
   const weights = { mini: makeTinySuggestionModel([' to', ' Kiel']), standard: makeTinySuggestionModel([' home']) }
-  const hub = { requests: [] as string[], cutAt: 0, digest: '' }
+  const hub = { requests: [] as string[], cutAt: 0, digest: '', cut: () => {} }
   const server = createServer((request, response) => {
     const whole = request.url!.includes('0.8B') ? weights.mini : weights.standard
     const range = request.headers.range
@@ -30,8 +30,10 @@ async function setUp() {
     hub.requests.push(range ?? 'all')
     const from = Number(/\d+/.exec(range ?? '0'))
     if (from === whole.length) response.writeHead(416).end()
-    else if (hub.cutAt) response.writeHead(200).write(whole.subarray(0, hub.cutAt), () => response.destroy())
-    else response.writeHead(from ? 206 : 200).end(whole.subarray(from))
+    else if (hub.cutAt) {
+      response.writeHead(200).write(whole.subarray(0, hub.cutAt))
+      hub.cut = () => void response.destroy()
+    } else response.writeHead(from ? 206 : 200).end(whole.subarray(from))
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 
@@ -79,7 +81,12 @@ test('a model is downloaded, goes on where it was cut off, and writes', { timeou
   const path = files.weightsOf(files.modelOf('mini'))
 
   hub.cutAt = 50_000
-  expect(await download()).toMatchObject({ success: false, error: expect.stringContaining('terminated') })
+  const broken = download()
+  await expect
+    .poll(() => statSync(`${path}.partial`, { throwIfNoEntry: false })?.size, { timeout: 200_000 })
+    .toBe(hub.cutAt)
+  hub.cut()
+  expect(await broken).toMatchObject({ success: false, error: expect.stringContaining('terminated') })
   hub.cutAt = 0
   hub.digest = '0'.repeat(64)
   expect(await download()).toEqual({ success: false, error: 'model integrity check failed' })
