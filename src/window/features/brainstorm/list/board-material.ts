@@ -3,12 +3,13 @@ import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { changeBetween } from '#core/workspace/note-list.ts'
 import { isImagePath, isPdfPath } from '#editor/screen/file-kinds.ts'
 import { isBoardPath, isDrawingPath, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 
 type Notes = readonly NoteRecord[]
 
-/** What the vault has for boards; the newest first, except for the boards. */
+/** What the vault has for boards. The newest come first, except for the boards themselves. */
 export interface BoardMaterial {
   boards: Notes
   /** Notes that wait in the inbox. */
@@ -18,33 +19,75 @@ export interface BoardMaterial {
   files: Notes
 }
 
-const isInInbox = (note: NoteRecord) => note.quick_capture || note.lifecycle_override === 'inbox'
-const isMedia = (path: string) => isImagePath(path) || isPdfPath(path) || isDrawingPath(path)
+const isBoard = ({ path }: NoteRecord) => isBoardPath(stripLockedSuffix(path))
+const newestFirst = (one: NoteRecord, other: NoteRecord) => +other.modified - +one.modified
+
+const sections: { name: keyof BoardMaterial; limit: number; fits(note: NoteRecord): boolean }[] = [
+  { name: 'captures', limit: 8, fits: (note) => note.quick_capture === true || note.lifecycle_override === 'inbox' },
+  { name: 'recentNotes', limit: 8, fits: ({ path }) => isMarkdownNotePath(path) },
+  { name: 'files', limit: 10, fits: ({ path }) => isImagePath(path) || isPdfPath(path) || isDrawingPath(path) },
+]
 
 /** Incomplete if it is no longer wanted. */
-async function findBoardMaterial(notes: Notes, isWanted: () => boolean): Promise<BoardMaterial> {
-  const newest = (limit: number) => createBestFew<NoteRecord>(limit, (one, other) => +other.modified - +one.modified)
-  const [captures, recentNotes, files] = [newest(8), newest(8), newest(10)]
+async function findAll(notes: Notes, isWanted: () => boolean): Promise<BoardMaterial> {
   const boards: NoteRecord[] = []
-  await inTurns(
-    notes,
-    (note) => {
-      const { path, isDirectory } = note
-      if (isDirectory) return
-      if (isBoardPath(stripLockedSuffix(path))) return void boards.push(note)
-      if (isInInbox(note)) captures.take(note)
-      if (isMarkdownNotePath(path)) recentNotes.take(note)
-      else if (isMedia(path)) files.take(note)
-    },
-    isWanted,
-  )
-  return { boards, captures: captures.entries, recentNotes: recentNotes.entries, files: files.entries }
+  const found: BoardMaterial = { boards, captures: [], recentNotes: [], files: [] }
+  const lists = sections.map((section) => ({
+    ...section,
+    newest: createBestFew<NoteRecord>(section.limit, newestFirst),
+  }))
+  for (const { name, newest } of lists) found[name] = newest.entries
+  const take = (note: NoteRecord) => {
+    if (note.isDirectory) return
+    if (isBoard(note)) return void boards.push(note)
+    for (const { limit, fits, newest } of lists) {
+      // Most notes are older than those found, so their paths need no look.
+      const { entries } = newest
+      if ((entries.length < limit || +note.modified > +entries.at(-1)!.modified) && fits(note)) newest.take(note)
+    }
+  }
+  await inTurns(notes, take, isWanted)
+  return found
+}
+
+/** Brings the lists up to date after a save or a new note. Null when all notes have to be looked at again. */
+function update(known: BoardMaterial, before: Notes, after: Notes): BoardMaterial | null {
+  const change = changeBetween(before, after)
+  if (change === undefined || (change && !('added' in change))) return null
+  const replaced = new Set<NoteRecord>()
+  const fresh = change ? change.added.filter(({ isDirectory }) => !isDirectory) : []
+  for (let at = 0; !change && at < after.length; at++) {
+    const note = after[at]!
+    if (note === before[at] || note.isDirectory) continue
+    replaced.add(before[at]!)
+    fresh.push(note)
+  }
+  if (!fresh.length) return known
+  const without = (notes: Notes) => notes.filter((note) => !replaced.has(note))
+  const next = { ...known, boards: [...without(known.boards), ...fresh.filter(isBoard)] }
+  for (const { name, limit, fits } of sections) {
+    const old = known[name]
+    const list = [...without(old), ...fresh.filter((note) => !isBoard(note) && fits(note))]
+    next[name] = list.sort(newestFirst).slice(0, limit)
+    // Another note may have to move up.
+    const isShort = next[name].length < limit || +next[name].at(-1)!.modified < +old.at(-1)!.modified
+    if (old.length === limit && isShort) return null
+  }
+  return next
+}
+
+let last: { notes: Notes; material: BoardMaterial } | undefined
+
+export async function findBoardMaterial(notes: Notes, isWanted = () => true): Promise<BoardMaterial> {
+  const material = (last && update(last.material, last.notes, notes)) ?? (await findAll(notes, isWanted))
+  if (isWanted()) last = { notes, material }
+  return material
 }
 
 /** Follows the vault; null until it is known. */
 export function useBoardMaterial(): BoardMaterial | null {
   const notes = appStore((state) => state.notes)
-  const [material, setMaterial] = useState<BoardMaterial | null>(null)
+  const [material, setMaterial] = useState<BoardMaterial | null>(last?.notes === notes ? last.material : null)
   useEffect(() => {
     let isWanted = true
     void findBoardMaterial(notes, () => isWanted).then((found) => isWanted && setMaterial(found))
