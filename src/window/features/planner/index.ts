@@ -1,2 +1,3 @@
+export { joinCall } from './cards/join-button.tsx'
 export { Planner, type PlannerProps } from './grid/planner.tsx'
-export { buildDayTimeline, type DayTimelineInput, type DayTimelineItem } from './state/build-day-timeline.ts'
+export { useRestOfDay } from './state/use-rest-of-day.ts'

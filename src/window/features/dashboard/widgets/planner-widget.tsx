@@ -1,7 +1,12 @@
+import { useCollections } from '#core/collections/index.ts'
 import { dashboardWidgets } from '#core/dashboard/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import type { DashboardWidgetProps } from '#core/registry/views.ts'
 import { Planner } from '#features/planner/index.ts'
+import { UpNext } from './up-next.tsx'
 
 export default function PlannerWidget({ widget }: DashboardWidgetProps) {
-  return <Planner onRemoveFromDashboard={() => dashboardWidgets.remove(null, widget.id, 'planner_settings')} />
+  const { defs } = useCollections()
+  if (isNativeMobile()) return <UpNext />
+  return <Planner onRemoveFromDashboard={() => dashboardWidgets.remove(defs, widget.id, 'planner_settings')} />
 }
