@@ -65,10 +65,8 @@ export const collectionsController: CollectionsController = {
   async updateCollection(definition, changes) {
     const all = await loadCollections()
     // The screen's may be older than the file.
-    const current = {
-      ...(all.find(({ id }) => id === definition.id) ?? definition),
-      unique: changes.unique ?? definition.unique,
-    }
+    const stored = all.find(({ id }) => id === definition.id) ?? definition
+    const current = { ...stored, unique: changes.unique ?? stored.unique }
     const name = changes.name?.trim() || current.name
     const isRenamed = name !== current.name
     if (isRenamed) {
@@ -86,7 +84,9 @@ export const collectionsController: CollectionsController = {
   async deleteCollection(definition, { withEntries }) {
     const entries = withEntries ? await loadEntries(definition) : []
     for (const entry of entries) await collectionsController.deleteEntry(definition, entry, entries, { silent: true })
-    await deleteCollectionFile(definition)
+    await deleteCollectionFile(definition).catch((error: unknown) => {
+      throw new Error('Could not delete it', { cause: error })
+    })
     dashboardWidgets.forgetCollection(definition.id)
     const { template } = definition
     trackEvent('collection_deleted', { template, with_entries: withEntries, entries: entries.length })

@@ -68,7 +68,7 @@ export function patchEntryNote(definition: CollectionDefinition, text: string, p
 export function renameEntryCollection(text: string, definition: NamedDefinition, newName: string): string {
   const names = collectionNames(readFrontMatter(text).collection)
   if (!names.some((name) => isNameOf(definition, name))) return text
-  const written = names.map((name) => yamlScalar(isNameOf(definition, name) ? newName : name))
+  const written = [...new Set(names.map((name) => yamlScalar(isNameOf(definition, name) ? newName : name)))]
   return writeFrontMatterKeys(text, [['collection', written.length > 1 ? `[${written.join(', ')}]` : written[0]]])
 }
 

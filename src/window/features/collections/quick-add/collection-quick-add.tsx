@@ -1,5 +1,5 @@
 import { Plus, Search, X } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import {
   COLLECTION_TEMPLATES,
   type CollectionDefinition,
@@ -67,6 +67,8 @@ export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }
     tabIndex: -1,
     disabled: isAdding,
     onPointerMove: () => state.setActive(at),
+    // The focus stays in the field.
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onClick: () => void state.add(result),
   })
 
