@@ -39,8 +39,8 @@ export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }
   const { text, results, active, isSearching, isWaiting, isAdding, duplicate } = state
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
-  const { open } = state
-  useEffect(open, [open])
+  const { close } = state
+  useEffect(() => close, [close])
   useEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [active])

@@ -75,8 +75,7 @@ test('without a match or a catalogue the name alone is added', async () => {
 
 test('the marked row stops at both ends, and a closed dialog adds nothing', async () => {
   const dialog = createQuickAdd(movies, callbacks)
-  const { setText, move, enter, open } = dialog.getState()
-  const close = open()
+  const { setText, move, enter, close } = dialog.getState()
   setText('du')
   await vi.advanceTimersByTimeAsync(300)
   await answer(0, { results: [film('Dune')] })

@@ -6,8 +6,7 @@ import {
   type CollectionField,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
-
-const SEARCH_DELAY = 300
+import { createTitleSearch } from './title-search.ts'
 
 interface QuickAddOptions {
   onAdded(name: string): void
@@ -37,8 +36,8 @@ interface QuickAdd {
   enter(): void
   /** A result, or null for the name alone. */
   add(result: CollectionLookupResult | null): Promise<void>
-  /** Returns what closes the dialog: answers that are still to come are ignored then. */
-  open(): () => void
+  /** Answers that are still to come are ignored. */
+  close(): void
 }
 
 /** Fields that are chosen while an entry is being added. */
@@ -47,17 +46,12 @@ export const quickFields = ({ fields }: CollectionDefinition): CollectionField[]
 
 /** What happens in the dialog that adds entries; each dialog has its own. */
 export function createQuickAdd(definition: CollectionDefinition, { onAdded, onError }: QuickAddOptions) {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let isClosed = false
-
   return create<QuickAdd>((set, get) => {
-    async function search(text: string): Promise<void> {
-      const { results, error } = await collectionsController.lookup(definition, text.trim())
-      if (isClosed || get().text !== text) return
+    const { search, stop } = createTitleSearch(definition, ({ results, error }) => {
       const { isWaiting } = get()
       set({ results, error, isSearching: false, active: 0, isWaiting: false })
-      if (isWaiting) await get().add(results[0] ?? null)
-    }
+      if (isWaiting) void get().add(results[0] ?? null)
+    })
 
     return {
       text: '',
@@ -70,11 +64,9 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
       chosen: Object.fromEntries(quickFields(definition).map(({ key, options }) => [key, options?.[0]])),
 
       setText(text) {
-        clearTimeout(timer)
-        const isSearching = text.trim() !== '' && definition.provider !== null
+        const isSearching = search(text)
         set({ text, isSearching, duplicate: null, error: undefined })
-        if (isSearching) timer = setTimeout(() => void search(text), SEARCH_DELAY)
-        else set({ results: [], active: 0, isWaiting: false })
+        if (!isSearching) set({ results: [], active: 0, isWaiting: false })
       },
       choose: (field, option) => set(({ chosen }) => ({ chosen: { ...chosen, [field]: option } })),
       setActive: (active) => set({ active }),
@@ -111,13 +103,7 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
           set({ isAdding: false })
         }
       },
-      open() {
-        isClosed = false
-        return () => {
-          isClosed = true
-          clearTimeout(timer)
-        }
-      },
+      close: stop,
     }
   })
 }
