@@ -54,12 +54,13 @@ async function findAll(notes: Notes, isWanted: () => boolean): Promise<BoardMate
 function update(known: BoardMaterial, before: Notes, after: Notes): BoardMaterial | null {
   const change = changeBetween(before, after)
   if (change === undefined || (change && !('added' in change))) return null
-  const replaced = new Set<NoteRecord>()
-  const fresh = change ? change.added.filter(({ isDirectory }) => !isDirectory) : []
-  for (let at = 0; !change && at < after.length; at++) {
+  const replaced = new Set<NoteRecord | undefined>()
+  const fresh: NoteRecord[] = []
+  // New notes stand behind the others, which may have changed as well.
+  for (let at = 0; at < after.length; at++) {
     const note = after[at]!
     if (note === before[at] || note.isDirectory) continue
-    replaced.add(before[at]!)
+    replaced.add(before[at])
     fresh.push(note)
   }
   if (!fresh.length) return known
