@@ -81,7 +81,7 @@ export function WhisperModelList({ value, onChange }: { value: string; onChange(
             <button type="button" className="choose" aria-pressed={tier === value} onClick={() => onChange(tier)}>
               <i className="mark">{tier === value && <Icon of={Check} />}</i>
               <b>{label}</b>
-              <small>{size}</small>
+              <small dir="ltr">{size}</small>
             </button>
             {progress ? (
               <span className="state">
