@@ -6,7 +6,7 @@ import type { NoteRecord } from '#core/note-files/index.ts'
 import { Row, type IconShape } from '#core/ui/index.ts'
 import { isImagePath } from '#editor/screen/file-kinds.ts'
 import { isDrawingPath } from '#shared/paths/index.ts'
-import { useTrayFiles } from './tray-files.ts'
+import { useBoardMaterial } from '../list/board-material.ts'
 import styles from './tray.module.css'
 
 interface TrayItem {
@@ -44,7 +44,7 @@ const mediaIcon = (path: string) => (isImagePath(path) ? Image : isDrawingPath(p
 
 /** What can be added to a board. */
 export function Tray({ onAddText, onAddFrame, onAddLink, onAddFile }: TrayProps) {
-  const files = useTrayFiles()
+  const material = useBoardMaterial()
   const itemsOf = (notes: readonly NoteRecord[], at: number, source: string, iconOf: (path: string) => IconShape) =>
     notes.map(({ path }) => ({
       id: path,
@@ -62,22 +62,22 @@ export function Tray({ onAddText, onAddFrame, onAddLink, onAddFile }: TrayProps)
           { id: 'link', label: 'Link', icon: Link, onAdd: onAddLink },
         ]}
       />
-      {files && (
+      {material && (
         <>
           <BrainstormTraySection
             title="Inbox"
             empty="No inbox captures yet"
-            items={itemsOf(files.inbox, 160, 'tray_inbox', () => Inbox)}
+            items={itemsOf(material.captures, 160, 'tray_inbox', () => Inbox)}
           />
           <BrainstormTraySection
             title="Recent"
             empty="No recent notes"
-            items={itemsOf(files.recent, 180, 'tray_recent', () => FileText)}
+            items={itemsOf(material.recentNotes, 180, 'tray_recent', () => FileText)}
           />
           <BrainstormTraySection
             title="Files"
             empty="No media files"
-            items={itemsOf(files.media, 200, 'tray_files', mediaIcon)}
+            items={itemsOf(material.files, 200, 'tray_files', mediaIcon)}
           />
         </>
       )}
