@@ -7,7 +7,8 @@ import styles from './parts.module.css'
 const initials = (name: string): string =>
   Array.from(name.matchAll(/[\p{L}\p{N}][^\s]*/gu), ([word]) => [...word][0]!.toUpperCase())
     .slice(0, 2)
-    .join('') || '?'
+    // Arabic letters don't join.
+    .join('\u200c') || '?'
 
 /** The same name always gets the same colour. */
 function hueOf(name: string): number {

@@ -3,6 +3,14 @@ import type { CSSProperties } from 'react'
 import { Icon } from '#core/ui/index.ts'
 import styles from './parts.module.css'
 
+/** One star: full from a part of 1, half from 0.5. */
+export const RatingStar = ({ part }: { part: number }) => (
+  <>
+    {part < 1 && <Icon of={Star} />}
+    {part >= 0.5 && <Icon of={Star} className={`${styles.on} ${part < 1 ? styles.half : ''}`} />}
+  </>
+)
+
 /** A rating as five stars. */
 export function CollectionStars({ value, max = 5, size }: { value: number | null; max?: number; size?: number }) {
   if (value === null) return null
@@ -16,10 +24,7 @@ export function CollectionStars({ value, max = 5, size }: { value: number | null
     >
       {[0, 1, 2, 3, 4].map((before) => (
         <span key={before}>
-          {stars - before < 1 && <Icon of={Star} />}
-          {stars - before >= 0.5 && (
-            <Icon of={Star} className={`${styles.on} ${stars - before < 1 ? styles.half : ''}`} />
-          )}
+          <RatingStar part={stars - before} />
         </span>
       ))}
     </span>

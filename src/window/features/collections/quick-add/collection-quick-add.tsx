@@ -9,8 +9,9 @@ import {
 import { Button, Icon, IconButton, Modal, Spinner, TextField } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { ChoiceChips } from '../parts/choice-chips.tsx'
-import { CollectionCover } from '../parts/collection-cover.tsx'
 import { collectionLook } from '../parts/collection-look.ts'
+import { LookupFace } from '../parts/lookup-face.tsx'
+import parts from '../parts/parts.module.css'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 import { createQuickAdd, quickFields } from './quick-add.ts'
 import styles from './quick-add.module.css'
@@ -62,7 +63,7 @@ export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }
     id: `${listId}-${at}`,
     type: 'button' as const,
     role: 'option',
-    className: `row ${styles.row}`,
+    className: `row ${parts.found}`,
     'aria-selected': at === active && !isSearching,
     tabIndex: -1,
     disabled: isAdding,
@@ -125,13 +126,7 @@ export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }
         <div className={styles.results} ref={list} id={listId} role="listbox" aria-label="Results">
           {results.map((result, at) => (
             <button key={result.id} {...rowProps(at, result)}>
-              <span className={styles.thumbnail}>
-                <CollectionCover definition={definition} name={result.name} source={result.coverUrl ?? null} />
-              </span>
-              <span className="cut">
-                <b className="cut">{result.name}</b>
-                {result.subtitle && <small className="cut">{result.subtitle}</small>}
-              </span>
+              <LookupFace definition={definition} result={result} line={result.subtitle} />
             </button>
           ))}
           <button {...rowProps(results.length, null)}>

@@ -1,6 +1,5 @@
 import { X } from 'lucide-react'
-import { IconButton } from '#core/ui/index.ts'
-import { useDraft } from './use-draft.ts'
+import { IconButton, useDraft } from '#core/ui/index.ts'
 import styles from './task-detail.module.css'
 
 export interface TaskDateFieldProps {

@@ -8,7 +8,7 @@ import {
   type TaskChange,
   type TaskInfo,
 } from '#core/tasks/index.ts'
-import { Button, IconButton, Modal, Segments, Select, useBackHandler } from '#core/ui/index.ts'
+import { Button, IconButton, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
@@ -16,7 +16,6 @@ import { BlockerEditor } from './blocker-editor.tsx'
 import { renamedDescription } from './renamed-description.ts'
 import { TaskDateField } from './task-date-field.tsx'
 import { TaskTimeEditor } from './task-time-editor.tsx'
-import { useDraft } from './use-draft.ts'
 import styles from './task-detail.module.css'
 
 export interface TaskDetailProps {

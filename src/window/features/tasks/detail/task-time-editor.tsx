@@ -1,11 +1,10 @@
 import { X } from 'lucide-react'
 import { parseHHMM } from '#core/planner/index.ts'
 import { plannedDateOf, tasksController, type TaskInfo } from '#core/tasks/index.ts'
-import { IconButton } from '#core/ui/index.ts'
+import { IconButton, useDraft } from '#core/ui/index.ts'
 import { formatBlockTime, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
-import { useDraft } from './use-draft.ts'
 import styles from './task-detail.module.css'
 
 const END_OF_DAY = 1440

@@ -1,0 +1,11 @@
+import { Library } from 'lucide-react'
+import { dashboardLenses, dashboardWidgetViews } from '#core/registry/views.ts'
+
+dashboardLenses.add({
+  id: 'collections',
+  title: 'Collections',
+  icon: Library,
+  badge: 'Beta',
+  load: () => import('./views/collections-lens.tsx'),
+})
+dashboardWidgetViews.add({ id: 'collection', load: () => import('./views/collection-widget.tsx') })

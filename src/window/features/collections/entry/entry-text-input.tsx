@@ -1,0 +1,34 @@
+import { readFieldValue, type CollectionField, type FieldValue } from '#core/collections/index.ts'
+import { useDraft } from '#core/ui/index.ts'
+import styles from './entry.module.css'
+
+const PLACEHOLDERS: Partial<Record<CollectionField['type'], string>> = { tags: 'Comma separated', url: 'https://' }
+
+interface EntryTextInputProps {
+  field: CollectionField
+  value: FieldValue
+  onSave(value: FieldValue): void
+}
+
+export function EntryTextInput({ field, value, onSave }: EntryTextInputProps) {
+  const shown = Array.isArray(value) ? value.join(', ') : String(value ?? '')
+  const draft = useDraft(shown, (typed) => {
+    const text = typed.trim()
+    if (text === shown) return
+    const read = readFieldValue(field, text)
+    onSave(read.invalid === undefined ? read.value : text)
+  })
+  return (
+    <label className="field">
+      <input
+        aria-label={field.label}
+        placeholder={PLACEHOLDERS[field.type]}
+        inputMode={field.type === 'number' ? 'decimal' : undefined}
+        spellCheck={false}
+        autoComplete="off"
+        {...draft}
+      />
+      {field.unit && <span className={styles.unit}>{field.unit}</span>}
+    </label>
+  )
+}

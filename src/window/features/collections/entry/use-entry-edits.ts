@@ -1,0 +1,70 @@
+import { useRef, useState } from 'react'
+import {
+  collectionsController,
+  type CollectionDefinition,
+  type CollectionEntry,
+  type CollectionEntryPatch,
+  type FieldValue,
+  type ParsedFieldValue,
+} from '#core/collections/index.ts'
+import { showErrorToast } from '../parts/show-error-toast.ts'
+
+interface Edit {
+  value: FieldValue
+  /** What the note held when it could not be saved. */
+  failedOn?: CollectionEntry
+}
+
+interface EntryEdits {
+  name: string
+  valueOf(key: string): ParsedFieldValue
+  saveName(name: string): void
+  saveValue(key: string, value: FieldValue): void
+}
+
+/** No field has this key. */
+const NAME = 'name'
+
+/** The entry with the changes that are being saved, which are then replaced by what the note holds. */
+export function useEntryEdits(
+  definition: CollectionDefinition,
+  entry: CollectionEntry,
+  onChanged: () => Promise<void>,
+): EntryEdits {
+  const [edits, setEdits] = useState<Readonly<Record<string, Edit | undefined>>>({})
+  // In their order: the last one wins.
+  const saves = useRef(Promise.resolve())
+
+  function save(key: string, value: FieldValue, patch: CollectionEntryPatch) {
+    const edit: Edit = { value }
+    // A later one of the same field stays.
+    const replace = (next?: Edit) => setEdits((last) => (last[key] === edit ? { ...last, [key]: next } : last))
+    setEdits((last) => ({ ...last, [key]: edit }))
+    saves.current = saves.current.then(async () => {
+      try {
+        await collectionsController.updateEntry(definition, entry, patch)
+        await onChanged()
+        replace()
+      } catch (error) {
+        showErrorToast(error)
+        replace({ value, failedOn: entry })
+      }
+    })
+  }
+
+  const editOf = (key: string) => {
+    const edit = edits[key]
+    return edit?.failedOn && edit.failedOn !== entry ? undefined : edit
+  }
+  const valueOf = (key: string): ParsedFieldValue => editOf(key) ?? entry.values[key] ?? { value: null }
+  return {
+    name: (editOf(NAME)?.value as string | undefined) ?? entry.name,
+    valueOf,
+    saveName: (name) => save(NAME, name, { name }),
+    saveValue(key, value) {
+      const { value: last, invalid } = valueOf(key)
+      if (invalid !== undefined || JSON.stringify(last) !== JSON.stringify(value))
+        save(key, value, { values: { [key]: value } })
+    },
+  }
+}

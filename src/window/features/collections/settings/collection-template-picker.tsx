@@ -1,0 +1,61 @@
+import { useState } from 'react'
+import { COLLECTION_TEMPLATES, collectionsController, type CollectionTemplate } from '#core/collections/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { collectionLook } from '../parts/collection-look.ts'
+import { showErrorToast } from '../parts/show-error-toast.ts'
+import styles from './settings.module.css'
+
+interface CollectionTemplatePickerProps {
+  /** The names of all collections. */
+  takenNames: readonly string[]
+  onCreated(): void
+}
+
+/** One button for each kind of collection, which creates one. */
+export function CollectionTemplatePicker({ takenNames, onCreated }: CollectionTemplatePickerProps) {
+  const [isBusy, setBusy] = useState(false)
+
+  async function create({ id, name }: CollectionTemplate) {
+    const isTaken = takenNames.some((taken) => taken.toLowerCase() === name.toLowerCase())
+    setBusy(true)
+    try {
+      const created = await collectionsController.createCollection(
+        id,
+        isTaken ? `${name} ${takenNames.length + 1}` : name,
+      )
+      uiController.showToast(`${created.name} is ready`, 'success')
+      onCreated()
+    } catch (error) {
+      showErrorToast(error)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <div className={styles.templates}>
+      {COLLECTION_TEMPLATES.map((template) => (
+        <button
+          key={template.id}
+          type="button"
+          className="card pressable"
+          disabled={isBusy}
+          onClick={() => void create(template)}
+        >
+          <span className="icon-tile">
+            <Icon of={collectionLook(template).icon} />
+          </span>
+          <b>{template.name}</b>
+          <span>{template.description}</span>
+          <small>
+            {template.fields
+              .slice(0, 4)
+              .map(({ label }) => label)
+              .join(' · ')}
+          </small>
+        </button>
+      ))}
+    </div>
+  )
+}
