@@ -22,6 +22,11 @@ test('Today is the way home, and the dashboard comes back as it was left', async
   await yorv.press('Escape')
   await begin('Diagram')
   await page.locator('.excalidraw canvas').first().waitFor()
+  await begin('Mind map')
+  await page.locator('.tab.chosen', { hasText: 'Mind' }).waitFor()
+  await begin('Voice record')
+  await page.getByRole('region', { name: 'Voice recorder' }).or(page.getByRole('dialog')).first().waitFor()
+  await yorv.press('Escape')
   await begin('Empty note')
   await page.locator('.cm-content').first().waitFor()
 

@@ -3,6 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { LLMock } from '@copilotkit/aimock'
+import { framesOf } from './frames.js'
 import { indexedProgram, needDisplay, until, withPage } from './windows.js'
 
 needDisplay()
@@ -21,30 +22,6 @@ await model.start()
 const settingsFile = join(program.profile, '../settings.json')
 const service = { 'ai.provider': 'ollama', 'ai.ollama.url': model.url, 'ai.ollama.model': 'bench' }
 writeFileSync(settingsFile, JSON.stringify({ ...JSON.parse(readFileSync(settingsFile, 'utf8')), ...service }))
-
-/** The time from each frame to the next, whatever has held it up: scripts, layout, or drawing that lags behind. */
-async function framesOf(page, work) {
-  const watch = await page.evaluateHandle(() => {
-    const watch = { frames: [], isOver: false }
-    let last
-    requestAnimationFrame(function next() {
-      const now = performance.now()
-      if (last) watch.frames.push(now - last)
-      last = now
-      if (!watch.isOver) requestAnimationFrame(next)
-    })
-    return watch
-  })
-  await delay(100)
-  await work()
-  // What the last key has set off belongs to it.
-  await delay(400)
-  const frames = await watch.evaluate((watch) => {
-    watch.isOver = true
-    return new Promise((resolve) => requestAnimationFrame(() => resolve(watch.frames)))
-  })
-  return frames.toSorted((one, other) => one - other)
-}
 
 /** What a user does, by the browser's own input. Each step fails when it has not had its effect. */
 function stepsIn(page) {

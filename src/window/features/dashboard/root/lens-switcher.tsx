@@ -28,14 +28,13 @@ export function LensSwitcher({ current }: { current: DashboardLens }) {
             type="button"
             role="tab"
             aria-selected={isCurrent}
-            aria-label={title}
             tabIndex={isCurrent || (!hasCurrent && at === 0) ? 0 : -1}
             data-tip={badge === 'Beta' ? 'Experimental beta' : undefined}
             onClick={() => !isCurrent && dashboardController.setLens(id)}
           >
             <Icon of={icon} />
             <span>{title}</span>
-            {badge && !isPhone && <small>{badge}</small>}
+            {badge && !isPhone && <small aria-hidden>{badge}</small>}
           </button>
         )
       })}
