@@ -21,6 +21,7 @@ import '#features/search/entry.ts'
 import '#features/slides/entry.ts'
 import '#features/tasks/entry.ts'
 import '#features/templates/entry.ts'
+import '#features/visual-maps/entry.ts'
 import '#features/voice/entry.ts'
 import { startWindow } from '#shell/index.ts'
 

@@ -1,3 +1,4 @@
+import { LONG_READ } from '#shared/database/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
@@ -15,7 +16,14 @@ export interface NoteLink {
   target_name: string
 }
 
+export interface NoteTag {
+  note_path: string
+  tag_name: string
+}
+
 const ALL = -1
+/** More rows in one answer would hold up the page. */
+const AT_ONCE = 4000
 const BY_PATH = 'target_path = ?'
 const BY_NAME = 'LOWER(target_name) = LOWER(?)'
 
@@ -55,11 +63,33 @@ export const backlinkModel = {
     return true
   },
 
-  getAllBacklinks: (db: RuntimeDatabase): Promise<NoteLink[]> =>
-    db.query('SELECT source_path, target_path, target_name FROM backlinks ORDER BY source_path'),
+  /** Ordered by their source. */
+  async getAllBacklinks(db: RuntimeDatabase): Promise<NoteLink[]> {
+    const links: (NoteLink & { place: number })[] = []
+    for (;;) {
+      const last = links.at(-1)
+      const rows = await db.query<NoteLink & { place: number }>(
+        `${LONG_READ} SELECT rowid AS place, source_path, target_path, target_name FROM backlinks
+          WHERE (source_path, rowid) > (?, ?) ORDER BY source_path, rowid LIMIT ${AT_ONCE}`,
+        [last?.source_path ?? '', last?.place ?? 0],
+      )
+      for (const row of rows) links.push(row)
+      if (rows.length < AT_ONCE) return links
+    }
+  },
 
-  getAllNoteTags: (db: RuntimeDatabase): Promise<{ note_path: string; tag_name: string }[]> =>
-    db.query('SELECT nt.note_path, t.name AS tag_name FROM note_tags nt JOIN tags t ON t.id = nt.tag_id'),
+  async getAllNoteTags(db: RuntimeDatabase): Promise<NoteTag[]> {
+    const tags: (NoteTag & { place: number })[] = []
+    for (;;) {
+      const rows = await db.query<NoteTag & { place: number }>(
+        `${LONG_READ} SELECT nt.rowid AS place, nt.note_path, t.name AS tag_name
+          FROM note_tags nt JOIN tags t ON t.id = nt.tag_id WHERE nt.rowid > ? ORDER BY nt.rowid LIMIT ${AT_ONCE}`,
+        [tags.at(-1)?.place ?? 0],
+      )
+      for (const row of rows) tags.push(row)
+      if (rows.length < AT_ONCE) return tags
+    }
+  },
 
   async allNotePaths(db: RuntimeDatabase): Promise<string[]> {
     return (await db.query<{ path: string }>('SELECT path FROM notes')).map(({ path }) => path)

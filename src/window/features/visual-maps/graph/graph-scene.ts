@@ -1,0 +1,374 @@
+import { TextMap } from '#core/lib/text-map.ts'
+import {
+  between,
+  cameraForAll,
+  centeredOn,
+  toGraph,
+  zoomAt,
+  type Camera,
+  type Point,
+  type Size,
+} from './graph-camera.ts'
+import { graphNodeColors, type GraphColorMode } from './graph-colors.ts'
+import { graphNodeRadius, isSameGraph, type GraphData } from './graph-model.ts'
+import { drawNames, focusOn, type GraphFocus } from './graph-names.ts'
+import { radiusOnScreen } from './graph-picture.ts'
+import { followTheme, readGraphTheme, type GraphTheme } from './graph-theme.ts'
+import type { FrameRequest, GraphFrame, GraphRequest } from './graph-worker.ts'
+
+/** Drawn beyond the edges, so that they don't show while the picture is moved. */
+const MARGIN = 160
+const MINIMAP: Size = { width: 180, height: 140 }
+const REACH = 5
+/** How much weaker everything is that is not in focus. */
+const DIMMED_BY = 0.64
+
+interface Parts {
+  canvas: HTMLCanvasElement
+  minimap: HTMLCanvasElement
+  /** The layout's progress from 0 to 1; null when it rests. */
+  onProgress(progress: number | null): void
+  onError(message: string): void
+}
+
+interface Graph {
+  data: GraphData
+  visible: Uint8Array<ArrayBuffer>
+  colorOf: Uint8Array
+}
+
+interface Shown {
+  graph: Graph
+  frame: GraphFrame
+  picture: ImageBitmap
+}
+
+/** A node under the pointer. The graph shown may be older than the latest one. */
+export interface GraphHit {
+  data: GraphData
+  place: number
+}
+
+interface Transition {
+  from: Camera
+  to: Camera
+  start: number
+  duration: number
+}
+
+const ease = (part: number) => 1 - (1 - part) ** 3
+const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches
+
+/** Where the notes were in the frame before. */
+function positionsFrom(old: Shown | null, { allNodes }: GraphData): Float32Array {
+  const positions = new Float32Array(2 * allNodes.length).fill(NaN)
+  if (!old) return positions
+  const places = new TextMap<number>()
+  old.graph.data.allNodes.forEach(({ id }, place) => places.set(id, place))
+  allNodes.forEach(({ id }, place) => {
+    const before = places.get(id)
+    if (before !== undefined) positions.set(old.frame.positions.subarray(2 * before, 2 * before + 2), 2 * place)
+  })
+  return positions
+}
+
+/**
+ * The graph on its canvas. A worker arranges the notes and draws the picture; the page only moves that picture, and adds
+ * what is in focus. So the window stays quick, however large the graph is.
+ */
+export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts) {
+  const worker = new Worker(new URL('./graph-worker.ts', import.meta.url), { type: 'module' })
+  const context = canvas.getContext('2d')!
+  const overview = minimap.getContext('2d')!
+  let theme: GraphTheme = readGraphTheme(canvas.parentElement!)
+  let size: Size = { width: 0, height: 0 }
+  let ratio = 1
+  let camera: Camera = { x: 0, y: 0, k: 1 }
+  let transition: Transition | null = null
+  /** The view follows the notes as they spread, until the user moves it. */
+  let isFollowing = true
+
+  let graph: Graph | null = null
+  let colorBy: GraphColorMode = 'lifecycle'
+  let shown: Shown | null = null
+  let map: GraphFrame['minimap'] = null
+
+  let animation = 0
+  let lastId = 0
+  /** Frames before this one show a graph that is no more. */
+  let firstValid = 1
+  let asked: Camera | null = null
+  let isStale = false
+
+  let selected: string | null = null
+  let hovered: number | null = null
+  let held: { node: number; x: number; y: number } | null = null
+  /** Also what has just lost the focus, as long as it fades. */
+  let focus: GraphFocus | null = null
+  let isLit = false
+  let fade = 0
+
+  const tell = (request: GraphRequest, moved: Transferable[] = []) => worker.postMessage(request, moved)
+
+  function requestRedraw(): void {
+    animation ||= requestAnimationFrame(paint)
+  }
+
+  function tellLook(): void {
+    if (!graph) return
+    const { allNodes } = graph.data
+    graph.visible = Uint8Array.from(allNodes, ({ visible }) => Number(visible))
+    graph.colorOf = graphNodeColors(allNodes, colorBy)
+    const outline = document.documentElement.dataset.theme === 'brutalist' ? theme.text : null
+    const { visible, colorOf } = graph
+    tell({ look: { visible, colorOf, colors: theme.nodes, edgeColor: theme.edge, outline } })
+    isStale = true
+    requestRedraw()
+  }
+
+  function tellShape(data: GraphData): void {
+    const { allNodes, allEdges } = data
+    const firstImplicit = allEdges.findIndex(({ type }) => type === 'implicit')
+    const shape = {
+      radii: Float32Array.from(allNodes, graphNodeRadius),
+      positions: positionsFrom(shown, data),
+      sources: Uint32Array.from(allEdges, ({ source }) => source),
+      targets: Uint32Array.from(allEdges, ({ target }) => target),
+      firstImplicit: firstImplicit < 0 ? allEdges.length : firstImplicit,
+      visibleCount: allNodes.filter((node) => node.visible).length,
+    }
+    tell(
+      { shape },
+      [shape.radii, shape.positions, shape.sources, shape.targets].map(({ buffer }) => buffer),
+    )
+    firstValid = lastId + 1
+    asked = null
+  }
+
+  function ask(): void {
+    if (!graph || asked) return
+    const hasMoved = !shown || shown.frame.camera !== camera
+    if (!hasMoved && !isStale && !shown?.frame.isMoving) return
+    const isHurried = hasMoved && !isFollowing && shown !== null
+    const frame: FrameRequest = { id: ++lastId, camera, size, ratio, margin: MARGIN, minimap: MINIMAP, isHurried }
+    asked = camera
+    isStale = false
+    tell({ frame })
+  }
+
+  worker.onmessage = ({ data: frame }: MessageEvent<GraphFrame>) => {
+    if (frame.id < firstValid || !graph || !asked) return frame.picture.close()
+    const isFirst = !shown
+    shown?.picture.close()
+    // The camera has been copied on its way, and could not be told from the one of now.
+    shown = { graph, picture: frame.picture, frame: { ...frame, camera: asked } }
+    asked = null
+    if (held) frame.positions.set([held.x, held.y], 2 * held.node)
+    if (frame.minimap) {
+      map?.picture.close()
+      map = frame.minimap
+    }
+    if (isFirst) {
+      camera = cameraForAll(frame.positions, graph.visible, size) ?? camera
+      updateFocus()
+    }
+    onProgress(frame.isMoving ? frame.progress : null)
+    requestRedraw()
+  }
+  worker.onerror = ({ message }) => onError(message)
+
+  const placeOf = (path: string) => shown?.graph.data.allNodes.findIndex(({ id }) => id === path) ?? -1
+  const cameraForShown = () => shown && cameraForAll(shown.frame.positions, shown.graph.visible, size)
+
+  function updateFocus(): void {
+    if (!shown) return
+    const chosen = selected === null ? hovered : placeOf(selected)
+    const place = chosen === null || chosen < 0 ? null : chosen
+    if (place !== null) focus = focusOn(shown.graph.data, place)
+    isLit = place !== null
+    requestRedraw()
+  }
+
+  function moveCamera(now: number): void {
+    if (transition) {
+      const part = Math.min(1, (now - transition.start) / transition.duration)
+      camera = between(transition.from, transition.to, ease(part))
+      if (part === 1) {
+        camera = transition.to
+        transition = null
+      }
+    } else if (isFollowing && shown) {
+      const goal = cameraForShown()
+      if (!goal) return
+      const isThere = Math.abs(goal.k / camera.k - 1) < 0.005 && Math.hypot(goal.x - camera.x, goal.y - camera.y) < 1
+      if (!isThere) camera = between(camera, goal, isCalm() ? 1 : 0.12)
+      else if (!shown.frame.isMoving) isFollowing = false
+    }
+  }
+
+  function paint(now: number): void {
+    animation = 0
+    if (size.width === 0) return
+    moveCamera(now)
+    fade = isCalm() ? Number(isLit) : Math.min(1, Math.max(0, fade + (isLit ? 0.12 : -0.18)))
+    if (fade === 0 && !isLit) focus = null
+    ask()
+    if (shown) compose(shown)
+    if (transition || (isFollowing && shown) || (isLit ? fade < 1 : fade > 0)) requestRedraw()
+  }
+
+  function compose({ graph: { data, colorOf }, frame, picture }: Shown): void {
+    const { margin, camera: drawn, positions } = frame
+    const scale = camera.k / drawn.k
+    context.setTransform(ratio, 0, 0, ratio, 0, 0)
+    context.clearRect(0, 0, size.width, size.height)
+    context.globalAlpha = 1 - DIMMED_BY * fade
+    context.drawImage(
+      picture,
+      camera.x - (drawn.x + margin) * scale,
+      camera.y - (drawn.y + margin) * scale,
+      (picture.width / ratio) * scale,
+      (picture.height / ratio) * scale,
+    )
+    context.globalAlpha = 1
+    drawNames({ context, data, positions, colorOf, theme, camera, size }, focus, fade)
+    drawOverview()
+  }
+
+  function drawOverview(): void {
+    overview.setTransform(ratio, 0, 0, ratio, 0, 0)
+    overview.clearRect(0, 0, MINIMAP.width, MINIMAP.height)
+    if (!map) return
+    overview.drawImage(map.picture, 0, 0, MINIMAP.width, MINIMAP.height)
+    const { x, y, k } = map.camera
+    const corner = (point: Point) => {
+      const seen = toGraph(camera, point)
+      return {
+        x: Math.min(MINIMAP.width - 6, Math.max(6, seen.x * k + x)),
+        y: Math.min(MINIMAP.height - 6, Math.max(6, seen.y * k + y)),
+      }
+    }
+    const [start, end] = [corner({ x: 0, y: 0 }), corner({ x: size.width, y: size.height })]
+    overview.beginPath()
+    overview.roundRect(start.x, start.y, end.x - start.x, end.y - start.y, 2)
+    overview.strokeStyle = theme.litEdge
+    overview.stroke()
+  }
+
+  const sizes = new ResizeObserver(([entry]) => {
+    const { width, height } = entry!.contentRect
+    // A hidden tab has no size, and its graph waits as it is.
+    if (width === 0 || height === 0) return void (size = { width: 0, height: 0 })
+    if (lastSize) {
+      const [x, y] = [camera.x + (width - lastSize.width) / 2, camera.y + (height - lastSize.height) / 2]
+      if (x !== camera.x || y !== camera.y) camera = { ...camera, x, y }
+    } else camera = centeredOn({ x: 0, y: 0 }, 1, { width, height })
+    size = lastSize = { width, height }
+    ratio = devicePixelRatio || 1
+    canvas.width = Math.floor(width * ratio)
+    canvas.height = Math.floor(height * ratio)
+    minimap.width = MINIMAP.width * ratio
+    minimap.height = MINIMAP.height * ratio
+    isStale = true
+    requestRedraw()
+  })
+  let lastSize: Size | null = null
+  sizes.observe(canvas.parentElement!)
+  const stopTheme = followTheme(() => {
+    theme = readGraphTheme(canvas.parentElement!)
+    tellLook()
+  })
+
+  function moveTo(goal: Camera | null, duration: number): void {
+    isFollowing = false
+    if (!goal) return
+    transition = { from: camera, to: goal, start: performance.now(), duration: isCalm() ? 1 : duration }
+    requestRedraw()
+  }
+
+  return {
+    /** Also after the filters have changed. A graph with the same notes and links keeps its layout. */
+    show(next: GraphData): void {
+      if (graph && (graph.data === next || isSameGraph(graph.data, next))) graph.data = next
+      else {
+        graph = { data: next, visible: new Uint8Array(), colorOf: new Uint8Array() }
+        held = null
+        tellShape(next)
+      }
+      tellLook()
+      updateFocus()
+    },
+    setColorBy(mode: GraphColorMode): void {
+      colorBy = mode
+      tellLook()
+    },
+    select(path: string | null): void {
+      selected = path
+      updateFocus()
+    },
+    hover(place: number | null): void {
+      if (hovered === place) return
+      hovered = place
+      updateFocus()
+    },
+
+    hitTest(point: Point): GraphHit | null {
+      if (!shown) return null
+      const { positions } = shown.frame
+      const { allNodes } = shown.graph.data
+      for (let node = allNodes.length - 1; node >= 0; node--) {
+        const [x, y] = [positions[2 * node]! * camera.k + camera.x, positions[2 * node + 1]! * camera.k + camera.y]
+        const reach = radiusOnScreen(graphNodeRadius(allNodes[node]!), camera.k) + REACH
+        if (allNodes[node]!.visible && Math.hypot(x - point.x, y - point.y) < reach)
+          return { data: shown.graph.data, place: node }
+      }
+      return null
+    },
+    pan(x: number, y: number): void {
+      isFollowing = false
+      transition = null
+      camera = { ...camera, x: camera.x + x, y: camera.y + y }
+      requestRedraw()
+    },
+    zoom(factor: number, point: Point): void {
+      isFollowing = false
+      transition = null
+      camera = zoomAt(camera, factor, point)
+      requestRedraw()
+    },
+    drag(node: number, point: Point): void {
+      if (!shown) return
+      isFollowing = false
+      const { x, y } = toGraph(camera, point)
+      // At once; those around it follow with the next frame.
+      shown.frame.positions.set([x, y], 2 * node)
+      held = { node, x, y }
+      tell({ hold: held })
+      isStale = true
+      requestRedraw()
+    },
+    drop(): void {
+      if (held) tell({ release: held.node })
+      held = null
+    },
+
+    zoomBy: (factor: number) =>
+      moveTo(zoomAt(transition?.to ?? camera, factor, { x: size.width / 2, y: size.height / 2 }), 280),
+    fitView: () => moveTo(cameraForShown(), 600),
+    focusNode(path: string): void {
+      const place = placeOf(path)
+      if (place < 0) return
+      const [x, y] = shown!.frame.positions.subarray(2 * place, 2 * place + 2)
+      moveTo(centeredOn({ x: x!, y: y! }, Math.max(1.5, camera.k), size), 550)
+    },
+
+    close(): void {
+      cancelAnimationFrame(animation)
+      worker.terminate()
+      sizes.disconnect()
+      stopTheme()
+    },
+  }
+}
+
+export type GraphScene = ReturnType<typeof createGraphScene>
