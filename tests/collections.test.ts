@@ -14,7 +14,10 @@ afterEach(async () => {
   catalogue?.close()
 })
 
-const PIXEL = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
 
 /** Knows one film and its picture. */
 async function startCatalogue(): Promise<void> {
@@ -62,7 +65,8 @@ test('films are found, kept as notes, changed and moved', async () => {
   await expect.poll(() => shelf.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1)
 
   // Written by hand, in a way of the user's own.
-  const mine = '---\ncollection: [Movies, Best]\nrating: ★★★½\n# seen at home\nstatus: want to watch\nmine: "x"\n---\nGood.\n'
+  const mine =
+    '---\ncollection: [Movies, Best]\nrating: ★★★½\n# seen at home\nstatus: want to watch\nmine: "x"\n---\nGood.\n'
   await yorv.write('Collections/Movies/Stalker.md', mine)
   await shelf.getByRole('button', { name: 'Stalker' }).click()
   const card = page.getByRole('dialog', { name: 'Stalker' })
