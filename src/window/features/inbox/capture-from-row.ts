@@ -26,6 +26,7 @@ export interface CaptureRow {
   last_seen_at: string
   promoted_note_path: string | null
   promoted_task_id: string | null
+  updated_at: number
 }
 
 /** What a capture was taken from: an address or a path. */
@@ -101,5 +102,6 @@ export function captureFromRow(row: CaptureRow): InboxCapture {
     capturedAt: formatCaptureTime(row.last_seen_at),
     promotedNotePath: row.promoted_note_path,
     promotedTaskId: row.promoted_task_id,
+    updatedAt: row.updated_at,
   }
 }

@@ -105,6 +105,7 @@ export interface InboxCapture {
   capturedAt: string | null
   promotedNotePath: string | null
   promotedTaskId: string | null
+  updatedAt: number
 }
 
 export interface ClassifiedCapture {

@@ -29,11 +29,19 @@ const database = () => getRuntime().adapters.db
 
 const RECENT_DAYS = 5
 
-const RECENT = `SELECT * FROM inbox_captures WHERE state = 'active' AND last_seen_at >= ?
+/** A card shows the start of a text. All of 200 texts, each stored four times over, would take seconds to arrive. */
+const startOf = (column: string, key: string) => `CASE WHEN length(${column}) > 3000 AND json_valid(${column})
+  THEN json_remove(json_replace(${column}, '$.${key}', substr(${column} ->> '$.${key}', 1, 1000)), '$.rawInput')
+  ELSE ${column} END AS ${column}`
+const SHORTENED = `id, kind, source, substr(raw_input, 1, 1000) AS raw_input, canonical_id, title, subtitle, detail,
+  description, source_url, ${startOf('preview_json', 'snippet')}, actions_json, ${startOf('object_json', 'text')},
+  captured_at, last_seen_at, promoted_note_path, promoted_task_id, updated_at`
+
+const RECENT = `SELECT ${SHORTENED} FROM inbox_captures WHERE state = 'active' AND last_seen_at >= ?
   ORDER BY last_seen_at DESC LIMIT 80`
 
 /** Sorts by an index first, as the rows may be long and many. */
-const NEWEST = `SELECT * FROM inbox_captures WHERE rowid IN
+const NEWEST = `SELECT ${SHORTENED} FROM inbox_captures WHERE rowid IN
   (SELECT rowid FROM inbox_captures ORDER BY last_seen_at DESC LIMIT 200) ORDER BY last_seen_at DESC`
 
 export async function listRecentActiveCaptures(db = database()): Promise<InboxCapture[]> {
@@ -44,6 +52,12 @@ export async function listRecentActiveCaptures(db = database()): Promise<InboxCa
 /** Also those in the background. */
 export const listAllCaptures = async (db = database()): Promise<InboxCapture[]> =>
   (await db.query<CaptureRow>(NEWEST)).map(captureFromRow)
+
+/** With its whole text, which the lists leave out; null when it has been deleted. */
+export async function findCapture(id: string, db = database()): Promise<InboxCapture | null> {
+  const [row] = await db.query<CaptureRow>('SELECT * FROM inbox_captures WHERE id = ?', [id])
+  return row ? captureFromRow(row) : null
+}
 
 const updateCapture =
   (changed: string) =>

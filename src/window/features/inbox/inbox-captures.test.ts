@@ -105,6 +105,9 @@ test.each([
   ['a password in JSON', '{ "user": "ann", "password": "hunter2hunter2" }'],
   ['a token for a request', `Authorization: Bearer ${'ab12'.repeat(8)}`],
   ['a key file', '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXktdjEA\n'],
+  ['a password before the name of a file', 'password: hunter2hunter2\nsee plan.pdf'],
+  ['a token that ends like an image', 'API_TOKEN=hunter2hunter2.png'],
+  ['a large image', `data:image/png;base64,${'A'.repeat(20_000)}`],
 ])('%s is left alone', (_name, text) => {
   expect(classify(text)).toBe(null)
 })
@@ -138,7 +141,7 @@ test('what is copied is filed once, until something else was copied', async () =
     storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
   }
   let copied = ''
-  const { capture: pass } = createAmbientCapture({
+  const { capture: pass, ignore } = createAmbientCapture({
     read: async () => copied,
     inbox,
     getSettings: () => ({}) as never,
@@ -154,5 +157,8 @@ test('what is copied is filed once, until something else was copied', async () =
   await copy('late', false)
   expect(stored).toHaveLength(3)
   await copy('late')
+  expect(stored.at(-1)).toBe('late')
+  ignore('copied from the inbox')
+  await copy('copied from the inbox')
   expect(stored.at(-1)).toBe('late')
 })

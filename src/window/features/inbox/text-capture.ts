@@ -42,12 +42,12 @@ export function hashCaptureText(text: string): string {
 }
 
 function detectCodeSnippet(text: string) {
-  const fenced = /```([\w+#.-]*)[^\n]*\n([^]*?)\r?\n```/.exec(text)
-  const snippet = trimBlankLines(fenced?.[2] ?? text)
+  const fenced = /(`{3,})([\w+#.-]*)[^\n]*\n([^]*?)\r?\n\1/.exec(text)
+  const snippet = trimBlankLines(fenced?.[3] ?? text)
   if (!snippet) return null
   const { language, score, reasons } = detectCodeLanguage(snippet)
   if (fenced)
-    return { snippet, language: languageOfFence(fenced[1]!) || language, reasons: ['fenced_code', ...reasons] }
+    return { snippet, language: languageOfFence(fenced[2]!) || language, reasons: ['fenced_code', ...reasons] }
   const structure = codeStructureScore(snippet)
   if (score + structure < 3 && !(language === 'ruby' && score >= 2)) return null
   return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }

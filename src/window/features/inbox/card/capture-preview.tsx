@@ -114,9 +114,7 @@ function TextPreview({ item }: { item: InboxCapture }) {
       </header>
       <div className={styles.lines} dir="auto">
         {lines.map((line, at) => (
-          <span key={at} className="cut">
-            {line.trimEnd()}
-          </span>
+          <span key={at}>{line.trimEnd()}</span>
         ))}
       </div>
     </div>

@@ -68,12 +68,12 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
           <span className="cut">{sourceLabel}</span>
           {usedKind && (
             <>
-              ·<span className={`cut ${styles.used}`}>{PROMOTED_LABELS[usedKind]}</span>
+              ·<span className={styles.used}>{PROMOTED_LABELS[usedKind]}</span>
             </>
           )}
           {capturedAt && (
             <>
-              ·<span className="cut number">{capturedAt}</span>
+              ·<span className="number">{capturedAt}</span>
             </>
           )}
         </div>

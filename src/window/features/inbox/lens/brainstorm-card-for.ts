@@ -1,5 +1,6 @@
 import { vaultPathRef, type BrainstormCardInput } from '#core/brainstorm/index.ts'
 import type { InboxCapture } from '../capture-types.ts'
+import { isAddress } from '../references.ts'
 
 const isWebAddress = (reference: string) => /^https?:\/\//i.test(reference)
 
@@ -18,10 +19,12 @@ export function brainstormCardFor(
       const size = preview.mediaProvider === 'youtube' ? { width: 520, height: 340 } : {}
       return { type: 'link', title, text, ref: { url: sourceUrl }, ...size }
     }
-    case 'image':
-      return isWebAddress(object.imageRef)
-        ? { type: 'link', title, text, ref: { url: object.imageRef } }
-        : { type: 'image', title, ref: vaultPathRef(file ?? object.imageRef, vault), width: 300, height: 220 }
+    case 'image': {
+      const { imageRef } = object
+      if (isWebAddress(imageRef)) return { type: 'link', title, text, ref: { url: imageRef } }
+      const ref = !file && isAddress(imageRef) ? { url: imageRef } : vaultPathRef(file ?? imageRef, vault)
+      return { type: 'image', title, ref, width: 300, height: 220 }
+    }
     case 'pdf':
       return isWebAddress(sourceUrl)
         ? { type: 'link', title, text, ref: { url: sourceUrl } }

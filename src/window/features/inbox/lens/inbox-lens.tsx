@@ -6,7 +6,7 @@ import { uiController } from '#core/workspace/index.ts'
 import type { CaptureKind, InboxCapture } from '../capture-types.ts'
 import type { PromotedKind } from '../card/card-actions.ts'
 import { InboxCaptureCard } from '../card/inbox-capture-card.tsx'
-import { moveCaptureToBackground } from '../inbox-capture-store.ts'
+import { findCapture, moveCaptureToBackground } from '../inbox-capture-store.ts'
 import { captureOperations } from './capture-operations.ts'
 import styles from './inbox.module.css'
 import { useInboxCaptures } from './use-inbox-captures.ts'
@@ -46,7 +46,9 @@ function useCaptureActions() {
     if (!operation) return
     setBusyId(item.id)
     try {
-      const message = await operation.run(item, (kind) => {
+      const whole = await findCapture(item.id)
+      if (!whole) throw new Error('This capture has been deleted')
+      const message = await operation.run(whole, (kind) => {
         setUsedKinds((used) => ({ ...used, [item.id]: kind }))
         leaveSoon(item)
       })
@@ -61,6 +63,9 @@ function useCaptureActions() {
   return { busyId, usedKinds, runAction }
 }
 
+/** Rows of three, two and one. */
+const CARDS_AT_ONCE = 12
+
 /** What the user copied or noted down lately, until it becomes a note or a task. */
 export default function InboxLens() {
   const [query, setQuery] = useState('')
@@ -71,6 +76,15 @@ export default function InboxLens() {
 
   const wanted = useDeferredValue(query.trim().toLowerCase())
   const visible = captures?.filter((item) => !hidden.includes(item.kind) && matches(item, wanted))
+  const [count, setCount] = useState(CARDS_AT_ONCE)
+  /** Renders more cards when the user comes near the last one. */
+  const followEnd = (end: HTMLElement | null) => {
+    if (!end) return
+    const grow = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && setCount(count + CARDS_AT_ONCE)
+    const observer = new IntersectionObserver(grow, { scrollMargin: '600px' })
+    observer.observe(end)
+    return () => observer.disconnect()
+  }
   const toggle = (kind: CaptureKind) =>
     setHidden(hidden.includes(kind) ? hidden.filter((other) => other !== kind) : [...hidden, kind])
   const emptyText = wanted
@@ -132,7 +146,7 @@ export default function InboxLens() {
         </header>
         {visible?.length === 0 && <EmptyState icon={Inbox} title={emptyText} />}
         <div className={styles.captures}>
-          {visible?.map((item) => (
+          {visible?.slice(0, count).map((item) => (
             <InboxCaptureCard
               key={item.id}
               item={item}
@@ -142,6 +156,7 @@ export default function InboxLens() {
             />
           ))}
         </div>
+        {visible && count < visible.length && <div ref={followEnd} />}
       </section>
     </div>
   )

@@ -5,6 +5,15 @@ import type { InboxCapture } from '../capture-types.ts'
 import { listAllCaptures, listRecentActiveCaptures, subscribeInboxCapturesChanged } from '../inbox-capture-store.ts'
 import { refreshUrlCapturePreviews } from '../refresh-previews.ts'
 
+/** Cards of captures that have not changed are not rendered again. */
+function keepUnchanged(before: readonly InboxCapture[] | null, found: readonly InboxCapture[]): InboxCapture[] {
+  const known = new Map(before?.map((item) => [item.id, item]))
+  return found.map((item) => {
+    const old = known.get(item.id)
+    return old?.updatedAt === item.updatedAt ? old : item
+  })
+}
+
 /** The recent captures, or all; null until they are read. Follows every change, also by other windows. */
 export function useInboxCaptures(showAll: boolean): readonly InboxCapture[] | null {
   const [captures, setCaptures] = useState<readonly InboxCapture[] | null>(null)
@@ -14,7 +23,7 @@ export function useInboxCaptures(showAll: boolean): readonly InboxCapture[] | nu
       const isNewest = startLoad()
       try {
         const found = await (showAll ? listAllCaptures() : listRecentActiveCaptures())
-        if (isNewest()) setCaptures(found)
+        if (isNewest()) setCaptures((before) => keepUnchanged(before, found))
         return found
       } catch (error) {
         console.warn('[InboxLens] could not load captures:', error)
