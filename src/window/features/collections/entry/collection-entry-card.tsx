@@ -33,7 +33,7 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
   const [isDeleteArmed, setDeleteArmed] = useState(false)
   const [isDeleting, setDeleting] = useState(false)
   const nameField = useDraft(name, (text) => {
-    const typed = text.trim()
+    const typed = text.trim().replace(/\s+/g, ' ')
     if (typed && typed !== name) saveName(typed)
   })
 
@@ -69,7 +69,7 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
       <div className={styles.tools}>
         {isDeleteArmed ? (
           <Button
-            kind="plain"
+            kind="danger"
             icon={Trash2}
             className={styles.armed}
             aria-label={deleteLabel}
@@ -97,7 +97,7 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
 
       <div className={styles.fields}>
         <label className={`field ${styles.name}`}>
-          <input aria-label="Name" spellCheck={false} autoComplete="off" {...nameField} />
+          <textarea aria-label="Name" rows={1} dir="auto" spellCheck={false} {...nameField} />
         </label>
         {isFinding && (
           <CoverFinder definition={definition} entry={entry} onClose={() => setFinding(false)} onPicked={applyLookup} />

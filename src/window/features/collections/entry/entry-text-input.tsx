@@ -24,6 +24,7 @@ export function EntryTextInput({ field, value, onSave }: EntryTextInputProps) {
         aria-label={field.label}
         placeholder={PLACEHOLDERS[field.type]}
         inputMode={field.type === 'number' ? 'decimal' : undefined}
+        dir="auto"
         spellCheck={false}
         autoComplete="off"
         {...draft}

@@ -1,5 +1,5 @@
 import { Plus, Settings } from 'lucide-react'
-import type { CSSProperties } from 'react'
+import { memo, type CSSProperties } from 'react'
 import {
   displayFieldValue,
   ratingMax,
@@ -21,6 +21,27 @@ function MetaLine({ definition: { fields }, entry }: { definition: CollectionDef
   const status = fields.find(({ key }) => key === 'status')
   return status && <span className="cut">{displayFieldValue(status, entry.values.status?.value)}</span>
 }
+
+interface ShelfItemProps {
+  definition: CollectionDefinition
+  entry: CollectionEntry
+  onOpen(entry: CollectionEntry): void
+}
+
+/** Isn't rendered again while the shelf scrolls. */
+const ShelfItem = memo(function ShelfItem({ definition, entry, onOpen }: ShelfItemProps) {
+  return (
+    <li>
+      <button type="button" title={entry.name} onClick={() => onOpen(entry)}>
+        <CollectionCover definition={definition} entry={entry} />
+        <b>{entry.name}</b>
+        <small>
+          <MetaLine definition={definition} entry={entry} />
+        </small>
+      </button>
+    </li>
+  )
+})
 
 /** The place of covers that aren't rendered. */
 const Gap = ({ covers }: { covers: number }) =>
@@ -46,7 +67,7 @@ export function CollectionShelf({ definition, entries, onAdd, onOpen, onSettings
   const isLong = all.length > to - from
   return (
     <section className={styles.shelf} data-shape={coverShape} aria-label={`${name} shelf`}>
-      <SectionHead icon={icon} title={name} fact={entries?.length}>
+      <SectionHead icon={icon} title={name} fact={entries?.length.toLocaleString()}>
         <Button icon={Plus} onClick={onAdd}>
           Add
         </Button>
@@ -72,15 +93,7 @@ export function CollectionShelf({ definition, entries, onAdd, onOpen, onSettings
         </li>
         <Gap covers={from} />
         {all.slice(from, to).map((entry) => (
-          <li key={entry.path}>
-            <button type="button" title={entry.name} onClick={() => onOpen(entry)}>
-              <CollectionCover definition={definition} entry={entry} />
-              <b>{entry.name}</b>
-              <small>
-                <MetaLine definition={definition} entry={entry} />
-              </small>
-            </button>
-          </li>
+          <ShelfItem key={entry.path} definition={definition} entry={entry} onOpen={onOpen} />
         ))}
         <Gap covers={all.length - to} />
         {entries?.length === 0 && (

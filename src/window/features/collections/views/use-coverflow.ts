@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState, type RefObject } from 'react'
 
 /** Covers are rendered in groups: those before the visible one, and two after it. */
-const GROUP = 12
+const GROUP = 6
 const MAX_TILT = 38
 
 const within = (value: number, limit: number) => Math.max(-limit, Math.min(limit, value))
