@@ -43,7 +43,7 @@ export function writeFrontMatterKeys(text: string, entries: FrontMatterLines): s
   if (!entries.length) return text
   const body = withoutFrontMatter(text)
   const block = text.slice(0, text.length - body.length)
-  const lineEnd = text.includes('\r\n') ? '\r\n' : '\n'
+  const lineEnd = (block || text).includes('\r\n') ? '\r\n' : '\n'
   if (!block) {
     const added = writeBlock(entries)
     return added ? `${added}\n`.replaceAll('\n', lineEnd) + text : text
