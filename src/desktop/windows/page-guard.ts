@@ -14,6 +14,8 @@ export const guardScript = `(() => {
   addEventListener('beforeunload', (event) => event.preventDefault())
   window.navigation?.addEventListener('navigate', (event) => {
     const { url } = event.destination
+    // What the page itself has made is saved, and the page stays.
+    if (event.downloadRequest !== null && /^(blob|data):/.test(url)) return
     if (own(url) && parse(url).pathname === location.pathname) return
     event.preventDefault()
     if (!own(url)) ${guardBinding}(url)

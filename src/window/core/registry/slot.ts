@@ -13,6 +13,15 @@ export type Rendered<Props extends object = object> =
 /** An entry with `load` gets a `View`, which loads the code when it is first rendered. */
 export type Placed<Entry> = Entry extends { load(): Promise<{ default: infer View }> } ? Entry & { View: View } : Entry
 
+/** Entries with the same `load` share a component, so that switching between them keeps its state. */
+const lazyComponents = new WeakMap<LoadComponent, ReturnType<typeof lazyComponent>>()
+
+function lazyOnce(load: LoadComponent) {
+  const known = lazyComponents.get(load) ?? lazyComponent(load)
+  lazyComponents.set(load, known)
+  return known
+}
+
 /** An extension point: features add entries, and the slot's owner renders them without importing the features. */
 export interface Slot<Entry extends SlotEntry> {
   /** Called by a feature's `entry.ts`. */
@@ -29,7 +38,7 @@ export function createSlot<Entry extends SlotEntry>(order: readonly string[] = [
   return {
     add(entry) {
       const { load } = entry as { load?: LoadComponent }
-      const placed = (load ? { ...entry, ...lazyComponent(load) } : entry) as Placed<Entry> & SlotEntry
+      const placed = (load ? { ...entry, ...lazyOnce(load) } : entry) as Placed<Entry> & SlotEntry
       const next = entries.findIndex((other) => placeOf(other) > placeOf(entry))
       entries.splice(next < 0 ? entries.length : next, 0, placed)
     },

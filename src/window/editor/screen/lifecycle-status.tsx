@@ -1,19 +1,15 @@
 import { ChevronDown } from 'lucide-react'
 import { notesController } from '#core/notes/index.ts'
 import { noteLifecycleBucket, type LifecycleOverride, type NoteRecord } from '#core/note-files/index.ts'
-import { Dot, Icon, showMenu } from '#core/ui/index.ts'
+import { Dot, Icon, lifecycleBucketColor, lifecycleBucketLabel, showMenu } from '#core/ui/index.ts'
 
-const buckets = {
-  inbox: { label: 'Inbox', tint: 'var(--accent-amber)' },
-  active: { label: 'Active', tint: 'var(--success)' },
-  idle: { label: 'Idle', tint: 'var(--text-3)' },
-} as const satisfies Record<LifecycleOverride, object>
+const BUCKETS: readonly LifecycleOverride[] = ['inbox', 'active', 'idle']
 
 export function LifecycleStatusPicker({ selectedNote }: { selectedNote: NoteRecord }) {
   const current = noteLifecycleBucket(selectedNote)
-  const others = (Object.keys(buckets) as LifecycleOverride[]).filter((bucket) => bucket !== current)
+  const others = BUCKETS.filter((bucket) => bucket !== current)
   const entries = others.map((bucket) => ({
-    label: `Move to ${buckets[bucket].label}`,
+    label: `Move to ${lifecycleBucketLabel(bucket)}`,
     run: () => void notesController.moveToBucket(selectedNote.path, bucket),
   }))
   return (
@@ -21,11 +17,11 @@ export function LifecycleStatusPicker({ selectedNote }: { selectedNote: NoteReco
       type="button"
       className="note-status"
       aria-haspopup="menu"
-      aria-label={`Status: ${buckets[current].label}`}
+      aria-label={`Status: ${lifecycleBucketLabel(current)}`}
       onClick={(event) => void showMenu(entries, event.currentTarget)}
     >
-      <Dot tint={buckets[current].tint} />
-      {buckets[current].label}
+      <Dot tint={lifecycleBucketColor(current)} />
+      {lifecycleBucketLabel(current)}
       <Icon of={ChevronDown} />
     </button>
   )

@@ -3,7 +3,7 @@ import type { NoteRecord } from '#core/note-files/index.ts'
 import { randomCoverGradient, resolveDashboardCover } from './cover/cover-gradients.ts'
 import { greetingForHour } from './root/greeting.ts'
 import { findRecentNotes } from './widgets/recent-notes.ts'
-import { taskProgressOf } from './widgets/task-progress.ts'
+import { taskProgressOf } from '#core/lib/index.ts'
 
 test('the greeting follows the hours', () => {
   const hours = [0, 4, 5, 11, 12, 17, 18, 23]

@@ -4,12 +4,12 @@ import { hapticLight } from '#core/platform/index.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { Dot } from '#core/ui/index.ts'
+import { Dot, lifecycleBucketColor } from '#core/ui/index.ts'
 
 const BUCKETS = [
-  { id: 'inbox', label: 'INBOX', tint: 'var(--accent-amber)' },
-  { id: 'active', label: 'ACTIVE', tint: 'var(--success)' },
-  { id: 'idle', label: 'BACKGROUND', tint: 'var(--text-3)' },
+  { id: 'inbox', label: 'INBOX' },
+  { id: 'active', label: 'ACTIVE' },
+  { id: 'idle', label: 'BACKGROUND' },
 ] as const
 
 export function countBuckets(notes: readonly NoteRecord[], thresholdDays: number, now = Date.now()) {
@@ -44,9 +44,9 @@ export function LifecycleBucketSwitcher({ onAfterSelect, dense = false }: Lifecy
   if (!mainViews.find('lifecycle:inbox')) return null
   return (
     <div className={`sidebar-buckets ${dense ? '' : 'full'}`} data-tour-target="lifecycle-buckets">
-      {BUCKETS.map(({ id, label, tint }) => (
+      {BUCKETS.map(({ id, label }) => (
         <button key={id} type="button" aria-pressed={view === `lifecycle:${id}`} onClick={() => choose(id)}>
-          <Dot tint={tint} />
+          <Dot tint={lifecycleBucketColor(id)} />
           {dense ? id : label}
           {!dense && <Count bucket={id} />}
         </button>

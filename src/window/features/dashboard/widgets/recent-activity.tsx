@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { relativeAgeLabel } from '#core/lib/index.ts'
+import { relativeAgeLabel, taskProgressOf, type TaskProgress } from '#core/lib/index.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
@@ -9,7 +9,6 @@ import { dashboardController, navigationController, useActivePath } from '#core/
 import { pathBaseName } from '#shared/paths/index.ts'
 import styles from './recent-activity.module.css'
 import { useRecentNotes } from './recent-notes.ts'
-import { taskProgressOf, type TaskProgress } from './task-progress.ts'
 
 const RECENT_ACTIVITY_LIMIT = isNativeMobile() ? 3 : 6
 

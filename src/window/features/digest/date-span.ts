@@ -1,0 +1,10 @@
+const month = new Intl.DateTimeFormat('en-US', { month: 'short' })
+
+/** As in "Jan 5". */
+export const formatShortDate = (time: number): string => `${month.format(time)} ${new Date(time).getDate()}`
+
+/** As in "Jan 5 - 11" or "Jan 29 - Feb 4". */
+export function formatDateSpan(start: number, end: number): string {
+  const isOneMonth = month.format(start) === month.format(end)
+  return `${formatShortDate(start)} - ${isOneMonth ? new Date(end).getDate() : formatShortDate(end)}`
+}

@@ -1,0 +1,8 @@
+export { ConnectionSuggestionsList } from './connection-suggestions-list.tsx'
+export { DigestHighlightStat } from './digest-highlight-stat.tsx'
+export { FigureTiles } from './figure-tiles.tsx'
+export { ForgottenLoopsList } from './forgotten-loops-list.tsx'
+export { ReportHeader, ReportPage, ReportSection } from './report-parts.tsx'
+export { ShareCard } from './share-card.tsx'
+export { ShareOverlay } from './share-overlay.tsx'
+export { TopicBar } from './topic-bar.tsx'

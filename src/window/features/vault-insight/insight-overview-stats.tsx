@@ -1,0 +1,13 @@
+import { FigureTiles } from '#features/digest/index.ts'
+import type { VaultOverview } from '#shared/channels/digest.ts'
+
+export const InsightOverviewStats = ({ overview }: { overview: VaultOverview }) => (
+  <FigureTiles
+    isOneColumnWhenNarrow
+    tiles={[
+      { label: 'Total Notes', value: overview.totalNotes.toLocaleString() },
+      { label: 'Time Span', value: `${overview.timeSpanWeeks} weeks` },
+      { label: 'Avg / Week', value: overview.avgNotesPerWeek.toFixed(1) },
+    ]}
+  />
+)
