@@ -80,6 +80,7 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
   const lanes = useRef<HTMLDivElement>(null)
   const [grip, setGrip] = useState<Grip | null>(null)
   const [held, setHeld] = useState<HeldCard | null>(null)
+  const [landings, setLandings] = useState(0)
   const columns = Object.keys(order)
 
   function take({ target }: SyntheticEvent) {
@@ -131,6 +132,11 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
     next?.handle.focus({ preventScroll: true })
   }
 
+  function land() {
+    setHeld(null)
+    setLandings((count) => count + 1)
+  }
+
   return (
     <DragDropProvider
       sensors={sensors}
@@ -143,8 +149,9 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
           {children}
         </div>
       </HeldCardContext>
-      {grip && <GrippedCard key={grip.id} {...grip} onLanded={() => setHeld(null)} />}
-      <DragOverlay dropAnimation={dropAnimation}>
+      {grip && <GrippedCard key={grip.id} {...grip} onLanded={land} />}
+      {/* The toolkit still hides the old one when the next card may be on its way. */}
+      <DragOverlay key={landings} dropAnimation={dropAnimation}>
         {(source) => held && !held.isByKeys && <div className={styles.lifted}>{textOf(String(source.id))}</div>}
       </DragOverlay>
       <span className="hidden" role="status">

@@ -37,7 +37,9 @@ async function showBoard(tasks: object[], answers = {}) {
     await expect.poll(shown).toEqual(expected)
     await expect.poll(stored).toEqual(expected)
     // A card that is still on its way to its place holds up the next one.
-    await bench.page.locator('[data-dnd-overlay] > *').waitFor({ state: 'detached' })
+    await bench.page.waitForFunction(() => !document.querySelector('[data-dnd-dragging], [data-dnd-overlay] > *'))
+    // The toolkit lets go of it in a task of its own.
+    await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
   return { untilBoth, shown, stored, lane: (index: number) => lanes.nth(index) }
 }
