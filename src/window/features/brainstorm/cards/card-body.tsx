@@ -22,25 +22,27 @@ interface CardBodyProps {
   vaultPath: string | null
   address: string | undefined
   hasChildren: boolean
-  isReadable: boolean
   onOpen(): void
   onTextChange(text: string): void
 }
 
 const Preview = ({ children }: { children: string }) => <p className={styles.preview}>{children}</p>
 
-/** Stands in for a note until there is time for it, or while it would be too small to read. */
-const Lines = () => (
-  <div className={styles.lines}>
-    <i />
-    <i />
-    <i />
-  </div>
+/** Of text in a card, in pixels. */
+const LINE_HEIGHT = 21
+const LETTER_WIDTH = 8.4
+
+/** Stands in for text that is too small to read, or not there yet. */
+export const GreyLines = ({ letters, width }: { letters: number; width: number }) => (
+  <div
+    className={styles.lines}
+    style={{ maxHeight: Math.ceil((letters * LETTER_WIDTH) / Math.max(width - 28, 1)) * LINE_HEIGHT }}
+  />
 )
 
-function NoteBody({ path, title, isReadable }: { path: string; title: string; isReadable: boolean }) {
-  const hasTurn = useTurn(isReadable)
-  return hasTurn ? <BrainstormNoteEditor.View path={path} label={title} /> : <Lines />
+function NoteBody({ path, title }: { path: string; title: string }) {
+  const hasTurn = useTurn()
+  return hasTurn ? <BrainstormNoteEditor.View path={path} label={title} /> : <GreyLines letters={120} width={280} />
 }
 
 /** A file that boards can't show: it opens in a tab. */
@@ -83,7 +85,7 @@ function VoiceBody({ path }: { path: string | null }) {
 }
 
 export function CardBody(props: CardBodyProps) {
-  const { node, title, path, vaultPath, address, hasChildren, isReadable, onOpen, onTextChange } = props
+  const { node, title, path, vaultPath, address, hasChildren, onOpen, onTextChange } = props
   switch (node.type) {
     case 'text':
       return (
@@ -100,7 +102,7 @@ export function CardBody(props: CardBodyProps) {
     case 'note':
       if (!path) return <Preview>{nodeVaultPath(node) ?? 'Note card'}</Preview>
       return isMarkdownNotePath(path) ? (
-        <NoteBody path={path} title={title} isReadable={isReadable} />
+        <NoteBody path={path} title={title} />
       ) : (
         <FileBody path={path} onOpen={onOpen} />
       )
@@ -119,7 +121,7 @@ export function CardBody(props: CardBodyProps) {
       )
     case 'link':
       if (!address) return <Preview>{node.text || 'Link card'}</Preview>
-      return <BrainstormLinkEmbed url={address} title={title} isShown={isReadable} onOpen={onOpen} />
+      return <BrainstormLinkEmbed url={address} title={title} onOpen={onOpen} />
     case 'group':
       return (
         <p className="hint">

@@ -3,27 +3,38 @@ import { useEffect, useState } from 'react'
 const waiting = new Set<() => void>()
 let isRunning = false
 
+let isHeld = false
+
 function runNext(): void {
   const [first] = waiting
-  isRunning = first !== undefined
-  if (!first) return
+  isRunning = first !== undefined && !isHeld
+  if (!first || isHeld) return
   waiting.delete(first)
   first()
   requestIdleCallback(runNext, { timeout: 200 })
 }
 
-/** Becomes true once the page has time. So many costly cards are mounted one after another, while the board moves. */
-export function useTurn(isWanted: boolean): boolean {
+function run(): void {
+  if (isRunning) return
+  isRunning = true
+  requestIdleCallback(runNext, { timeout: 200 })
+}
+
+/** While a board moves, nobody gets a turn. */
+export function holdTurns(isMoving: boolean): void {
+  isHeld = isMoving
+  if (!isMoving) run()
+}
+
+/** Becomes true once the page has time, for one costly card after another. */
+export function useTurn(): boolean {
   const [hasTurn, setHasTurn] = useState(false)
   useEffect(() => {
-    if (!isWanted || hasTurn) return
+    if (hasTurn) return
     const take = () => setHasTurn(true)
     waiting.add(take)
-    if (!isRunning) {
-      isRunning = true
-      requestIdleCallback(runNext, { timeout: 200 })
-    }
+    run()
     return () => void waiting.delete(take)
-  }, [isWanted, hasTurn])
+  }, [hasTurn])
   return hasTurn
 }

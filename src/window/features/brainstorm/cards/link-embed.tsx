@@ -7,27 +7,23 @@ import styles from './cards.module.css'
 interface BrainstormLinkEmbedProps {
   url: string
   title: string
-  /** Pages are loaded only while they can be seen. */
-  isShown: boolean
   onOpen(): void
 }
 
 /** A page of the web. It can't reach ours, and its new windows open in the user's browser. */
-export function BrainstormLinkEmbed({ url, title, isShown, onOpen }: BrainstormLinkEmbedProps) {
+export function BrainstormLinkEmbed({ url, title, onOpen }: BrainstormLinkEmbedProps) {
   const video = youtubeEmbedUrl(url)
   const address = framedAddress(video ?? url)
   if (!address) return <p className={styles.preview}>{url}</p>
   return (
     <>
-      {isShown && (
-        <iframe
-          className={styles.frame}
-          src={address}
-          title={title}
-          sandbox="allow-scripts allow-same-origin allow-forms allow-popups"
-          referrerPolicy="strict-origin-when-cross-origin"
-        />
-      )}
+      <iframe
+        className={styles.frame}
+        src={address}
+        title={title}
+        sandbox="allow-scripts allow-same-origin allow-forms allow-popups"
+        referrerPolicy="strict-origin-when-cross-origin"
+      />
       {!video && (
         <button
           type="button"

@@ -6,7 +6,7 @@ import { IconButton } from '#core/ui/index.ts'
 import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
 import { nodeVaultPath } from '../links/file-cards.ts'
 import { extractUrls } from '../links/link-cards.ts'
-import { CardBody } from './card-body.tsx'
+import { CardBody, GreyLines } from './card-body.tsx'
 import styles from './cards.module.css'
 
 type Press = PointerEvent<HTMLElement>
@@ -19,6 +19,8 @@ export interface CardActions {
   onOpen(card: BrainstormNode): void
   onRename(frame: BrainstormNode): void
   onTextChange(id: string, text: string): void
+  /** Something in a card that is not selected has got the focus. */
+  onFocus(id: string): void
 }
 
 interface BrainstormNodeCardProps {
@@ -66,6 +68,8 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
   const title = node.title || (file && displayName(file)) || node.ref?.url || ''
   const isFrame = node.type === 'group'
   const address = node.type === 'link' ? node.ref?.url || extractUrls(node.text ?? '')[0] : undefined
+  // Frames and pictures tell even from afar where things are.
+  const isDrawn = isReadable || isFrame || node.type === 'image'
   const open = () => actions.onOpen(node)
   const className = [
     styles.card,
@@ -76,11 +80,12 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
   return (
     <div
       className={className.filter(Boolean).join(' ')}
-      style={{ width: node.width, height: node.height, transform: `translate(${node.x}px, ${node.y}px)` }}
+      style={{ left: node.x, top: node.y, width: node.width, height: node.height }}
       data-brainstorm-node-id={node.id}
       onPointerDown={(press) => actions.onPointerDown(press, node)}
       onPointerEnter={() => setReached(true)}
       onPointerLeave={() => setReached(false)}
+      onFocus={() => !isSelected && actions.onFocus(node.id)}
       onDoubleClick={({ target }) => {
         // In a text this selects a word.
         if ((target as Element).closest('textarea, .cm-editor, button')) return
@@ -88,26 +93,31 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
         else open()
       }}
     >
-      {(title || isFrame || file) && (
-        <header>
-          <span className="cut">{title}</span>
-          {isFrame && <small>{`${childCount} ${childCount === 1 ? 'item' : 'items'}`}</small>}
-          {(file || address) && <IconButton small turns icon={ArrowUpRight} label="Open" onClick={open} />}
-        </header>
+      {isDrawn ? (
+        <>
+          {(title || isFrame || file) && (
+            <header>
+              <span className="cut">{title}</span>
+              {isFrame && <small>{`${childCount} ${childCount === 1 ? 'item' : 'items'}`}</small>}
+              {(file || address) && <IconButton small turns icon={ArrowUpRight} label="Open" onClick={open} />}
+            </header>
+          )}
+          <div className={styles.body}>
+            <CardBody
+              node={node}
+              title={title}
+              path={resolveBoardRef(node.ref, vaultPath)}
+              vaultPath={vaultPath}
+              address={address}
+              hasChildren={childCount > 0}
+              onOpen={open}
+              onTextChange={(text) => actions.onTextChange(node.id, text)}
+            />
+          </div>
+        </>
+      ) : (
+        <GreyLines letters={node.text?.length ?? 120} width={node.width} />
       )}
-      <div className={styles.body}>
-        <CardBody
-          node={node}
-          title={title}
-          path={resolveBoardRef(node.ref, vaultPath)}
-          vaultPath={vaultPath}
-          address={address}
-          hasChildren={childCount > 0}
-          isReadable={isReadable}
-          onOpen={open}
-          onTextChange={(text) => actions.onTextChange(node.id, text)}
-        />
-      </div>
       {(isReached || isSelected) && <Handles node={node} actions={actions} />}
     </div>
   )

@@ -11,6 +11,7 @@ import {
   type Point,
   type Rectangle,
 } from '#core/brainstorm/index.ts'
+import { holdTurns } from '../cards/in-turn.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 
 export type Pointer = Pick<MouseEvent, 'clientX' | 'clientY'>
@@ -29,10 +30,14 @@ interface CameraState {
 
 const REST_MS = 300
 
-/** What is visible, and half of it more on each side. */
+/** What is visible, and a third of it more on each side. */
 function areaAround({ x, y, zoom }: BrainstormViewport, { width, height }: Size): Rectangle {
-  const [wide, high] = [width / zoom, height / zoom]
-  return { x: -x / zoom - wide / 2, y: -y / zoom - high / 2, width: wide * 2, height: high * 2 }
+  return {
+    x: (-x - width / 3) / zoom,
+    y: (-y - height / 3) / zoom,
+    width: (width * 5) / 3 / zoom,
+    height: (height * 5) / 3 / zoom,
+  }
 }
 
 /** Which part of a board an editor shows. */
@@ -70,6 +75,7 @@ export class BoardCamera {
 
   show(viewport: BrainstormViewport): void {
     this.store.setState({ viewport, isMoving: true })
+    holdTurns(true)
     this.updateRendered()
     clearTimeout(this.#resting)
     this.#resting = setTimeout(this.keep, REST_MS)
@@ -79,6 +85,7 @@ export class BoardCamera {
   keep = (): void => {
     clearTimeout(this.#resting)
     this.store.setState({ isMoving: false })
+    holdTurns(false)
     const { viewport } = this
     const { x, y, zoom } = this.#document.board.viewport
     if (viewport.x !== x || viewport.y !== y || viewport.zoom !== zoom)
@@ -96,7 +103,7 @@ export class BoardCamera {
       top >= rendered.y &&
       left + width <= rendered.x + rendered.width &&
       top + height <= rendered.y + rendered.height
-    if (!isInside || rendered.width > width * 4) this.store.setState({ rendered: areaAround(viewport, size) })
+    if (!isInside || rendered.width > width * 3) this.store.setState({ rendered: areaAround(viewport, size) })
   }
 
   toBoard = ({ clientX, clientY }: Pointer): Point => {

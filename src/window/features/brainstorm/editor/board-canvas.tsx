@@ -1,4 +1,13 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, type ClipboardEvent, type DragEvent, type ReactNode } from 'react'
+import {
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  type ClipboardEvent,
+  type DragEvent,
+  type ReactNode,
+} from 'react'
 import { useStore } from 'zustand'
 import { rectsIntersect, type BrainstormBoard, type BrainstormNode } from '#core/brainstorm/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
@@ -11,7 +20,7 @@ import { isTextField } from './use-board-keys.ts'
 import styles from './board.module.css'
 
 /** Below, text is too small to read. */
-const READABLE_ZOOM = 0.35
+const READABLE_ZOOM = 0.3
 
 /** What moves and grows with the viewport. Its children are rendered by others, so panning renders nothing else. */
 function World({ camera, children }: Pick<BoardEditor, 'camera'> & { children: ReactNode }) {
@@ -43,8 +52,9 @@ interface CardLayerProps {
 function CardLayer({ editor, nodes, actions }: CardLayerProps) {
   const vaultPath = appStore((state) => state.vaultPath)
   const selected = useStore(editor.store, (state) => state.selectedCards)
-  const rendered = useStore(editor.camera.store, (state) => state.rendered)
-  const isReadable = useStore(editor.camera.store, ({ viewport }) => viewport.zoom >= READABLE_ZOOM)
+  // Deferred, so that the board goes on moving while many cards are mounted.
+  const rendered = useDeferredValue(useStore(editor.camera.store, (state) => state.rendered))
+  const isReadable = useDeferredValue(useStore(editor.camera.store, ({ viewport }) => viewport.zoom >= READABLE_ZOOM))
   const childCounts = new Map<string, number>()
   for (const { parentFrameId } of nodes)
     if (parentFrameId) childCounts.set(parentFrameId, (childCounts.get(parentFrameId) ?? 0) + 1)
@@ -58,7 +68,7 @@ function CardLayer({ editor, nodes, actions }: CardLayerProps) {
       isSelected={selected.has(node.id)}
       childCount={childCounts.get(node.id) ?? 0}
       vaultPath={vaultPath}
-      isReadable={isReadable}
+      isReadable={isReadable || (selected.size === 1 && selected.has(node.id))}
       actions={actions}
     />
   ))
@@ -111,6 +121,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onOpen: editor.openCard,
       onRename: (frame) => void editor.renameFrame(frame),
       onTextChange: editor.setText,
+      onFocus: (id) => editor.selectCards([id]),
     }),
     [editor, gestures, startConnecting],
   )

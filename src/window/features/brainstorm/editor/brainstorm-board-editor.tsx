@@ -1,9 +1,10 @@
 import { Lock } from 'lucide-react'
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import type { FileViewProps } from '#core/registry/views.ts'
+import { protectedFilesService } from '#core/notes/index.ts'
 import { EmptyState } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { isUnlocked } from '#editor/screen/markdown-editor.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { Tray } from '../cards/tray.tsx'
 import type { BoardDocument } from '../document/board-document.ts'
 import { useBoardDocument } from '../document/open-boards.ts'
@@ -54,7 +55,8 @@ function OpenBoard({ path, isFocused }: FileViewProps) {
 
 /** Edits a board on an endless canvas. */
 export default function BrainstormBoardEditor(props: FileViewProps) {
-  const isOpen = appStore(({ unlockedProtectedRoots }) => isUnlocked(props.path, unlockedProtectedRoots))
+  const { path } = props
+  const isOpen = appStore(() => !isLockedFilePath(path) || protectedFilesService.isUnlocked(path))
   return (
     <div className={styles.board} data-brainstorm-active-area>
       {isOpen ? (
