@@ -92,7 +92,10 @@ test('the text of a note card can be selected and written, and is the note itsel
   await node('n').getByText('Seats').dblclick()
   await page.keyboard.type('Chairs')
   await expect.poll(() => world.files.get('/vault/Lamps.md')).toBe('# Lamps\nChairs\n')
-  await world.bridge.writeNoteText('/vault/Lamps.md', 'Written elsewhere\n', { expected: null, keepsOther: false })
+  await world.bridge.writeNoteText('/vault/Lamps.md', 'Written elsewhere\n', {
+    expected: '# Lamps\nChairs\n',
+    keepsOther: false,
+  })
   await node('n').getByText('Written elsewhere').waitFor()
   expect(await node('p').getByRole('textbox').count()).toBe(0)
   await node('p').getByText('Plan.pdf').waitFor()
