@@ -1,6 +1,6 @@
 // The dashboard and the views in a large vault: the frames while each opens, and what writing costs once all of them
 // are loaded. node scripts/bench/views.js [notes]
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { framesOf } from './frames.js'
@@ -10,6 +10,7 @@ needDisplay()
 
 const [count = 100_000] = process.argv.slice(2).map(Number)
 const longestFrame = 100
+const longestDragFrame = 50
 const mostWork = 1.1
 /** Views by their names in the command palette. */
 const VIEWS = ['Mood History', 'Diary']
@@ -17,11 +18,32 @@ const VIEWS = ['Mood History', 'Diary']
 const program = await indexedProgram(count)
 const note = join(program.vault, 'Folder 0', 'Note 0.md')
 const text = readFileSync(note)
+const boardFile = join(program.vault, 'Folder 0', 'Large.brain')
 let isTooSlow = false
 
 function judge(what, value, limit, unit) {
   if (value > limit) isTooSlow = true
   console.log(`  ${what}: ${value.toFixed(unit ? 0 : 2)}${unit} (at most ${limit}${unit})`)
+}
+
+/** 500 cards in rows, every eighth a note, and an edge from most of them. */
+function largeBoard() {
+  const nodes = Array.from({ length: 500 }, (_, at) => ({
+    id: `card-${at}`,
+    x: 300 + (at % 25) * 300,
+    y: 100 + Math.floor(at / 25) * 210,
+    width: 260,
+    height: 170,
+    ...(at % 8
+      ? { type: 'text', text: `Thought ${at} about the harbour and its boats` }
+      : { type: 'note', ref: { vaultPath: `/Folder 0/Note ${at}.md` } }),
+  }))
+  const edges = Array.from({ length: 400 }, (_, at) => ({
+    id: `edge-${at}`,
+    from: `card-${at}`,
+    to: `card-${at + 1 + (at % 30)}`,
+  }))
+  return JSON.stringify({ type: 'yorv-brainstorm', version: 1, nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } })
 }
 
 try {
@@ -77,11 +99,30 @@ try {
       await opened(view, () => keyboard.press('Enter'))
     }
 
+    writeFileSync(boardFile, largeBoard())
+    const boardRow = page.locator('.tree-row[data-path$="/Large.brain"]')
+    await boardRow.waitFor()
+    await opened('A board of 500 cards', () => boardRow.click())
+    async function dragCard() {
+      const { mouse } = page
+      const { x, y } = await page.locator('[data-brainstorm-node-id="card-26"]').boundingBox()
+      await mouse.move(x + 10, y + 10)
+      await mouse.down()
+      for (let step = 1; step <= 120; step++)
+        await Promise.all([mouse.move(x + 10 + step, y + 10 + 60 * Math.sin(step / 10)), delay(16)])
+      await mouse.up()
+    }
+    judge('Dragging one of them', (await framesOf(page, dragCard)).at(-1), longestDragFrame, ' ms')
+    await page.getByRole('button', { name: 'Fit board' }).click()
+    await delay(3000)
+    judge('Dragging one with all in view', (await framesOf(page, dragCard)).at(-1), longestDragFrame, ' ms')
+
     await openNote()
     await writingWork()
     judge('Writing with all of them loaded, compared with before', (await writingWork()) / before, mostWork, '')
   })
 } finally {
   writeFileSync(note, text)
+  rmSync(boardFile, { force: true })
 }
 process.exit(isTooSlow ? 1 : 0)

@@ -20,7 +20,7 @@ export function contentPolicy({ scripts = [], styles = [], media = [], sockets =
     'connect-src': ['https:', ...sockets],
     'media-src': ['blob:', ...media],
     'img-src': ['data:', 'blob:', 'https:'],
-    'frame-src': ['https:'],
+    'frame-src': ['https:', 'http:'],
     // Nobody else may show the page in a frame, where its buttons could be clicked unseen.
     'frame-ancestors': [],
   })

@@ -1,5 +1,5 @@
 import { File, FileText, Frame, Image, Inbox, Link, PenTool, Type } from 'lucide-react'
-import { useId } from 'react'
+import { memo, useId } from 'react'
 import type { Point } from '#core/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
@@ -33,7 +33,8 @@ function BrainstormTraySection({ title, empty, items }: { title: string; empty?:
   )
 }
 
-interface TrayProps {
+/** Has to stay the same object, or the tray is rendered with each movement of a card. */
+export interface TrayActions {
   onAddText(): void
   onAddFrame(): void
   onAddLink(): void
@@ -43,7 +44,8 @@ interface TrayProps {
 const mediaIcon = (path: string) => (isImagePath(path) ? Image : isDrawingPath(path) ? PenTool : File)
 
 /** What can be added to a board. */
-export function Tray({ onAddText, onAddFrame, onAddLink, onAddFile }: TrayProps) {
+export const Tray = memo(function Tray({ actions }: { actions: TrayActions }) {
+  const { onAddText, onAddFrame, onAddLink, onAddFile } = actions
   const material = useBoardMaterial()
   const itemsOf = (notes: readonly NoteRecord[], at: number, source: string, iconOf: (path: string) => IconShape) =>
     notes.map(({ path }) => ({
@@ -83,4 +85,4 @@ export function Tray({ onAddText, onAddFrame, onAddLink, onAddFile }: TrayProps)
       )}
     </aside>
   )
-}
+})

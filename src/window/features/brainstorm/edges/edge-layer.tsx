@@ -93,7 +93,8 @@ interface EdgeLayerProps {
 }
 
 /** Lies over the cards and lets the pointer through, except on edges. */
-export function EdgeLayer({ edges, cards, selectedId, preview, guides, actions }: EdgeLayerProps) {
+export const EdgeLayer = memo(function EdgeLayer(props: EdgeLayerProps) {
+  const { edges, cards, selectedId, preview, guides, actions } = props
   const tip = useId()
   const moved = preview && 'edgeId' in preview ? preview : null
   const drawn = preview && 'start' in preview ? preview : null
@@ -144,4 +145,4 @@ export function EdgeLayer({ edges, cards, selectedId, preview, guides, actions }
       ))}
     </svg>
   )
-}
+})

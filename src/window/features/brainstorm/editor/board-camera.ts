@@ -73,23 +73,20 @@ export class BoardCamera {
     return width && height ? { width, height } : undefined
   }
 
+  /** The document keeps it, too, so that the board opens again at the same place. */
   show(viewport: BrainstormViewport): void {
     this.store.setState({ viewport, isMoving: true })
-    holdTurns(true)
     this.updateRendered()
+    this.#document.update((board) => ({ ...board, viewport }))
+    holdTurns(true)
     clearTimeout(this.#resting)
-    this.#resting = setTimeout(this.keep, REST_MS)
+    this.#resting = setTimeout(this.rest, REST_MS)
   }
 
-  /** So that the board opens again at the same place. */
-  keep = (): void => {
+  rest = (): void => {
     clearTimeout(this.#resting)
     this.store.setState({ isMoving: false })
     holdTurns(false)
-    const { viewport } = this
-    const { x, y, zoom } = this.#document.board.viewport
-    if (viewport.x !== x || viewport.y !== y || viewport.zoom !== zoom)
-      this.#document.update((board) => ({ ...board, viewport }))
   }
 
   updateRendered = (): void => {

@@ -1,4 +1,5 @@
 import {
+  memo,
   useDeferredValue,
   useEffect,
   useLayoutEffect,
@@ -49,7 +50,7 @@ interface CardLayerProps {
   actions: CardActions
 }
 
-function CardLayer({ editor, nodes, actions }: CardLayerProps) {
+const CardLayer = memo(function CardLayer({ editor, nodes, actions }: CardLayerProps) {
   const vaultPath = appStore((state) => state.vaultPath)
   const selected = useStore(editor.store, (state) => state.selectedCards)
   // Deferred, so that the board goes on moving while many cards are mounted.
@@ -72,7 +73,7 @@ function CardLayer({ editor, nodes, actions }: CardLayerProps) {
       actions={actions}
     />
   ))
-}
+})
 
 function readFileDrag(data: string): Partial<FileDrag> | null {
   try {
@@ -130,7 +131,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
 
   useLayoutEffect(() => {
     camera.attach(element.current!)
-    return camera.keep
+    return camera.rest
   }, [camera])
   useEffect(() => {
     const shown = element.current!

@@ -98,7 +98,7 @@ test('the text of a note card can be selected and written, and is the note itsel
   })
   await node('n').getByText('Written elsewhere').waitFor()
   expect(await node('p').getByRole('textbox').count()).toBe(0)
-  await node('p').getByText('Plan.pdf').waitFor()
+  await node('p').getByText('Plan.pdf').last().waitFor()
   expect(stored(world).nodes[0]).toMatchObject({ x: 300, y: 100 })
 })
 

@@ -1,4 +1,5 @@
 import { Frame, Group, Maximize, MousePointer2, Plus, Spline, Trash, Type, ZoomIn, ZoomOut } from 'lucide-react'
+import { memo } from 'react'
 import { useStore } from 'zustand'
 import { IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
 import type { BoardSaveState } from '../document/board-document.ts'
@@ -26,7 +27,7 @@ interface BoardToolbarProps {
   saveState: BoardSaveState | null
 }
 
-export function BoardToolbar({ editor, saveState }: BoardToolbarProps) {
+export const BoardToolbar = memo(function BoardToolbar({ editor, saveState }: BoardToolbarProps) {
   const tool = useStore(editor.store, (state) => state.tool)
   const cardCount = useStore(editor.store, (state) => state.selectedCards.size)
   const hasSelection = useStore(editor.store, (state) => state.selectedEdge !== null || state.selectedCards.size > 0)
@@ -69,4 +70,4 @@ export function BoardToolbar({ editor, saveState }: BoardToolbarProps) {
       </span>
     </div>
   )
-}
+})

@@ -5,7 +5,7 @@ import { protectedFilesService } from '#core/notes/index.ts'
 import { EmptyState } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { Tray } from '../cards/tray.tsx'
+import { Tray, type TrayActions } from '../cards/tray.tsx'
 import type { BoardDocument } from '../document/board-document.ts'
 import { useBoardDocument } from '../document/open-boards.ts'
 import { BoardCanvas } from './board-canvas.tsx'
@@ -25,17 +25,21 @@ function Board({ document, buffer, isFocused }: BoardProps) {
   const board = useSyncExternalStore(document.subscribe, () => document.board)
   const saveState = useSyncExternalStore(document.subscribe, () => document.saveState)
   const readError = useSyncExternalStore(document.subscribe, () => document.readError)
+  const trayActions = useMemo<TrayActions>(
+    () => ({
+      onAddText: () => editor.addCard(newTextCard, 'tray'),
+      onAddFrame: () => editor.addCard(newFrame, 'tray'),
+      onAddLink: () => void editor.askForLink(),
+      onAddFile: editor.addFile,
+    }),
+    [editor],
+  )
   useBoardKeys(editor, isFocused)
   return (
     <>
       <BoardCanvas editor={editor} board={board} />
       <BoardToolbar editor={editor} saveState={readError === null ? saveState : null} />
-      <Tray
-        onAddText={() => editor.addCard(newTextCard, 'tray')}
-        onAddFrame={() => editor.addCard(newFrame, 'tray')}
-        onAddLink={() => void editor.askForLink()}
-        onAddFile={editor.addFile}
-      />
+      <Tray actions={trayActions} />
       {readError !== null && (
         <div className={`callout danger ${styles.banner}`} role="alert">
           <b>{readError}</b>
