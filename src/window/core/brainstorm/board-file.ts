@@ -64,6 +64,14 @@ function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): Brai
   )
 }
 
+/** New cards often come to the same place, where each would hide the one before. */
+function besideOthers(cards: BrainstormNode[], present: readonly BrainstormNode[]): BrainstormNode[] {
+  const places = new Set(present.map(({ x, y }) => `${x},${y}`))
+  let step = 0
+  while (cards.some(({ x, y }) => places.has(`${x + step},${y + step}`))) step += 40
+  return cards.map((card) => ({ ...card, x: card.x + step, y: card.y + step }))
+}
+
 async function homeBoard(fs: Pick<FsDriver, 'exists'>, vault: string): Promise<DefaultBoardInfo> {
   const folder = boardFolder(vault)
   for (const name of HOME_NAMES) {
@@ -172,7 +180,7 @@ export const brainstormBoardFile = {
         const { board, recoverable, error } = brainstormBoardFile.parse(text, vault)
         refusal = recoverable ? error : undefined
         if (recoverable) return null
-        changed = { ...board, nodes: [...board.nodes, ...newCards(cards, vault)] }
+        changed = { ...board, nodes: [...board.nodes, ...besideOthers(newCards(cards, vault), board.nodes)] }
         return brainstormBoardFile.serialize(changed, vault)
       })
     } catch (error) {

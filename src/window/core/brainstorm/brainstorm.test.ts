@@ -101,7 +101,14 @@ test('the home board is created once, whatever it was called before', async () =
   expect(await controller.addCardToDefault({ type: 'text', text: 'one' }, 'here')).toMatchObject({ path: HOME })
   expect(await controller.addCardsToDefault([{ type: 'text' }, { type: 'link' }], 'here')).toMatchObject({
     success: true,
-    board: { nodes: [{ text: 'one' }, { x: 80, y: 80 }, { x: 380, y: 80 }] },
+    // The first one stays visible.
+    board: {
+      nodes: [
+        { text: 'one', x: 80, y: 80 },
+        { x: 120, y: 120 },
+        { x: 420, y: 120 },
+      ],
+    },
   })
   expect(events).toEqual([
     ['brainstorm_board_created', 'here'],

@@ -60,7 +60,8 @@ const Edge = memo(function Edge({ edge, source, target, isSelected, movedEnd, mo
         })}
       <path className={styles.line} d={path} markerEnd={`url(#${tip}${isSelected ? '-selected' : ''})`} />
       {edge.label && (
-        <text x={middle.x} y={middle.y - 8}>
+        // Clear of the button.
+        <text x={middle.x} y={middle.y - (isSelected ? 15 : 8)}>
           {edge.label}
         </text>
       )}
@@ -70,9 +71,9 @@ const Edge = memo(function Edge({ edge, source, target, isSelected, movedEnd, mo
           transform={`translate(${middle.x} ${middle.y})`}
           onClick={(event) => {
             event.stopPropagation()
-            actions.remove(edge.id)
+            // The second click of two on the line, which has only just got its button.
+            if (event.detail === 1) actions.remove(edge.id)
           }}
-          onDoubleClick={(event) => event.stopPropagation()}
         >
           <title>Delete connection</title>
           <circle r={10} />

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import {
+  boundsOf,
   BUTTON_ZOOM_FACTORS,
   fitBoard,
   screenToBoard,
@@ -61,7 +62,18 @@ export class BoardCamera {
 
   attach(element: HTMLElement): void {
     this.#element = element
+    this.#showFirstCard()
     this.updateRendered()
+  }
+
+  /** On a board that nobody has moved yet, it would lie under the tray. */
+  #showFirstCard(): void {
+    const { nodes, viewport } = this.#document.board
+    const isMoved = viewport.x !== 0 || viewport.y !== 0 || viewport.zoom !== 1
+    if (isMoved || !nodes.length || this.viewport !== viewport) return
+    const { x, y } = boundsOf(nodes)
+    const [first] = nodes
+    this.store.setState({ viewport: this.#revealing({ ...first!, x, y }) })
   }
 
   get viewport(): BrainstormViewport {
@@ -132,16 +144,21 @@ export class BoardCamera {
 
   /** New cards have fixed places on the board, which may lie anywhere by now. */
   reveal(card: Rectangle): void {
+    const viewport = this.#revealing(card)
+    if (viewport !== this.viewport) this.show(viewport)
+  }
+
+  #revealing(card: Rectangle): BrainstormViewport {
     const free = this.#freeArea
-    if (!free) return
     const { viewport } = this
+    if (!free) return viewport
     const shift = (axis: 'x' | 'y', size: 'width' | 'height', margin: number) => {
       const start = viewport[axis] + card[axis] * viewport.zoom
       const most = free[axis] + free[size] - 32 - card[size] * viewport.zoom
       return Math.max(free[axis] + margin, Math.min(start, most)) - start
     }
     const [x, y] = [shift('x', 'width', 32), shift('y', 'height', 72)]
-    if (x || y) this.show({ ...viewport, x: viewport.x + x, y: viewport.y + y })
+    return x || y ? { ...viewport, x: viewport.x + x, y: viewport.y + y } : viewport
   }
 
   #zoomBy(factor: number): void {
