@@ -5,7 +5,9 @@ import { fileURLToPath } from 'node:url'
 import { buildAll } from './build.js'
 
 const wanted = process.argv.slice(2)
-const names = wanted.length ? wanted : ['vault', 'bridge', 'editor', 'start', 'workspace', 'views', 'capture', 'memory']
+const names = wanted.length
+  ? wanted
+  : ['vault', 'bridge', 'editor', 'start', 'workspace', 'views', 'graph', 'capture', 'memory']
 
 const started = new Date()
 await buildAll(['main', 'processes', 'bridge', 'page'])

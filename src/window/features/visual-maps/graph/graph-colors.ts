@@ -29,9 +29,11 @@ const BUCKETS = Object.keys(GRAPH_BUCKET_COLORS)
 /** For each node the place of its colour in `GRAPH_COLORS`. */
 export function graphNodeColors(nodes: readonly GraphNode[], colorBy: GraphColorMode): Uint8Array {
   const clusters = new Map<string, number>()
-  return Uint8Array.from(nodes, ({ cluster, bucket }) => {
-    if (colorBy === 'lifecycle' || cluster === null) return BUCKETS.indexOf(bucket)
+  const colors = new Uint8Array(nodes.length)
+  nodes.forEach(({ cluster, bucket }, place) => {
+    if (colorBy === 'lifecycle' || cluster === null) return void (colors[place] = BUCKETS.indexOf(bucket))
     if (!clusters.has(cluster)) clusters.set(cluster, clusters.size)
-    return BUCKETS.length + (clusters.get(cluster)! % GRAPH_TAG_PALETTE.length)
+    colors[place] = BUCKETS.length + (clusters.get(cluster)! % GRAPH_TAG_PALETTE.length)
   })
+  return colors
 }

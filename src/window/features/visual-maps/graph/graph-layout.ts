@@ -39,8 +39,8 @@ function repulsionOf(nodes: number): number {
   return nodes > 120 ? -240 : -360
 }
 
-/** New nodes start near the middle. Thousands need more room there, or they are slow to find their way out. */
-const startRange = (nodes: number) => 40 * Math.max(1, Math.sqrt(nodes / 300))
+/** New nodes start near the middle. Thousands would be slow to find their way out of there. */
+const startRange = (nodes: number) => (nodes > 1000 ? 14 * Math.sqrt(nodes) : 40)
 
 /** Arranges the notes around the point 0, 0. */
 export function createGraphLayout(shape: GraphShape): GraphLayout {

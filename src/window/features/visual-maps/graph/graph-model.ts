@@ -183,8 +183,9 @@ export function applyGraphFilters(data: GraphData, filters: GraphFilters): Graph
       (!query || node.label.toLowerCase().includes(query) || node.tags.some((tag) => tag.toLowerCase().includes(query)))
     if (node.visible) nodes++
   })
-  const isVisible = (place: number) => data.allNodes[place]!.visible
-  const edges = data.allEdges.filter(({ source, target }) => isVisible(source) && isVisible(target)).length
+  let edges = 0
+  for (const { source, target } of data.allEdges)
+    if (data.allNodes[source]!.visible && data.allNodes[target]!.visible) edges++
   return { nodes, edges }
 }
 

@@ -73,9 +73,11 @@ function drawEdges(context: Context, { shape, look, size, k, places, isOverview 
 function drawNodes(context: Context, { shape, look, size, k, places, isOverview }: Scene): void {
   const { visible, colorOf, colors, outline } = look
   const paths = new Map<number, Path2D>()
+  // Many of them would fill the overview.
+  const dot = Math.min(1.2, 50 / Math.sqrt(visible.length))
   for (let node = 0; node < visible.length; node++) {
     const [x, y] = [places[2 * node]!, places[2 * node + 1]!]
-    const radius = isOverview ? 1.2 : radiusOnScreen(shape.radii[node]!, k)
+    const radius = isOverview ? dot : radiusOnScreen(shape.radii[node]!, k)
     const isOutside = x < -radius || y < -radius || x > size.width + radius || y > size.height + radius
     if (!visible[node] || isOutside) continue
     let path = paths.get(colorOf[node]!)

@@ -14,7 +14,7 @@ import { graphNodeRadius, isSameGraph, type GraphData } from './graph-model.ts'
 import { drawNames, focusOn, type GraphFocus } from './graph-names.ts'
 import { radiusOnScreen } from './graph-picture.ts'
 import { followTheme, readGraphTheme, type GraphTheme } from './graph-theme.ts'
-import type { FrameRequest, GraphFrame, GraphRequest } from './graph-worker.ts'
+import type { GraphFrame, GraphRequest } from './graph-worker.ts'
 
 /** Drawn beyond the edges, so that they don't show while the picture is moved. */
 const MARGIN = 160
@@ -59,6 +59,15 @@ interface Transition {
 const ease = (part: number) => 1 - (1 - part) ** 3
 const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
+/** Several times as quick as the arrays' own way to be made of a list. */
+function filled<Numbers extends Uint8Array | Uint32Array | Float32Array>(
+  numbers: Numbers,
+  valueOf: (place: number) => number,
+): Numbers {
+  for (let place = 0; place < numbers.length; place++) numbers[place] = valueOf(place)
+  return numbers
+}
+
 /** Where the notes were in the frame before. */
 function positionsFrom(old: Shown | null, { allNodes }: GraphData): Float32Array {
   const positions = new Float32Array(2 * allNodes.length).fill(NaN)
@@ -85,7 +94,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   let ratio = 1
   let camera: Camera = { x: 0, y: 0, k: 1 }
   let transition: Transition | null = null
-  /** The view follows the notes as they spread, until the user moves it. */
+  /** All notes stay in view as they spread, until the user moves it. */
   let isFollowing = true
 
   let graph: Graph | null = null
@@ -97,7 +106,8 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   let lastId = 0
   /** Frames before this one show a graph that is no more. */
   let firstValid = 1
-  let asked: Camera | null = null
+  /** What the frame that is on its way will show; without a camera all notes. */
+  let asked: { camera: Camera | null } | null = null
   let isStale = false
 
   let selected: string | null = null
@@ -117,7 +127,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   function tellLook(): void {
     if (!graph) return
     const { allNodes } = graph.data
-    graph.visible = Uint8Array.from(allNodes, ({ visible }) => Number(visible))
+    graph.visible = filled(new Uint8Array(allNodes.length), (place) => Number(allNodes[place]!.visible))
     graph.colorOf = graphNodeColors(allNodes, colorBy)
     const outline = document.documentElement.dataset.theme === 'brutalist' ? theme.text : null
     const { visible, colorOf } = graph
@@ -130,10 +140,10 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
     const { allNodes, allEdges } = data
     const firstImplicit = allEdges.findIndex(({ type }) => type === 'implicit')
     const shape = {
-      radii: Float32Array.from(allNodes, graphNodeRadius),
+      radii: filled(new Float32Array(allNodes.length), (place) => graphNodeRadius(allNodes[place]!)),
       positions: positionsFrom(shown, data),
-      sources: Uint32Array.from(allEdges, ({ source }) => source),
-      targets: Uint32Array.from(allEdges, ({ target }) => target),
+      sources: filled(new Uint32Array(allEdges.length), (edge) => allEdges[edge]!.source),
+      targets: filled(new Uint32Array(allEdges.length), (edge) => allEdges[edge]!.target),
       firstImplicit: firstImplicit < 0 ? allEdges.length : firstImplicit,
       visibleCount: allNodes.filter((node) => node.visible).length,
     }
@@ -147,31 +157,30 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
 
   function ask(): void {
     if (!graph || asked) return
-    const hasMoved = !shown || shown.frame.camera !== camera
-    if (!hasMoved && !isStale && !shown?.frame.isMoving) return
-    const isHurried = hasMoved && !isFollowing && shown !== null
-    const frame: FrameRequest = { id: ++lastId, camera, size, ratio, margin: MARGIN, minimap: MINIMAP, isHurried }
-    asked = camera
+    const hasMoved = shown !== null && shown.frame.camera !== camera
+    if (shown && !hasMoved && !isStale && !shown.frame.isMoving) return
+    const isHurried = hasMoved && !isFollowing
+    asked = { camera: isFollowing ? null : camera }
     isStale = false
-    tell({ frame })
+    tell({ frame: { id: ++lastId, ...asked, size, ratio, margin: MARGIN, minimap: MINIMAP, isHurried } })
   }
 
   worker.onmessage = ({ data: frame }: MessageEvent<GraphFrame>) => {
     if (frame.id < firstValid || !graph || !asked) return frame.picture.close()
     const isFirst = !shown
+    // A copy could not be told from a camera that has moved since.
+    if (asked.camera) frame.camera = asked.camera
+    else if (isFollowing) camera = frame.camera
+    isFollowing &&= frame.isMoving || frame.positions.length === 0
     shown?.picture.close()
-    // The camera has been copied on its way, and could not be told from the one of now.
-    shown = { graph, picture: frame.picture, frame: { ...frame, camera: asked } }
+    shown = { graph, picture: frame.picture, frame }
     asked = null
     if (held) frame.positions.set([held.x, held.y], 2 * held.node)
     if (frame.minimap) {
       map?.picture.close()
       map = frame.minimap
     }
-    if (isFirst) {
-      camera = cameraForAll(frame.positions, graph.visible, size) ?? camera
-      updateFocus()
-    }
+    if (isFirst) updateFocus()
     onProgress(frame.isMoving ? frame.progress : null)
     requestRedraw()
   }
@@ -197,12 +206,6 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
         camera = transition.to
         transition = null
       }
-    } else if (isFollowing && shown) {
-      const goal = cameraForShown()
-      if (!goal) return
-      const isThere = Math.abs(goal.k / camera.k - 1) < 0.005 && Math.hypot(goal.x - camera.x, goal.y - camera.y) < 1
-      if (!isThere) camera = between(camera, goal, isCalm() ? 1 : 0.12)
-      else if (!shown.frame.isMoving) isFollowing = false
     }
   }
 
@@ -214,7 +217,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
     if (fade === 0 && !isLit) focus = null
     ask()
     if (shown) compose(shown)
-    if (transition || (isFollowing && shown) || (isLit ? fade < 1 : fade > 0)) requestRedraw()
+    if (transition || (isLit ? fade < 1 : fade > 0)) requestRedraw()
   }
 
   function compose({ graph: { data, colorOf }, frame, picture }: Shown): void {

@@ -1,4 +1,4 @@
-import { cameraForAll, type Camera, type Size } from './graph-camera.ts'
+import { cameraForAll, centeredOn, type Camera, type Size } from './graph-camera.ts'
 import { createGraphLayout, type GraphLayout, type GraphShape } from './graph-layout.ts'
 import { drawGraph, type GraphLook } from './graph-picture.ts'
 
@@ -6,7 +6,8 @@ import { drawGraph, type GraphLook } from './graph-picture.ts'
 export interface FrameRequest {
   /** Comes back with the frame. */
   id: number
-  camera: Camera
+  /** Null for the one that shows all notes. */
+  camera: Camera | null
   size: Size
   ratio: number
   /** Drawn around the picture, so that it can be moved before the next one comes. */
@@ -89,8 +90,9 @@ function drawMinimap(size: Size, ratio: number): GraphFrame['minimap'] {
   return { picture, camera }
 }
 
-function answer({ id, camera, size, ratio, margin, minimap, isHurried }: FrameRequest): void {
+function answer({ id, camera: wanted, size, ratio, margin, minimap, isHurried }: FrameRequest): void {
   arrange(isHurried)
+  const camera = wanted ?? cameraForAll(layout.positions, look.visible, size) ?? centeredOn({ x: 0, y: 0 }, 1, size)
   const wide = { width: size.width + 2 * margin, height: size.height + 2 * margin }
   const frame: GraphFrame = {
     id,
