@@ -27,6 +27,8 @@ interface CameraState {
   /** Cards outside of it are not mounted. It changes in steps, not with every pixel. */
   rendered: Rectangle
   isMoving: boolean
+  /** Follows the zoom when it rests: edges are as wide at every zoom, and drawing them anew takes its time. */
+  restingZoom: number
 }
 
 const REST_MS = 300
@@ -52,7 +54,7 @@ export class BoardCamera {
     this.#document = document
     const { viewport } = document.board
     const rendered = areaAround(viewport, { width: innerWidth, height: innerHeight })
-    this.store = createStore<CameraState>(() => ({ viewport, rendered, isMoving: false }))
+    this.store = createStore<CameraState>(() => ({ viewport, rendered, isMoving: false, restingZoom: viewport.zoom }))
   }
 
   /** The element that shows the board. */
@@ -97,7 +99,7 @@ export class BoardCamera {
 
   rest = (): void => {
     clearTimeout(this.#resting)
-    this.store.setState({ isMoving: false })
+    this.store.setState({ isMoving: false, restingZoom: this.viewport.zoom })
     holdTurns(false)
   }
 

@@ -6,6 +6,7 @@ import {
   useMemo,
   useRef,
   type ClipboardEvent,
+  type CSSProperties,
   type DragEvent,
   type ReactNode,
 } from 'react'
@@ -35,6 +36,11 @@ function World({ camera, children }: Pick<BoardEditor, 'camera'> & { children: R
       {children}
     </div>
   )
+}
+
+function EdgeScale({ camera, children }: Pick<BoardEditor, 'camera'> & { children: ReactNode }) {
+  const zoom = useStore(camera.store, (state) => state.restingZoom)
+  return <div style={{ '--zoom': zoom } as CSSProperties}>{children}</div>
 }
 
 function Marquee({ editor }: { editor: BoardEditor }) {
@@ -164,14 +170,16 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       <World camera={camera}>
         <CardLayer editor={editor} nodes={nodes} actions={cardActions} />
         <Marquee editor={editor} />
-        <EdgeLayer
-          edges={edges}
-          cards={cards}
-          selectedId={selectedEdge}
-          preview={preview}
-          guides={guides}
-          actions={edgeActions}
-        />
+        <EdgeScale camera={camera}>
+          <EdgeLayer
+            edges={edges}
+            cards={cards}
+            selectedId={selectedEdge}
+            preview={preview}
+            guides={guides}
+            actions={edgeActions}
+          />
+        </EdgeScale>
       </World>
     </div>
   )
