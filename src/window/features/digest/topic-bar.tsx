@@ -12,8 +12,10 @@ interface TopicBarProps {
 export const TopicBar = ({ tag, noteCount, largest, children }: TopicBarProps) => (
   <li className={styles.topic}>
     <span className="cut">#{tag}</span>
-    <div className="number">
-      {noteCount} {noteCount === 1 ? 'note' : 'notes'}
+    <div>
+      <span className="number">
+        {noteCount} {noteCount === 1 ? 'note' : 'notes'}
+      </span>
       <div className="progress">
         <i style={{ '--part': `${(noteCount / largest) * 100}%` } as CSSProperties} />
       </div>

@@ -66,9 +66,12 @@ export function groupLifecycleNotes(
       bookmarked.has(note.path) ? 'pinned' : sectionOfAge(daysSinceCreated(note, now.getTime())),
     idle: (note: NoteRecord) => sectionOfMonth(note, now),
   }[bucket]
-  const byKey = Map.groupBy(notes, keyOf)
-  return SECTIONS[bucket].flatMap(([key, title]) => {
-    const inside = byKey.get(key)
-    return inside ? [{ key, title, notes: inside }] : []
-  })
+  const keyed = notes.map((note) => ({ key: keyOf(note), note }))
+  return SECTIONS[bucket]
+    .map(([key, title]) => ({
+      key,
+      title,
+      notes: keyed.filter((entry) => entry.key === key).map(({ note }) => note),
+    }))
+    .filter((section) => section.notes.length > 0)
 }

@@ -37,12 +37,7 @@ const TERMINAL_ENTRIES = {
   idle: 'terminal-archive-entry',
 }
 
-const inBrackets = (tasks?: TaskProgress) =>
-  tasks && (
-    <span>
-      [{tasks.checked}/{tasks.total}]
-    </span>
-  )
+const inBrackets = (tasks?: TaskProgress) => tasks && `[${tasks.checked}/${tasks.total}]`
 
 const REGISTERS: Record<RegisterTheme, Register> = {
   terminal: {
@@ -60,7 +55,7 @@ const REGISTERS: Record<RegisterTheme, Register> = {
         <span className={styles.rights}>-rw-r--r--</span>
         <span className={styles.age}>{days}d</span>
         <b className={tasks ? styles.hasTasks : ''}>{name}.md</b>
-        {inBrackets(tasks)}
+        <span className={styles.tasks}>{inBrackets(tasks)}</span>
       </>
     ),
   },
@@ -74,11 +69,7 @@ const REGISTERS: Record<RegisterTheme, Register> = {
         <span className={styles.rank}>{String(rank).padStart(2, '0')}</span>
         <b>{name}</b>
         <span className={styles.age}>{days}D</span>
-        {tasks && (
-          <span>
-            {tasks.checked}/{tasks.total}
-          </span>
-        )}
+        <span className={styles.tasks}>{tasks && `${tasks.checked}/${tasks.total}`}</span>
       </>
     ),
   },
@@ -98,7 +89,7 @@ const REGISTERS: Record<RegisterTheme, Register> = {
         <b>{name}</b>
         <span className={`${styles.status} ${styles[STATUS[bucket].look]}`}>{STATUS[bucket].word}</span>
         <span className={styles.age}>{days}d</span>
-        {inBrackets(tasks)}
+        <span className={styles.tasks}>{inBrackets(tasks)}</span>
       </>
     ),
   },
