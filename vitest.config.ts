@@ -21,7 +21,9 @@ export default defineConfig({
   test: {
     globalSetup: './scripts/prepare-tests.js',
     projects: [
-      project('unit', ['src/**/*.test.{ts,tsx}'], { exclude: ['src/**/*.{desktop,page}.test.ts'] }),
+      project('unit', ['src/**/*.test.{ts,tsx}', 'tests/sync-service/*.test.ts'], {
+        exclude: ['src/**/*.{desktop,page}.test.ts'],
+      }),
       // The editor in a real page: layout, focus and drags can't be tested without one.
       project('page', ['src/**/*.page.test.ts'], {
         globalSetup: './tests/pages/serve.ts',
@@ -31,7 +33,7 @@ export default defineConfig({
       }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),
-      project('program', ['tests/**/*.test.ts'], {
+      project('program', ['tests/*.test.ts'], {
         testTimeout: 300_000,
         hookTimeout: 120_000,
         maxWorkers: 3,

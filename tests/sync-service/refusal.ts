@@ -1,0 +1,37 @@
+import type { z } from 'zod'
+
+/** What the service answers instead of a result. */
+export class Refusal extends Error {
+  readonly status: number
+  readonly code: string
+
+  constructor(status: number, code: string, message = code) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+export const notFound = () => new Refusal(404, 'not_found')
+
+export function check<T>(schema: z.ZodType<T>, value: unknown): T {
+  const result = schema.safeParse(value)
+  if (result.success) return result.data
+  const [issue] = result.error.issues
+  throw new Refusal(400, 'invalid_request', `${issue!.path.join('.')}: ${issue!.message}`)
+}
+
+/** Also refuses another order of fields, spaces and doubled fields. */
+export function checkCanonical<T>(schema: z.ZodType<T>, text: string): T {
+  const value = check(schema, parseJson(text))
+  if (JSON.stringify(value) !== text) throw new Refusal(400, 'invalid_request', 'not in canonical form')
+  return value
+}
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal(400, 'invalid_request', 'not JSON')
+  }
+}
