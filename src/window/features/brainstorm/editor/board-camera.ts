@@ -27,7 +27,7 @@ interface CameraState {
   /** Cards outside of it are not mounted. It changes in steps, not with every pixel. */
   rendered: Rectangle
   isMoving: boolean
-  /** Follows the zoom when it rests: edges are as wide at every zoom, and drawing them anew takes its time. */
+  /** Follows the zoom when it rests, for what takes its time: the width of edges, and whether cards show their text. */
   restingZoom: number
 }
 
@@ -100,13 +100,14 @@ export class BoardCamera {
   rest = (): void => {
     clearTimeout(this.#resting)
     this.store.setState({ isMoving: false, restingZoom: this.viewport.zoom })
+    this.updateRendered()
     holdTurns(false)
   }
 
   updateRendered = (): void => {
     const size = this.#size
     if (!size) return
-    const { viewport, rendered } = this.store.getState()
+    const { viewport, rendered, isMoving } = this.store.getState()
     const { x, y, zoom } = viewport
     const [left, top, width, height] = [-x / zoom, -y / zoom, size.width / zoom, size.height / zoom]
     const isInside =
@@ -114,7 +115,8 @@ export class BoardCamera {
       top >= rendered.y &&
       left + width <= rendered.x + rendered.width &&
       top + height <= rendered.y + rendered.height
-    if (!isInside || rendered.width > width * 3) this.store.setState({ rendered: areaAround(viewport, size) })
+    if (!isInside || (!isMoving && rendered.width > width * 3))
+      this.store.setState({ rendered: areaAround(viewport, size) })
   }
 
   toBoard = ({ clientX, clientY }: Pointer): Point => {

@@ -61,7 +61,7 @@ const CardLayer = memo(function CardLayer({ editor, nodes, actions }: CardLayerP
   const selected = useStore(editor.store, (state) => state.selectedCards)
   // Deferred, so that the board goes on moving while many cards are mounted.
   const rendered = useDeferredValue(useStore(editor.camera.store, (state) => state.rendered))
-  const isReadable = useDeferredValue(useStore(editor.camera.store, ({ viewport }) => viewport.zoom >= READABLE_ZOOM))
+  const isReadable = useDeferredValue(useStore(editor.camera.store, ({ restingZoom }) => restingZoom >= READABLE_ZOOM))
   const childCounts = new Map<string, number>()
   for (const { parentFrameId } of nodes)
     if (parentFrameId) childCounts.set(parentFrameId, (childCounts.get(parentFrameId) ?? 0) + 1)
