@@ -35,6 +35,8 @@ const { bridge } = createFakeBridge({ vaultPath: '/vault', notes: {} })
 Object.assign(bridge, {
   runtimeDbQuery: async (sql: string, [, place = 0]: number[] = []) => {
     const limit = Number(/LIMIT (\d+)/.exec(sql)?.[1])
+    // Between two answers the window does other work.
+    await new Promise((resolve) => setTimeout(resolve))
     return sql.includes('FROM backlinks') ? structuredClone(rows.slice(place, place + limit)) : []
   },
 })

@@ -15,7 +15,7 @@ export interface GraphNode {
   label: string
   bucket: LifecycleOverride
   linkCount: number
-  tags: string[]
+  tags: readonly string[]
   isOrphan: boolean
   /** The most common of its tags. */
   cluster: string | null
@@ -33,8 +33,13 @@ export interface GraphData {
   allNodes: GraphNode[]
   /** Wikilinks first. */
   allEdges: GraphEdge[]
-  /** For each node, the places of those that it is joined to. */
-  neighbors: number[][]
+}
+
+/** A node and what it is joined to. */
+export interface GraphFocus {
+  place: number
+  edges: readonly GraphEdge[]
+  neighbors: readonly number[]
 }
 
 export interface GraphStats {
@@ -57,6 +62,9 @@ export interface GraphRows {
   noteTags: readonly NoteTag[]
 }
 
+/** Most notes of a large vault share it: so many small lists would hold up the window when their memory is freed. */
+const NO_TAGS: readonly string[] = []
+
 /** The label of the note that a link names, in lower case. */
 const linkedLabel = (name: string) =>
   withoutNoteSuffix(
@@ -73,9 +81,8 @@ export async function buildGraphData(
   showImplicit: boolean,
   isWanted = () => true,
 ): Promise<GraphData | null> {
-  const [allNodes, allEdges, neighbors]: [GraphNode[], GraphEdge[], number[][]] = [[], [], []]
+  const [allNodes, allEdges]: [GraphNode[], GraphEdge[]] = [[], []]
   const byPath = new TextMap<number>()
-  const byLabel = new TextMap<number>()
   const now = Date.now()
   await inTurns(
     notes,
@@ -84,14 +91,12 @@ export async function buildGraphData(
       const label = withoutNoteSuffix(pathBaseName(note.path))
       const bucket = noteLifecycleBucket(note, IDLE_AFTER, now)
       byPath.set(note.path, allNodes.length)
-      byLabel.set(label.toLowerCase(), allNodes.length)
-      neighbors.push([])
       allNodes.push({
         id: note.path,
         label,
         bucket,
         linkCount: 0,
-        tags: [],
+        tags: NO_TAGS,
         isOrphan: true,
         cluster: null,
         visible: true,
@@ -107,7 +112,7 @@ export async function buildGraphData(
     ({ note_path: path, tag_name: tag }) => {
       const node = allNodes[byPath.get(path) ?? -1]
       if (!node || node.tags.includes(tag)) return
-      node.tags.push(tag)
+      node.tags = [...node.tags, tag]
       tagged.add(node)
       tagCounts.set(tag, (tagCounts.get(tag) ?? 0) + 1)
     },
@@ -120,9 +125,14 @@ export async function buildGraphData(
     if (source === target || pairs.has(pair)) return
     pairs.add(pair)
     allEdges.push({ source, target, type })
-    neighbors[source]!.push(target)
-    neighbors[target]!.push(source)
+    for (const end of [source, target]) {
+      allNodes[end]!.linkCount++
+      allNodes[end]!.isOrphan = false
+    }
   }
+  const byLabel = new TextMap<number>()
+  if (links.some((link) => !link.target_path))
+    await inTurns(allNodes, ({ label }, place) => byLabel.set(label.toLowerCase(), place), isWanted)
   await inTurns(
     links,
     ({ source_path: from, target_path: to, target_name: name }) => {
@@ -149,22 +159,23 @@ export async function buildGraphData(
       places.forEach((source, at) => places.slice(at + 1).forEach((target) => join(source, target, 'implicit')))
   }
 
-  await inTurns(allNodes, (node, place) => {
-    node.linkCount = neighbors[place]!.length
-    node.isOrphan = node.linkCount === 0
+  for (const node of tagged)
     for (const tag of node.tags)
       if (node.cluster === null || tagCounts.get(tag)! > tagCounts.get(node.cluster)!) node.cluster = tag
-  })
-  return isWanted() ? { allNodes, allEdges, neighbors } : null
+  return { allNodes, allEdges }
+}
+
+export function focusOn({ allEdges }: GraphData, place: number): GraphFocus {
+  const edges = allEdges.filter(({ source, target }) => source === place || target === place)
+  return { place, edges, neighbors: edges.map(({ source, target }) => (source === place ? target : source)) }
 }
 
 /** The places of a note and of all that are so many links away at most. */
-function neighborhood({ allNodes, neighbors }: GraphData, path: string, hops: number): Set<number> {
+function neighborhood({ allNodes, allEdges }: GraphData, path: string, hops: number): Set<number> {
   const found = new Set([allNodes.findIndex(({ id }) => id === path)])
-  let latest = [...found]
-  for (let hop = 0; hop < hops && latest.length > 0; hop++) {
-    latest = latest.flatMap((place) => neighbors[place] ?? []).filter((place) => !found.has(place))
-    for (const place of latest) found.add(place)
+  for (let hop = 0; hop < hops; hop++) {
+    const next = allEdges.filter(({ source, target }) => found.has(source) !== found.has(target))
+    for (const { source, target } of next) found.add(source).add(target)
   }
   return found
 }

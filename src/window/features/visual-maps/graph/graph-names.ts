@@ -1,5 +1,5 @@
 import type { Camera, Size } from './graph-camera.ts'
-import { graphNodeRadius, type GraphData, type GraphEdge } from './graph-model.ts'
+import { graphNodeRadius, type GraphData, type GraphFocus } from './graph-model.ts'
 import { radiusOnScreen, traceEdge } from './graph-picture.ts'
 import type { GraphTheme } from './graph-theme.ts'
 
@@ -10,12 +10,6 @@ const LONGEST_NAME = 28
 const MOST_NAMES = 200
 const GAP = 5
 
-/** A node and what it is joined to. */
-export interface GraphFocus {
-  place: number
-  edges: readonly GraphEdge[]
-}
-
 export interface View {
   context: CanvasRenderingContext2D
   data: GraphData
@@ -25,11 +19,6 @@ export interface View {
   camera: Camera
   size: Size
 }
-
-export const focusOn = (data: GraphData, place: number): GraphFocus => ({
-  place,
-  edges: data.allEdges.filter(({ source, target }) => source === place || target === place),
-})
 
 const isInView = ([x, y]: readonly [number, number], { width, height }: Size) =>
   x > 0 && y > 0 && x < width && y < height
@@ -112,7 +101,7 @@ function drawLitEdges(view: View, { edges }: GraphFocus): void {
 /** The focus with its neighbours in full colour, and the names: all that lies above the picture of the graph. */
 export function drawNames(view: View, focus: GraphFocus | null, fade: number): void {
   const { context, data, camera, theme, colorOf } = view
-  const around = focus ? data.neighbors[focus.place]! : []
+  const around = focus?.neighbors ?? []
   const name = createNames(view, around)
   if (focus) {
     const { place } = focus

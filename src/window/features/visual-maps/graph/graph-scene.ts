@@ -10,8 +10,8 @@ import {
   type Size,
 } from './graph-camera.ts'
 import { graphNodeColors, type GraphColorMode } from './graph-colors.ts'
-import { graphNodeRadius, isSameGraph, type GraphData } from './graph-model.ts'
-import { drawNames, focusOn, type GraphFocus } from './graph-names.ts'
+import { focusOn, graphNodeRadius, isSameGraph, type GraphData, type GraphFocus } from './graph-model.ts'
+import { drawNames } from './graph-names.ts'
 import { radiusOnScreen } from './graph-picture.ts'
 import { followTheme, readGraphTheme, type GraphTheme } from './graph-theme.ts'
 import type { GraphFrame, GraphRequest } from './graph-worker.ts'

@@ -18,7 +18,14 @@ import { uiController } from '#core/workspace/index.ts'
 import type { Point } from './graph-camera.ts'
 import { GRAPH_BUCKET_COLORS, type GraphColorMode } from './graph-colors.ts'
 import { createGraphLoader } from './graph-loader.ts'
-import { applyGraphFilters, type GraphData, type GraphFilters, type GraphNode, type GraphStats } from './graph-model.ts'
+import {
+  applyGraphFilters,
+  focusOn,
+  type GraphData,
+  type GraphFilters,
+  type GraphNode,
+  type GraphStats,
+} from './graph-model.ts'
 import { createGraphScene, type GraphHit, type GraphScene } from './graph-scene.ts'
 import styles from './graph.module.css'
 
@@ -51,9 +58,15 @@ interface NoteGraphProps extends GraphFilters {
   onSelect(selection: GraphSelection | null): void
 }
 
-const selectionOf = ({ data: { allNodes, neighbors }, place }: GraphHit): GraphSelection => {
-  const { id: path, label, bucket, tags } = allNodes[place]!
-  return { path, label, bucket, tags, neighbors: neighbors[place]!.map((neighbor) => allNodes[neighbor]!) }
+const selectionOf = ({ data, place }: GraphHit): GraphSelection => {
+  const { id: path, label, bucket, tags } = data.allNodes[place]!
+  return {
+    path,
+    label,
+    bucket,
+    tags,
+    neighbors: focusOn(data, place).neighbors.map((neighbor) => data.allNodes[neighbor]!),
+  }
 }
 
 const pointIn = ({ currentTarget, clientX, clientY }: { currentTarget: Element; clientX: number; clientY: number }) => {
