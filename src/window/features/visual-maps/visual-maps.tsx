@@ -28,7 +28,7 @@ const LocalChip = ({ focus, onLeave }: { focus: LocalFocus; onLeave(): void }) =
   <div className={`pill ${styles.chip}`}>
     <IconButton icon={ArrowLeft} label="Back to all notes" small turns onClick={onLeave} />
     <b className="cut">{displayName(focus.path) || 'note'}</b>
-    {countedHops(focus.hops)}
+    <bdi>{countedHops(focus.hops)}</bdi>
   </div>
 )
 
@@ -96,9 +96,9 @@ export default function VisualMaps() {
     <div className={styles.page}>
       <ViewHeader title="Visual Maps" icon={Waypoints}>
         {tab === 'graph' && (
-          <span className={styles.stats} data-tip={`${nodes} notes, ${edges} links`}>
+          <bdi className={styles.stats} data-tip={`${nodes} notes, ${edges} links`}>
             {nodes} notes · {edges} links
-          </span>
+          </bdi>
         )}
         <Segments<Tab> label="View" value={tab} choices={TABS} onChange={setTab} />
       </ViewHeader>

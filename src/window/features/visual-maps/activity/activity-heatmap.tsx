@@ -93,8 +93,12 @@ function Year({ cells, maxCount, monthLabels, activeDays }: ActivityFigures) {
 const InsightCard = ({ kicker, headline, detail, icon, trend }: Insight) => (
   <Card className={`${styles.insight} ${trend ? styles[trend] : ''}`}>
     <span>{kicker}</span>
-    <b>{headline}</b>
-    <span>{detail}</span>
+    <b>
+      <bdi>{headline}</bdi>
+    </b>
+    <span>
+      <bdi>{detail}</bdi>
+    </span>
     <Icon of={icon} />
   </Card>
 )

@@ -145,6 +145,15 @@ export function NoteGraph(props: NoteGraphProps) {
     scene.current!.show(data)
     filtered(stats)
   }, [data, stats])
+  // The chosen note may have other links by now, or be gone.
+  const renewSelection = useEffectEvent((latest: GraphData) => {
+    if (selectedPath === null) return
+    const place = latest.allNodes.findIndex(({ id }) => id === selectedPath)
+    props.onSelect(place < 0 ? null : selectionOf({ data: latest, place }))
+  })
+  useEffect(() => {
+    if (data) renewSelection(data)
+  }, [data])
   useEffect(() => scene.current!.setColorBy(colorBy), [colorBy])
   useEffect(() => scene.current!.select(selectedPath), [selectedPath])
 

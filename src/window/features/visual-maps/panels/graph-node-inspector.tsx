@@ -46,7 +46,7 @@ function Preview({ path }: { path: string }) {
   return (
     <section>
       <h3 className="caption">Preview</h3>
-      {preview === null ? <Skeleton /> : <p dir="auto">{preview || 'No content yet.'}</p>}
+      {preview === null ? <Skeleton /> : <p>{preview || 'No content yet.'}</p>}
     </section>
   )
 }
@@ -86,15 +86,15 @@ export function GraphNodeInspector(props: GraphNodeInspectorProps) {
     <aside className={styles.inspector} aria-label="Selected note">
       <header>
         <Dot tint={GRAPH_BUCKET_COLORS[bucket]} />
-        <h2 className="cut" data-tip={label} dir="auto">
-          {label}
+        <h2 className="cut" data-tip={label}>
+          <bdi>{label}</bdi>
         </h2>
         <IconButton icon={X} label="Close panel" onClick={onClose} />
       </header>
       <div className={styles.content}>
         <div className={styles.meta}>
           <Badge>{bucket}</Badge>
-          {`${neighbors.length.toLocaleString()} ${neighbors.length === 1 ? 'link' : 'links'}`}
+          <bdi>{`${neighbors.length.toLocaleString()} ${neighbors.length === 1 ? 'link' : 'links'}`}</bdi>
         </div>
         {tags.length > 0 && (
           <div className={styles.tags}>
@@ -120,7 +120,9 @@ export function GraphNodeInspector(props: GraphNodeInspectorProps) {
               ))}
             </div>
             {neighbors.length > listed.length && (
-              <small>+{(neighbors.length - listed.length).toLocaleString()} more</small>
+              <small>
+                <bdi>+{(neighbors.length - listed.length).toLocaleString()} more</bdi>
+              </small>
             )}
           </section>
         )}
