@@ -143,14 +143,7 @@ export function accountService(storage: Storage) {
       return { userId: id, email: address, plan: 'standard', storageBytesUsed, storageLimit }
     },
 
-    delete(account: string, operation: string | undefined) {
-      if (operation) storage.run('INSERT OR IGNORE INTO deletions VALUES (?)', operation)
-      storage.run('DELETE FROM accounts WHERE id = ?', account)
-      return { status: 'completed' }
-    },
-    deletionStatus: (operation = '') => ({
-      status: storage.row('SELECT 1 FROM deletions WHERE operation = ?', operation) ? 'completed' : 'unknown',
-    }),
+    delete: (account: string) => storage.run('DELETE FROM accounts WHERE id = ?', account),
 
     mails: () => storage.rows<Mail>('SELECT recipient, subject, link FROM mails ORDER BY id'),
     /** What a click on the mailed link does: the address is confirmed, and the link's token becomes a session. */

@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { z } from 'zod'
 import type { AccountService } from './accounts.ts'
+import type { accountDeletions } from './deletions.ts'
 import type { vaultHistory } from './history.ts'
 import { decimal, digest, uuid } from './messages.ts'
 import type { publications } from './publications.ts'
@@ -28,6 +29,7 @@ export interface Endpoint {
 
 interface Parts {
   accounts: AccountService
+  deletions: ReturnType<typeof accountDeletions>
   vaults: VaultCatalogue
   history: ReturnType<typeof vaultHistory>
   publishing: ReturnType<typeof publications>
@@ -40,7 +42,7 @@ const epoch = decimal(1)
 const at = (path: string) => new RegExp(`^${path.replaceAll('*', '([^/]+)')}$`)
 const deletionOf = ({ headers }: Call) => headers[DELETION_HEADER]?.toString()
 
-export function endpointsOf({ accounts, vaults, history, publishing }: Parts) {
+export function endpointsOf({ accounts, deletions, vaults, history, publishing }: Parts) {
   const post = (name: string, answer: (body: unknown) => object): Endpoint => ({
     method: 'POST',
     path: at(`/api/auth/${name}`),
@@ -103,16 +105,13 @@ export function endpointsOf({ accounts, vaults, history, publishing }: Parts) {
     deleteAccount: {
       method: 'DELETE',
       path: at('/api/account'),
-      answer(call) {
-        vaults.deleteAll(call.account)
-        return accounts.delete(call.account, deletionOf(call))
-      },
+      answer: (call) => deletions.request(call.account, deletionOf(call)),
     },
     accountDeletionStatus: {
       method: 'GET',
       path: at('/api/account/deletion-status'),
       open: true,
-      answer: (call) => accounts.deletionStatus(deletionOf(call)),
+      answer: (call) => deletions.status(deletionOf(call)),
     },
     accountVaults: {
       method: 'GET',

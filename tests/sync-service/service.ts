@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { accountService } from './accounts.ts'
 import { certificateIn } from './certificate.ts'
+import { accountDeletions } from './deletions.ts'
 import { type Endpoint, type EndpointName, endpointsOf } from './endpoints.ts'
 import { type Fault, faultPlan } from './faults.ts'
 import { vaultHistory } from './history.ts'
@@ -93,12 +94,16 @@ export async function startSyncService(folder: string) {
   const storage = openStorage(folder)
   const accounts = accountService(storage)
   const vaults = vaultCatalogue(storage)
+  const deletions = accountDeletions(storage, accounts, vaults)
   const history = vaultHistory(storage, vaults.headRevision)
   const publishing = publications(storage, (account) => {
     const limit = accounts.storageLimit(account)
     return limit === null ? Infinity : limit - vaults.bytesUsed(account)
   })
-  const endpoints = Object.entries(endpointsOf({ accounts, vaults, history, publishing })) as [EndpointName, Endpoint][]
+  const endpoints = Object.entries(endpointsOf({ accounts, deletions, vaults, history, publishing })) as [
+    EndpointName,
+    Endpoint,
+  ][]
   const faults = faultPlan<EndpointName>()
   const logPath = join(folder, 'requests.jsonl')
   let offline = false
@@ -134,7 +139,9 @@ export async function startSyncService(folder: string) {
           body,
           account: account ?? '',
         }
-        return { status: 200, body: storage.atomically(() => endpoint.answer(call)) }
+        const result = storage.atomically(() => endpoint.answer(call))
+        const isPending = result && 'status' in result && result.status === 'in_progress'
+        return { status: isPending ? 202 : 200, body: result }
       } catch (error) {
         if (error instanceof Refusal) return refusal(error)
         console.error('[sync-service]', error)
@@ -174,13 +181,18 @@ export async function startSyncService(folder: string) {
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve))
   const address = server.address() as AddressInfo
   writeFileSync(portPath, `${address.port}`)
+  const origin = `https://127.0.0.1:${address.port}`
 
   return {
-    origin: `https://127.0.0.1:${address.port}`,
-    /** For `NODE_EXTRA_CA_CERTS`. */
+    origin,
     certificatePath: certificate.path,
-    /** For the browser's `--ignore-certificate-errors-spki-list`. */
-    keyHash: certificate.keyHash,
+    /** With these variables the program uses this service, and its two processes trust the certificate. */
+    environment(browser: string) {
+      const script = join(folder, 'browser')
+      const trust = `--ignore-certificate-errors-spki-list=${certificate.keyHash}`
+      writeFileSync(script, `#!/bin/sh\nexec '${browser}' '${trust}' "$@"\n`, { mode: 0o755 })
+      return { YORV_SYNC_URL: origin, YORV_BROWSER: script, NODE_EXTRA_CA_CERTS: certificate.path }
+    },
 
     mails: accounts.mails,
     confirm: accounts.confirm,
@@ -201,6 +213,8 @@ export async function startSyncService(folder: string) {
     goOnline() {
       offline = false
     },
+    holdDeletions: deletions.hold,
+    finishDeletions: () => storage.atomically(deletions.finish),
     expireTokens: accounts.expireTokens,
     limitStorage: accounts.limitStorage,
     loseObject: (vault: string, revision: number, bytesLeft: number | null = null) =>

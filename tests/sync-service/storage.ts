@@ -11,7 +11,7 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS tokens (
     token TEXT PRIMARY KEY, kind TEXT NOT NULL, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE
   );
-  CREATE TABLE IF NOT EXISTS deletions (operation TEXT PRIMARY KEY);
+  CREATE TABLE IF NOT EXISTS deletions (operation TEXT PRIMARY KEY, account TEXT NOT NULL, done INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS mails (id INTEGER PRIMARY KEY, recipient TEXT NOT NULL, subject TEXT NOT NULL, link TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS vaults (
     id TEXT PRIMARY KEY, account TEXT NOT NULL, name TEXT NOT NULL, createdAt INTEGER NOT NULL,
@@ -74,6 +74,7 @@ export type Storage = ReturnType<typeof openStorage>
 export function openStorage(folder: string) {
   const database = new Database(join(folder, 'service.db'))
   database.pragma('journal_mode = WAL')
+  database.pragma('synchronous = NORMAL')
   database.pragma('foreign_keys = ON')
   database.exec(TABLES)
   const statements = new Map<string, Database.Statement>()

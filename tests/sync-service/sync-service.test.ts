@@ -166,7 +166,10 @@ test('vaults: creation repeats, three at most, unseen by others, gone with their
 
   const headers = { authorization: `Bearer ${owner.token}`, 'x-yorv-account-deletion-operation': operationId }
   expect((await send('GET', '/api/vaults', headers)).body.vaults).toHaveLength(3)
-  expect((await send('DELETE', '/api/account', headers)).status).toBe(200)
+  service.holdDeletions()
+  expect(await send('DELETE', '/api/account', headers)).toMatchObject({ status: 202, body: { status: 'in_progress' } })
+  expect((await send('GET', '/api/account/deletion-status', headers)).body).toEqual({ status: 'in_progress' })
+  service.finishDeletions()
   expect((await send('GET', '/api/account', headers)).body.error.code).toBe('auth')
   expect((await send('GET', '/api/account/deletion-status', headers)).body).toEqual({ status: 'completed' })
 })
@@ -332,10 +335,10 @@ test('faults strike as planned, and a restart keeps address, data and log', asyn
   service.goOnline()
   await vault.put(note, 0, 'a.md')
 
-  const { origin, keyHash } = service
+  const environment = service.environment('chromium')
   await service.stop()
   service = await startSyncService(folder)
-  expect(service).toMatchObject({ origin, keyHash })
+  expect(service.environment('chromium')).toEqual(environment)
   expect((await changes()).body.changes).toMatchObject([{ itemId: note }])
   const publication = service.requests().findLast(({ endpoint }) => endpoint === 'publish')!
   expect(publication).toMatchObject({ account: account.userId, status: 200 })
