@@ -28,7 +28,7 @@ const placeIn = ({ positions, camera: { x, y, k } }: View, node: number): [numbe
   positions[2 * node + 1]! * k + y,
 ]
 const radiusIn = ({ data, camera }: View, node: number) =>
-  radiusOnScreen(graphNodeRadius(data.allNodes[node]!), camera.k)
+  radiusOnScreen(graphNodeRadius(data.allNodes[node]!), camera.k, data.allNodes.length)
 
 const disc = (context: CanvasRenderingContext2D, x: number, y: number, radius: number, color: string) => {
   context.fillStyle = color

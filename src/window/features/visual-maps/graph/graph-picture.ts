@@ -19,8 +19,14 @@ const EDGES_AT_ONCE = 4000
 const BULGE = 0.08
 const MOST_BULGE = 22
 
-/** From far away nodes would vanish, and from nearby hide everything: they grow more slowly than the rest. */
-export const radiusOnScreen = (radius: number, k: number) => radius * Math.sqrt(k)
+/**
+ * From far away nodes would vanish, and from nearby hide everything: they grow more slowly than the rest. Thousands of
+ * them have to shrink with it, or they would fill the screen.
+ */
+export function radiusOnScreen(radius: number, k: number, count: number): number {
+  const crowd = Math.min(1, Math.max(0, (Math.log10(count) - 2.5) / 1.5))
+  return radius * k ** (k < 1 ? 0.5 + 0.45 * crowd : 0.5)
+}
 
 /** Adds an edge to the path, slightly bent so that edges along one line stay apart. */
 export function traceEdge(context: Context, x1: number, y1: number, x2: number, y2: number, k: number): void {
@@ -49,6 +55,8 @@ function drawEdges(context: Context, { shape, look, size, k, places, isOverview 
   const { visible } = look
   const isBeside = (one: number, other: number, end: number) => (one < 0 && other < 0) || (one > end && other > end)
   context.strokeStyle = look.edgeColor
+  // So many lie over each other that they would be a solid ground.
+  context.globalAlpha = Math.min(1, Math.sqrt(2000 / sources.length))
   context.lineWidth = isOverview ? 0.4 : look.outline ? 1.4 : 0.9
   const trace = (from: number, to: number) => {
     for (let start = from; start < to; start += EDGES_AT_ONCE) {
@@ -68,6 +76,7 @@ function drawEdges(context: Context, { shape, look, size, k, places, isOverview 
   context.setLineDash([3, 4])
   trace(firstImplicit, sources.length)
   context.setLineDash([])
+  context.globalAlpha = 1
 }
 
 function drawNodes(context: Context, { shape, look, size, k, places, isOverview }: Scene): void {
@@ -77,7 +86,7 @@ function drawNodes(context: Context, { shape, look, size, k, places, isOverview 
   const dot = Math.min(1.2, 50 / Math.sqrt(visible.length))
   for (let node = 0; node < visible.length; node++) {
     const [x, y] = [places[2 * node]!, places[2 * node + 1]!]
-    const radius = isOverview ? dot : radiusOnScreen(shape.radii[node]!, k)
+    const radius = isOverview ? dot : radiusOnScreen(shape.radii[node]!, k, visible.length)
     const isOutside = x < -radius || y < -radius || x > size.width + radius || y > size.height + radius
     if (!visible[node] || isOutside) continue
     let path = paths.get(colorOf[node]!)

@@ -321,7 +321,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
       const { allNodes } = shown.graph.data
       for (let node = allNodes.length - 1; node >= 0; node--) {
         const [x, y] = [positions[2 * node]! * camera.k + camera.x, positions[2 * node + 1]! * camera.k + camera.y]
-        const reach = radiusOnScreen(graphNodeRadius(allNodes[node]!), camera.k) + REACH
+        const reach = radiusOnScreen(graphNodeRadius(allNodes[node]!), camera.k, allNodes.length) + REACH
         if (allNodes[node]!.visible && Math.hypot(x - point.x, y - point.y) < reach)
           return { data: shown.graph.data, place: node }
       }
