@@ -1,6 +1,6 @@
 import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
-import { deletionQuestion, notesController, saveTypedText } from '#core/notes/index.ts'
+import { deletionQuestion, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
@@ -42,11 +42,6 @@ export async function exportNoteAt(path: string, format: ExportFormat): Promise<
 async function copy(text: string, what: 'path' | 'name'): Promise<void> {
   if (await copyToClipboard(text)) uiController.showToast(`File ${what} copied`, 'success')
   else showError(`Could not copy file ${what}`)
-}
-
-async function showInFolder(path: string): Promise<void> {
-  const shown = await shellController.showInFinder(path).catch(() => false)
-  if (!shown) showError('Could not show the file in its folder')
 }
 
 /** What the menus of the tree and of a tab both offer. */

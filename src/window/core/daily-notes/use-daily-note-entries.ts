@@ -3,13 +3,14 @@ import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { dailyNotesByDate } from './daily-note-map.ts'
 import { dailyNotesController } from './daily-notes-controller.ts'
+import { followDailyNotes } from './follow-daily-notes.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 
 /**
- * The daily notes of the open vault, newest first, read again when one comes or goes; null until they are there. `name`
- * tells in the log who has asked.
+ * The daily notes of the open vault, newest first, read again when one comes or goes, and with `followsTexts` also when
+ * one is written; null until they are there. `name` tells in the log who has asked.
  */
-export function useDailyNoteEntries(name: string): readonly DailyNoteEntry[] | null {
+export function useDailyNoteEntries(name: string, followsTexts = false): readonly DailyNoteEntry[] | null {
   const [loaded, setLoaded] = useState<{ vaultPath: string; entries: readonly DailyNoteEntry[] } | null>(null)
   const vaultPath = appStore((state) => state.vaultPath)
   const days = appStore(dailyNotesByDate)
@@ -17,15 +18,19 @@ export function useDailyNoteEntries(name: string): readonly DailyNoteEntry[] | n
   useEffect(() => {
     if (!vaultPath) return
     let isWanted = true
-    void dailyNotesController.index(vaultPath).then(({ success, entries, error }) => {
+    async function load() {
+      const { success, entries, error } = await dailyNotesController.index(vaultPath)
       if (!isWanted) return
       if (!success) console.error(`[${name}] Failed to load entries:`, error)
       // What is shown already stays when the folder can't be read for once.
-      setLoaded((last) => (success || last?.vaultPath !== vaultPath ? { vaultPath, entries } : last))
-    })
+      setLoaded((last) => (success || last?.vaultPath !== vaultPath ? { vaultPath: vaultPath!, entries } : last))
+    }
+    void load()
+    const stop = followsTexts ? followDailyNotes(load) : undefined
     return () => {
       isWanted = false
+      stop?.()
     }
-  }, [name, vaultPath, days])
+  }, [name, followsTexts, vaultPath, days])
   return loaded?.vaultPath === vaultPath ? loaded.entries : null
 }

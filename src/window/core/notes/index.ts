@@ -22,6 +22,7 @@ export {
   type NotesController,
 } from './notes-controller.ts'
 export { getNotesPort, type NotesPort } from './notes-port.ts'
+export { showInFolder } from './show-in-folder.ts'
 export {
   protectedFilesService,
   type ProtectedItemInfo,

@@ -7,7 +7,7 @@ import {
   duplicateNote,
   exportAsPdf,
   logMood,
-  showInFolder,
+  showNoteInFolder,
   toggleBookmark,
 } from './note-actions.ts'
 import { inCategory, type SlashCommand, type SlashRequest } from './slash-command.ts'
@@ -94,6 +94,6 @@ export const ACTION_COMMANDS: SlashCommand[] = inCategory('action', [
     keywords: ['reveal', 'explore', 'folder'],
     description: 'Show the file of this note in its folder',
     isAvailable: (request) => getPlatformCapabilities().revealInFileManager && hasNote(request),
-    execute: showInFolder,
+    execute: showNoteInFolder,
   },
 ])

@@ -1,5 +1,5 @@
 import { exportController } from '#core/export/index.ts'
-import { deletionQuestion, notesController, saveTypedText } from '#core/notes/index.ts'
+import { deletionQuestion, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
@@ -56,7 +56,4 @@ export const copyNoteLink = onNote(async (notePath) => {
   if (note) await copyToClipboard(`[[${withoutNoteSuffix(note.name)}]]`)
 })
 
-export const showInFolder = onNote(async (notePath) => {
-  const isShown = await shellController.showInFinder(notePath).catch(() => false)
-  if (!isShown) uiController.showToast('Could not show the file in its folder', 'error')
-})
+export const showNoteInFolder = onNote(showInFolder)

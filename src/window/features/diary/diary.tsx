@@ -49,7 +49,7 @@ function Tip() {
 }
 
 export default function Diary() {
-  const entries = useDailyNoteEntries('Diary')
+  const entries = useDailyNoteEntries('Diary', true)
   const [today] = useState(() => new Date())
   const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(today))
   const [travel, setTravel] = useState<'back' | 'forth' | undefined>()

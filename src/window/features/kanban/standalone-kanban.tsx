@@ -2,6 +2,7 @@ import { ArrowLeft, Check, FileX, Trash2, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
+import { showInFolder } from '#core/notes/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
@@ -169,7 +170,10 @@ function BoardPage({ path }: { path: string }) {
     <div className="middle">
       <EmptyState icon={FileX} title={title}>
         {text}
-        <Button onClick={navigationController.openKanbanManager}>Back to boards</Button>
+        <span className={styles.ways}>
+          <Button onClick={navigationController.openKanbanManager}>Back to boards</Button>
+          {!isLocked && state === 'damaged' && <Button onClick={() => void showInFolder(path)}>Show in folder</Button>}
+        </span>
       </EmptyState>
     </div>
   )

@@ -19,7 +19,7 @@ const open = ({ path }: LoggedMood) => notesController.open(path)
 /** Null until they are read. */
 function useLoggedMoods(): readonly LoggedMood[] | null {
   const vaultPath = appStore((state) => state.vaultPath)
-  const entries = useDailyNoteEntries('MoodHistory')
+  const entries = useDailyNoteEntries('MoodHistory', true)
   useEffect(() => {
     if (vaultPath) dailyNotesController.moodHistoryOpened()
   }, [vaultPath])

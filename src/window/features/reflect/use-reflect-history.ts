@@ -1,13 +1,11 @@
 import { useEffect, useState } from 'react'
 import {
-  dailyNoteDateOf,
   dailyNotesByDate,
   dailyNotesController,
   dailyNoteSettings,
+  followDailyNotes,
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
-import { throttledReload } from '#core/lib/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 
 interface ReflectHistory {
@@ -35,15 +33,11 @@ export function useReflectHistory(vaultPath: string | null): ReflectHistory {
       ])
       if (isWanted) setHistory(({ version }) => ({ moods, reflections, version: version + 1 }))
     }
-    const reload = throttledReload(load, { every: 300 })
     void load()
-    const stop = findAppBridge()?.onNoteWritten?.(({ path }) => {
-      if (dailyNoteDateOf(path)) reload.request()
-    })
+    const stop = followDailyNotes(load)
     return () => {
       isWanted = false
-      reload.cancel()
-      stop?.()
+      stop()
     }
   }, [vaultPath, days])
   return history

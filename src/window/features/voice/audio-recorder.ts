@@ -188,10 +188,11 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     } catch (error) {
       if (!isWanted()) return
       console.warn('[Voice] No microphone:', error)
-      const isDenied = error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
-      return isDenied
-        ? refuse('denied', 'Microphone permission was denied. Enable it in system settings to record.')
-        : refuse('error', errorText(error) || 'Could not access microphone.')
+      const name = error instanceof DOMException ? error.name : ''
+      if (['NotAllowedError', 'SecurityError'].includes(name))
+        return refuse('denied', 'Microphone permission was denied. Enable it in system settings to record.')
+      if (name === 'NotFoundError') return refuse('error', 'No microphone was found. Connect one and try again.')
+      return refuse('error', errorText(error) || 'Could not access microphone.')
     }
     if (!stream) return
     if (!isWanted()) return release(stream)

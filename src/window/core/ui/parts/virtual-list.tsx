@@ -46,7 +46,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     if (!box || reveal === undefined || reveal < 0) return
     const top = reveal * row
     if (top < box.scrollTop) box.scrollTop = top
-    else if (top + row > box.scrollTop + box.clientHeight) box.scrollTop = top + row - box.clientHeight
+    else {
+      // The last rows may fade under what lies below the list.
+      const visible = box.clientHeight - (parseFloat(getComputedStyle(box).scrollPaddingBlockEnd) || 0)
+      if (top + row > box.scrollTop + visible) box.scrollTop = top + row - visible
+    }
   }, [reveal, row])
 
   const first = Math.min(range.first, Math.max(0, items.length - 1))

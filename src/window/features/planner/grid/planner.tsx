@@ -67,7 +67,7 @@ function useScrollToTime({ focused, isDayMode, today, dates, settings, now }: Pl
   const hasNow = isDayMode ? isToday : dates.week.includes(today)
   const scroll = useEffectEvent(() => actions.scrollToMinute(hasNow ? now : workStart))
   const week = weekStartDate(focused, weekStart)
-  useEffect(() => scroll(), [week, isDayMode, isToday, workStart])
+  useEffect(() => scroll(), [week, isDayMode, hasNow, workStart])
 }
 
 /** What happens once, after the first days have been read. */

@@ -74,13 +74,14 @@ const NONE: never[] = []
 const NO_TASKS: DayTaskBucket = { allDay: NONE, timed: NONE, carried: NONE }
 const MINUTE_MS = 60_000
 
+/** The time of this render, so that it belongs to the date that is today; renders every minute. */
 function useNow(): number {
-  const [now, setNow] = useState(nowMinutes)
+  const [, tick] = useState(0)
   useEffect(() => {
-    const timer = setInterval(() => setNow(nowMinutes()), MINUTE_MS)
+    const timer = setInterval(() => tick((count) => count + 1), MINUTE_MS)
     return () => clearInterval(timer)
   }, [])
-  return now
+  return nowMinutes()
 }
 
 function withoutTaskLines(days: readonly PlannerDay[], infos: readonly TaskInfo[]): PlannerDay[] {
