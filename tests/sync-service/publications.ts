@@ -38,12 +38,10 @@ export function publications(storage: Storage, freeBytes: (account: string) => n
   /** Whether another living file lies at this path, within it, or in place of one of its folders. */
   const occupied = (vault: string, itemId: string, { leaf, ancestors }: { leaf: string; ancestors: string[] }) =>
     storage.row(
-      `SELECT 1 FROM commitments WHERE vault = ? AND itemId <> ?
-       AND (digest = ? OR (leaf = 1 AND digest IN (SELECT value FROM json_each(?))))`,
-      vault,
-      itemId,
-      leaf,
-      JSON.stringify(ancestors),
+      `SELECT 1 FROM commitments WHERE vault = @vault AND digest = @leaf AND itemId <> @itemId UNION ALL
+       SELECT 1 FROM commitments WHERE vault = @vault AND digest IN (SELECT value FROM json_each(@ancestors))
+       AND leaf = 1 AND itemId <> @itemId`,
+      { vault, itemId, leaf, ancestors: JSON.stringify(ancestors) },
     ) !== undefined
 
   const contentOf = (vault: string, request: MutationRequest, requestDigest: string): Content | null => {

@@ -20,24 +20,24 @@ const TABLES = `
   );
   CREATE TABLE IF NOT EXISTS operations (
     vault TEXT, id TEXT, digest TEXT NOT NULL, receipt TEXT NOT NULL, PRIMARY KEY (vault, id)
-  ) WITHOUT ROWID;
+  );
   CREATE TABLE IF NOT EXISTS candidates (
     vault TEXT, id TEXT, operation TEXT NOT NULL, digest TEXT NOT NULL, bytes INTEGER NOT NULL, sha256 TEXT NOT NULL,
     uploaded INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (vault, id)
-  ) WITHOUT ROWID;
+  );
   CREATE TABLE IF NOT EXISTS revisions (
     vault TEXT, revision INTEGER, itemId TEXT NOT NULL, itemType TEXT NOT NULL, parentRevision INTEGER NOT NULL,
     operationId TEXT NOT NULL, kind TEXT NOT NULL, bytes INTEGER, sha256 TEXT, metadata TEXT, pathClaim TEXT,
     object TEXT, retired INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (vault, revision)
-  ) WITHOUT ROWID;
+  );
   CREATE INDEX IF NOT EXISTS revisionsOfItem ON revisions (vault, itemId, revision, kind);
   CREATE TABLE IF NOT EXISTS items (
     vault TEXT, id TEXT, type TEXT NOT NULL, revision INTEGER NOT NULL, kind TEXT NOT NULL, bytes INTEGER NOT NULL,
     PRIMARY KEY (vault, id)
-  ) WITHOUT ROWID;
+  );
   CREATE TABLE IF NOT EXISTS commitments (
-    vault TEXT, digest TEXT, itemId TEXT, leaf INTEGER NOT NULL, PRIMARY KEY (vault, digest, itemId)
-  ) WITHOUT ROWID;
+    vault TEXT, digest TEXT, itemId TEXT, leaf INTEGER NOT NULL, PRIMARY KEY (vault, digest, leaf, itemId)
+  );
   CREATE INDEX IF NOT EXISTS commitmentsOfItem ON commitments (vault, itemId);
 `
 
