@@ -28,7 +28,7 @@ export function BulkActionBar({ list }: { list: LifecycleList }) {
       {bucket !== 'active' && action('Active', 'Move to Active', Zap, (path) => moveTo(path, 'active'))}
       {bucket === 'active' && action('Inbox', 'Move to Inbox', Inbox, (path) => moveTo(path, 'inbox'))}
       {bucket === 'active' && action('Background', 'Move to Background', Archive, (path) => moveTo(path, 'idle'))}
-      {action('Delete', 'Delete selected', Trash2, list.deleteNote)}
+      {action('Delete', 'Delete selected', Trash2, (path) => list.deleteNote(path, false))}
     </BulkBar>
   )
 }

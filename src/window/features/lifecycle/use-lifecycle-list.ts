@@ -36,7 +36,8 @@ export interface LifecycleList extends ContentScan {
   deleting: NoteRecord | null
   askToDelete(note: NoteRecord): void
   cancelDeletion(): void
-  deleteNote(path: string): Promise<void>
+  /** With `refresh`, the vault is listed again: not for each of many notes. */
+  deleteNote(path: string, refresh?: boolean): Promise<void>
   /** For each selected note, one after the other. Then nothing is selected. */
   forSelected(act: (path: string) => unknown): Promise<void>
 }
@@ -52,8 +53,8 @@ async function moveTo(path: string, bucket: LifecycleOverride) {
   }
 }
 
-async function deleteNote(path: string) {
-  if (!(await notesController.delete(path, { closeTabs: true, refresh: true }))) report('The note could not be deleted')
+async function deleteNote(path: string, refresh = true) {
+  if (!(await notesController.delete(path, { closeTabs: true, refresh }))) report('The note could not be deleted')
 }
 
 const isField = (target: EventTarget | null) =>
