@@ -5,6 +5,7 @@ import { copyToClipboard } from '#core/platform/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Dot } from '#core/ui/index.ts'
 import type { ShownMessage } from '../conversation.ts'
+import { useHasAssistant } from '../use-has-assistant.ts'
 import { AskBrainAnswerBody } from './answer-body.tsx'
 import { AskBrainOrb } from './orb.tsx'
 import { SourceCards } from './source-cards.tsx'
@@ -45,10 +46,13 @@ interface AnswerActionsProps extends MessageActions {
 function AnswerActions({ message, onSaveAnswer, onRegenerate }: AnswerActionsProps) {
   const { content, error, setupAction } = message
   const canKeep = onSaveAnswer && !error
-  if (!setupAction && !error && !canKeep) return null
+  const hasAssistant = useHasAssistant()
+  // What an answer asked for isn't stored with it.
+  const needsSetup = setupAction === 'ai_settings' || (!error && !hasAssistant)
+  if (!needsSetup && !error && !canKeep) return null
   return (
     <div className={styles.actions}>
-      {setupAction === 'ai_settings' && (
+      {needsSetup && (
         <Button icon={Sparkles} onClick={() => sendWindowEvent('open-ai-settings')}>
           Set up AI
         </Button>
