@@ -53,7 +53,7 @@ const STYLE = `
   .item { position: absolute; overflow: hidden; padding: 1px 4px; border-radius: 3px; background: color-mix(in srgb, rgb(var(--rgb)) 16%, #fff); overflow-wrap: anywhere }
   .item b { display: block; font-weight: 600 }
   .item small { display: block; font-size: 8px; color: #4c5563 }
-  .low { line-height: 1; white-space: nowrap }
+  .low { line-height: 1; white-space: nowrap; text-overflow: ellipsis }
   .low b, .low small { display: inline; margin-inline-end: 4px }
   .event { background: #eceef1 }
   .done { opacity: .6 }`
