@@ -52,4 +52,13 @@ export {
 } from './tasks-controller.ts'
 export { getTasksPort, type TasksPort } from './tasks-port.ts'
 export { tasksStore, type TasksState } from './tasks-store.ts'
-export { openTaskSource, useTaskCounts, useTaskGroups, useTaskInfos, type TaskGroups, type Tasks } from './use-tasks.ts'
+export { tasksFinishedAround } from './task-parts.ts'
+export {
+  openTaskSource,
+  useDayTaskInfos,
+  useTaskCounts,
+  useTaskGroups,
+  useTaskInfos,
+  type TaskGroups,
+  type Tasks,
+} from './use-tasks.ts'

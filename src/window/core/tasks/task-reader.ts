@@ -1,6 +1,8 @@
+import { LONG_READ } from '#shared/database/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { withTaskChanges, type TaskMap } from './task-map.ts'
+import type { TaskPart } from './task-parts.ts'
 
 /** More rows in one answer would hold up both processes. */
 const AT_ONCE = 500
@@ -10,6 +12,8 @@ type Db = Pick<RuntimeDatabase, 'query'>
 interface Reading {
   /** The number of the last change that it holds. */
   turn: number
+  /** The window then has every task. */
+  isWhole?: boolean
   /** Makes what the index holds out of what the window has. */
   update(tasks: TaskMap): TaskMap
 }
@@ -31,23 +35,41 @@ async function readChanges(db: Db, since: number): Promise<Reading | null> {
   }
 }
 
-async function readAll(db: Db): Promise<Reading> {
+async function latestTurn(db: Db): Promise<number> {
   const [latest] = await db.query<{ turn: number }>('SELECT max(turn) AS turn FROM task_changes')
-  const all = new Map<string, ActionItem>()
+  return latest!.turn
+}
+
+async function readRows(db: Db, { condition, values, isLong }: TaskPart): Promise<Map<string, ActionItem>> {
+  const found = new Map<string, ActionItem>()
   for (let last = 0; ;) {
     const rows = await db.query<ActionItem & { place: number }>(
-      `SELECT rowid AS place, * FROM action_items WHERE rowid > ? AND status <> 'orphaned' ORDER BY rowid LIMIT ${AT_ONCE}`,
-      [last],
+      `${isLong ? LONG_READ : ''} SELECT rowid AS place, * FROM action_items
+        WHERE rowid > ? AND status <> 'orphaned' AND (${condition}) ORDER BY rowid LIMIT ${AT_ONCE}`,
+      [last, ...values],
     )
-    for (const row of rows) all.set(row.id, row)
-    if (rows.length < AT_ONCE) break
+    for (const row of rows) found.set(row.id, row)
+    if (rows.length < AT_ONCE) return found
     last = rows.at(-1)!.place
   }
+}
+
+async function readAll(db: Db): Promise<Reading> {
+  const turn = await latestTurn(db)
+  const all = await readRows(db, { condition: 'TRUE', values: [] })
   // Others have gone on writing meanwhile.
-  const later = await readChanges(db, latest!.turn)
-  return later ? { turn: later.turn, update: () => later.update(all) } : readAll(db)
+  const later = await readChanges(db, turn)
+  return later ? { turn: later.turn, isWhole: true, update: () => later.update(all) } : readAll(db)
 }
 
 /** Reads every task that is not orphaned; from the turn of an earlier reading on, only what has changed. */
 export const readTasks = async (db: Db, since: number | null): Promise<Reading> =>
   (since !== null && (await readChanges(db, since))) || readAll(db)
+
+/** Adds some tasks to those that the window has, and what has changed since. */
+export async function readTaskPart(db: Db, since: number | null, part: TaskPart): Promise<Reading> {
+  const turn = since ?? (await latestTurn(db))
+  const rows = await readRows(db, part)
+  const later = await readChanges(db, turn)
+  return later ? { ...later, update: (tasks) => later.update(withTaskChanges(tasks, rows)) } : readAll(db)
+}

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { addDaysToDate, dailyNoteDateResolver } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
+import { bucketTasksByDay, dueTaskInfos, toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
+import { tasksOfDays, tasksOfNote } from './task-parts.ts'
 
 const today = '2025-03-05'
 let index: IndexDatabase
@@ -249,4 +251,52 @@ test('a long list follows the index, and only what has changed is read again', a
   })
   await expectSameAfter(() => index.moveNotePaths('/v/a.md', '/v/b.md'))
   await expectSameAfter(() => db.exec('DELETE FROM notes'))
+})
+
+test('the plan of some days needs few tasks, which look the same as among all', async () => {
+  const place = { vaultPath: '/v', folder: 'Days 🌊', dateFormat: 'YYYY-MM-DD' }
+  const days = ['2025-03-31', '2025-04-01']
+  const daily = (name: string) => `Days 🌊/${name}.md`
+  await openVault({
+    'a.md': [
+      ...[-400, -30, -8, -7, -1, 0, 1, 26, 27, 28, 90].flatMap((far) => {
+        const day = addDaysToDate(today, far)
+        return [`- [ ] 📅 due ${far} 📅 ${day}`, `- [ ] planned ${far} ⏳ ${day}`, `- [x] done ${far} [due:: ${day}]`]
+      }),
+      '- [ ] waits ⛔ first 📅 2025-03-01',
+      '- [ ] first 🆔 first',
+      '- [ ] late ⏳ 2024-01-01 📅 2024-01-02',
+      '- [ ] undated',
+    ].join('\n'),
+    'b.md': '- [ ] other',
+    [daily('2025-03-05')]: '- [ ] of today\n- [x] done today',
+    [daily('2025-2-27')]: '- [ ] slipped',
+    [daily('2025-04-01 Tue')]: '- [ ] of April',
+    [daily('2024-04-01')]: '- [ ] long ago',
+  })
+  const plan = () => {
+    const dailyNoteDate = dailyNoteDateResolver(place.vaultPath, place.folder, place.dateFormat)
+    const infos = toTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate })
+    const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title).sort()
+    const buckets = bucketTasksByDay(infos, [today, ...days], today, 60)
+    return [
+      titles(dueTaskInfos(infos, today)),
+      ...Array.from(buckets.values(), (day) => titles([...day.allDay, ...day.carried])),
+    ]
+  }
+  const [whole, count] = [plan(), stored().length]
+  expect(whole.map((list) => list.length)).toEqual([12, 14, 3, 4])
+
+  tasks.reset()
+  await Promise.all([tasks.loadPart(tasksOfDays(days, today, place)), tasks.loadPart(tasksOfNote('/v/b.md'))])
+  const texts = stored().map(({ text }) => text)
+  expect([plan(), texts.includes('other'), texts.includes('undated'), texts.includes('long ago')]).toEqual([
+    whole,
+    true,
+    false,
+    false,
+  ])
+  expect(tasksStore.getState().isLoadingTasks).toBe(false)
+  await tasks.loadOnce()
+  expect(stored()).toHaveLength(count)
 })

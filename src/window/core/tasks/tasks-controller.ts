@@ -19,7 +19,8 @@ import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
 import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
 import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
 import type { TaskChange } from './task-changes.ts'
-import { readTasks } from './task-reader.ts'
+import type { TaskPart } from './task-parts.ts'
+import { readTaskPart, readTasks } from './task-reader.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
 import { getTasksPort } from './tasks-port.ts'
@@ -199,50 +200,86 @@ export function createTasksController(options: TasksControllerOptions) {
   /** Once for the window, also when it had no vault then; only a failure is tried again. */
   let migration: Promise<void> | null = null
   let loads = 0
+  const nothing = () => ({
+    turn: null as number | null,
+    /** Every task is there. */
+    isWhole: false,
+    /** Or will be. */
+    isWholeWanted: false,
+    parts: new Set<string>(),
+    work: Promise.resolve() as Promise<unknown>,
+  })
   /** One load after the other, each from where the one before has ended. */
-  let loaded: { turn: number | null; work: Promise<unknown> } = { turn: null, work: Promise.resolve() }
+  let loaded = nothing()
 
   const migrateOnce = () =>
     (migration ??= migrateInboxTasks().catch((error) => {
       console.error('[tasksController] inbox migration failed:', error)
       migration = null
     }))
-  const isHeld = () => loaded.turn !== null || store.getState().isLoadingTasks
 
-  async function loadAll(): Promise<void> {
+  type Loaded = typeof loaded
+
+  /** False when it failed. */
+  async function load(read: (vault: Loaded) => ReturnType<typeof readTasks>, isFirst: boolean): Promise<boolean> {
     const load = ++loads
     const vault = loaded
     // Later loads only bring changes, while the lists stay as they are.
-    if (vault.turn === null) store.getState().setLoading(true)
+    if (isFirst) store.getState().setLoading(true)
     await migrateOnce()
-    const read = async () => {
-      const { turn, update } = await readTasks(db, vault.turn)
+    const work = vault.work.then(async () => {
+      const { turn, isWhole, update } = await read(vault)
       if (vault !== loaded) return
       vault.turn = turn
-      store.setState(({ tasks }) => ({ tasks: update(tasks), isLoadingTasks: false }))
-    }
-    await (vault.work = vault.work.then(read).catch((error) => {
-      console.error('[tasksController] loadAll failed:', error)
+      if (isWhole) vault.isWhole = vault.isWholeWanted = true
+      const isLoading = !vault.isWhole && load !== loads
+      store.setState((state) => ({ tasks: update(state.tasks), isLoadingTasks: state.isLoadingTasks && isLoading }))
+    })
+    vault.work = work.catch(() => {})
+    try {
+      await work
+      return true
+    } catch (error) {
+      console.error('[tasksController] load failed:', error)
       if (load === loads) store.getState().setLoading(false)
-    }))
+      return false
+    }
+  }
+
+  async function loadAll(): Promise<void> {
+    const vault = loaded
+    vault.isWholeWanted = true
+    const read = ({ isWhole, turn }: Loaded) => readTasks(db, isWhole ? turn : null)
+    if (!(await load(read, !vault.isWhole))) vault.isWholeWanted = vault.isWhole
+  }
+
+  /** For screens that show only some tasks. Others may be in the lists, too. */
+  async function loadPart(part: TaskPart): Promise<void> {
+    const vault = loaded
+    const key = JSON.stringify(part)
+    if (vault.isWholeWanted || vault.parts.has(key)) return
+    vault.parts.add(key)
+    if (!(await load(({ turn }) => readTaskPart(db, turn, part), vault.turn === null))) vault.parts.delete(key)
   }
 
   return {
     mutate,
     migrateInboxTasks,
     loadAll,
-    /** For whoever shows tasks. */
-    loadOnce: async (): Promise<void> => (isHeld() ? undefined : loadAll()),
+    loadPart,
+    /** For whoever shows all tasks. */
+    loadOnce: async (): Promise<void> => (loaded.isWholeWanted ? undefined : loadAll()),
     /** After changes. Very many tasks weigh on the whole window, so they wait for the first screen that shows them. */
     async keepUp(): Promise<void> {
-      if (isHeld() || !(await taskRepository.hasMoreThan(db, MANY_TASKS))) await loadAll()
+      if (loaded.isWholeWanted || !(await taskRepository.hasMoreThan(db, MANY_TASKS))) await loadAll()
+      else if (loaded.turn !== null) await load(({ turn }) => readTasks(db, turn), false)
       else await migrateOnce()
     },
     find: async (id: string): Promise<ActionItem | null> => taskOf(id) ?? taskRepository.find(db, id),
     /** For another vault: a load that is still running must not fill the lists again. */
     reset(): void {
       loads++
-      loaded = { turn: null, work: Promise.resolve() }
+      loaded = nothing()
       store.getState().reset()
     },
 

@@ -11,6 +11,8 @@ import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { findNote } from '../workspace/note-list.ts'
 import { searchTasks, taskSections, type TaskSection, type TaskView } from './task-groups.ts'
 import { countTasks, type TaskCounts, type TaskViewContext } from './task-views.ts'
+import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+import { tasksOfDays, tasksOfNote } from './task-parts.ts'
 import { createTaskInfoCache } from './task-info-cache.ts'
 import { tasksController } from './tasks-controller.ts'
 import { tasksStore } from './tasks-store.ts'
@@ -40,8 +42,8 @@ export interface Tasks {
   isLoading: boolean
 }
 
-/** Every task of the vault, read once and then kept up to date. */
-export function useTaskInfos(): Tasks {
+/** What has been loaded so far, kept up to date. */
+function useLoadedTasks(): Tasks {
   const tasks = tasksStore((state) => state.tasks)
   const vault = appStore((state) => state.vaultPath)
   const globalFilter = settingsStore((state) => state.getSetting('tasks.globalFilter')).trim()
@@ -50,9 +52,34 @@ export function useTaskInfos(): Tasks {
   const ctx = taskViewContext(vault, globalFilter, folder, format)
   const isLoading = tasksStore((state) => state.isLoadingTasks)
   longReadings()
-  useEffect(() => void tasksController.loadOnce(), [vault])
   const infos = taskInfosOf(tasks, ctx)
   return { infos, ctx, isLoading: isLoading || (tasks.size > SHORT_LIST && infos.length <= SHORT_LIST) }
+}
+
+/** Loads every task of the vault. Whoever shows only some days should ask for these. */
+export function useTaskInfos(): Tasks {
+  const vault = appStore((state) => state.vaultPath)
+  useEffect(() => void tasksController.loadOnce(), [vault])
+  return useLoadedTasks()
+}
+
+/**
+ * Loads the tasks of some days, all that are due by today, and those of a note. Others may be among them, as far as they
+ * were loaded before.
+ */
+export function useDayTaskInfos(days: readonly string[], notePath: string | null = null): Tasks {
+  const tasks = useLoadedTasks()
+  const { ctx } = tasks
+  const shown = days.join()
+  useEffect(() => {
+    const { vaultPath } = appStore.getState()
+    const part = tasksOfDays(shown ? shown.split(',') : [], ctx.today, { vaultPath, ...dailyNoteSettings() })
+    void tasksController.loadPart(part)
+  }, [shown, ctx])
+  useEffect(() => {
+    if (notePath) void tasksController.loadPart(tasksOfNote(notePath))
+  }, [notePath, ctx])
+  return tasks
 }
 
 export interface TaskGroups {
@@ -77,8 +104,9 @@ function groupedFor({ infos, ctx }: Tasks, search: string): Grouped {
   return next
 }
 
+/** Of the tasks that its caller has loaded. */
 export function useTaskGroups(view: TaskView, notePath: string | null = null, search = ''): TaskGroups {
-  const { found, ctx, groups } = groupedFor(useTaskInfos(), search)
+  const { found, ctx, groups } = groupedFor(useLoadedTasks(), search)
   const key = view === 'note' ? `note ${notePath}` : view
   let group = groups.get(key)
   if (!group) {
@@ -89,9 +117,9 @@ export function useTaskGroups(view: TaskView, notePath: string | null = null, se
   return group
 }
 
-/** How many tasks some views have, without the work of listing them. */
+/** How many of the loaded tasks some views have, without the work of listing them. */
 export function useTaskCounts(search = ''): TaskCounts {
-  const { found, ctx } = groupedFor(useTaskInfos(), search)
+  const { found, ctx } = groupedFor(useLoadedTasks(), search)
   return useMemo(() => countTasks(found, ctx.today), [found, ctx])
 }
 

@@ -17,7 +17,7 @@ import {
   type TimeBlock,
 } from '#core/planner/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
-import { tasksStore } from '#core/tasks/index.ts'
+import { tasksController, tasksFinishedAround, tasksStore } from '#core/tasks/index.ts'
 import { Button, Dot, Icon, IconButton, Modal, Row } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
@@ -66,6 +66,7 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
   const { date, day, occurrences, types, timeFormat, onClose } = props
   const notes = appStore((state) => state.notes)
   const tasks = tasksStore((state) => state.tasks)
+  useEffect(() => void tasksController.loadPart(tasksFinishedAround(date)), [date])
   const touched = useMemo(() => notesOfDate(notes, date, day.path), [notes, date, day.path])
   const finished = useMemo(() => tasksFinishedOn(tasks.values(), date), [tasks, date])
   const preview = usePreview(day.path)

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { carriedTaskLabel } from '#core/planner/index.ts'
-import { openTaskSource, useTaskInfos } from '#core/tasks/index.ts'
+import { openTaskSource, useDayTaskInfos } from '#core/tasks/index.ts'
 import { TaskDetail } from '#features/tasks/index.ts'
 import { PlannerCard } from '../cards/planner-card.tsx'
 import { CarriedOverPopover } from '../day-panel/carried-over-popover.tsx'
@@ -11,9 +11,9 @@ import { usePlannerParts, usePlannerScreen } from './planner-context.ts'
 import { TaskChip } from './task-chip.tsx'
 
 function OpenTask() {
-  const { actions } = usePlannerParts()
+  const { actions, planner } = usePlannerParts()
   const taskId = usePlannerScreen((state) => state.taskId)
-  const { infos } = useTaskInfos()
+  const { infos } = useDayTaskInfos(planner.dates.loaded)
   const info = taskId && infos.find(({ task }) => task.id === taskId)
   const close = () => actions.screen.setState({ taskId: null })
   if (!info) return null

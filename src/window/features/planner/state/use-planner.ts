@@ -18,7 +18,7 @@ import {
   bucketTasksByDay,
   taskLineKey,
   taskLineKeys,
-  useTaskInfos,
+  useDayTaskInfos,
   type DayTaskBucket,
   type TaskInfo,
 } from '#core/tasks/index.ts'
@@ -160,7 +160,7 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
   )
   const { calendar, isBusy, loadCalendar } = usePlannerCalendar(dates.loaded, followCalendar)
 
-  const { infos } = useTaskInfos()
+  const { infos } = useDayTaskInfos(dates.loaded)
   const tasks = useMemo(
     () => bucketTasksByDay(infos, dates.loaded, today, defaultDuration),
     [infos, dates, today, defaultDuration],

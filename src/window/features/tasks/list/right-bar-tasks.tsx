@@ -1,6 +1,6 @@
-import { useDeferredValue, useState } from 'react'
+import { useDeferredValue, useEffect, useState } from 'react'
 import { localTextStorage } from '#core/platform/index.ts'
-import { noteTitleFromPath, tasksController, useTaskCounts, useTaskGroups, useTaskInfos } from '#core/tasks/index.ts'
+import { noteTitleFromPath, tasksController, useDayTaskInfos, useTaskCounts, useTaskGroups } from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
@@ -9,6 +9,7 @@ import { ViewTabs } from './view-tabs.tsx'
 import styles from './right-bar-tasks.module.css'
 
 const MOST_TASKS = 30
+const NO_MORE_DAYS: string[] = []
 
 const TASK_RAIL_EMPTY_TEXTS = {
   today: "Nothing due today. Tasks with a date, and the checklist in today's note, show up here.",
@@ -33,10 +34,14 @@ export default function RightBarTasks({ path }: { path: string | null }) {
   const [chosen, setChosen] = useState(storedView)
   // The choice is kept: it counts again as soon as a note is open.
   const view = chosen === 'note' && !path ? 'today' : chosen
-  const { isLoading } = useTaskInfos()
-  const { today } = useTaskCounts()
   // Another tab shows its note first.
   const shownPath = useDeferredValue(path)
+  const { isLoading, ctx } = useDayTaskInfos(NO_MORE_DAYS, shownPath)
+  const showsAll = view === 'all'
+  useEffect(() => {
+    if (showsAll) void tasksController.loadOnce()
+  }, [showsAll, ctx])
+  const { today } = useTaskCounts()
   const note = useTaskGroups('note', shownPath)
   const openInNote = note.sections.find(({ key }) => key === 'open')?.items.length
   const notePath = view === 'note' && path ? path : undefined
