@@ -52,10 +52,11 @@ export {
 } from './tasks-controller.ts'
 export { getTasksPort, type TasksPort } from './tasks-port.ts'
 export { tasksStore, type TasksState } from './tasks-store.ts'
-export { tasksFinishedAround } from './task-parts.ts'
+export { OPEN_TASKS, tasksFinishedAround } from './task-parts.ts'
 export {
   openTaskSource,
   useDayTaskInfos,
+  useOpenTaskInfos,
   useTaskCounts,
   useTaskGroups,
   useTaskInfos,

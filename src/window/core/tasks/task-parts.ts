@@ -13,6 +13,11 @@ export interface TaskPart {
 /** For so long a task that was planned for a day is still due. */
 const DAYS_LEFT_OVER = 7
 
+const OPEN = "status NOT IN ('done', 'cancelled')"
+
+/** Over the years most tasks of a vault are finished. */
+export const OPEN_TASKS: TaskPart = { condition: OPEN, values: [], isLong: true }
+
 const anyOf = (conditions: readonly string[]) => `(${conditions.join(' OR ')})`
 const each = (values: readonly unknown[]) => values.map(() => '?').join(', ')
 
@@ -38,7 +43,7 @@ export function tasksOfDays(shown: readonly string[], today: string, place: Dail
   const daily = inDailyNotes(days, place)
   const condition = anyOf([
     'due_date >= ? AND due_date < ?',
-    "status NOT IN ('done', 'cancelled') AND (due_date < ? OR instr(text, '🆔') OR instr(text, 'id::'))",
+    `${OPEN} AND (due_date < ? OR instr(text, '🆔') OR instr(text, 'id::'))`,
     ...months.map(() => 'instr(text, ?)'),
     daily.condition,
   ])

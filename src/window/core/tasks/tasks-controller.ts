@@ -259,7 +259,8 @@ export function createTasksController(options: TasksControllerOptions) {
     const key = JSON.stringify(part)
     if (vault.isWholeWanted || vault.parts.has(key)) return
     vault.parts.add(key)
-    if (!(await load(({ turn }) => readTaskPart(db, turn, part), vault.turn === null))) vault.parts.delete(key)
+    const isFirst = vault.turn === null || part.isLong === true
+    if (!(await load(({ turn }) => readTaskPart(db, turn, part), isFirst))) vault.parts.delete(key)
   }
 
   return {

@@ -12,7 +12,7 @@ import { findNote } from '../workspace/note-list.ts'
 import { searchTasks, taskSections, type TaskSection, type TaskView } from './task-groups.ts'
 import { countTasks, type TaskCounts, type TaskViewContext } from './task-views.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
-import { tasksOfDays, tasksOfNote } from './task-parts.ts'
+import { OPEN_TASKS, tasksOfDays, tasksOfNote } from './task-parts.ts'
 import { createTaskInfoCache } from './task-info-cache.ts'
 import { tasksController } from './tasks-controller.ts'
 import { tasksStore } from './tasks-store.ts'
@@ -53,7 +53,7 @@ function useLoadedTasks(): Tasks {
   const isLoading = tasksStore((state) => state.isLoadingTasks)
   longReadings()
   const infos = taskInfosOf(tasks, ctx)
-  return { infos, ctx, isLoading: isLoading || (tasks.size > SHORT_LIST && infos.length <= SHORT_LIST) }
+  return { infos, ctx, isLoading: isLoading || (tasks.size > SHORT_LIST && infos.length < tasks.size) }
 }
 
 /** Loads every task of the vault. Whoever shows only some days should ask for these. */
@@ -61,6 +61,17 @@ export function useTaskInfos(): Tasks {
   const vault = appStore((state) => state.vaultPath)
   useEffect(() => void tasksController.loadOnce(), [vault])
   return useLoadedTasks()
+}
+
+/** Loads the open tasks, and the finished ones once they are wanted. */
+export function useOpenTaskInfos(withFinished = false): Tasks {
+  const tasks = useLoadedTasks()
+  const { ctx } = tasks
+  useEffect(
+    () => void (withFinished ? tasksController.loadOnce() : tasksController.loadPart(OPEN_TASKS)),
+    [withFinished, ctx],
+  )
+  return tasks
 }
 
 /**

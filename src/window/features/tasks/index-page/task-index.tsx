@@ -1,6 +1,6 @@
 import { ArrowLeft, Search } from 'lucide-react'
 import { useDeferredValue, useEffect, useRef, useState } from 'react'
-import { tasksController, useTaskCounts, useTaskInfos } from '#core/tasks/index.ts'
+import { tasksController, useOpenTaskInfos, useTaskCounts } from '#core/tasks/index.ts'
 import { IconButton, Spinner, TextField } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import { TaskList } from '../list/task-list.tsx'
@@ -38,7 +38,7 @@ export default function TaskIndex() {
   const [typed, setTyped] = useState('')
   // Long lists follow a moment later than the field.
   const search = useDeferredValue(typed)
-  const { infos, isLoading } = useTaskInfos()
+  const { isLoading } = useOpenTaskInfos(view === 'done')
   const { today, upcoming, all } = useTaskCounts(search)
   const page = useRef<HTMLDivElement>(null)
   useTaskFieldKey()
@@ -89,18 +89,20 @@ export default function TaskIndex() {
             }
           />
         )}
-        {isLoading && !infos.length ? (
-          <div className={styles.loading}>
-            <Spinner />
-          </div>
-        ) : (
-          <TaskList
-            view={view}
-            density="page"
-            search={search}
-            empty={<TaskIndexEmptyState view={view} search={search} />}
-          />
-        )}
+        <TaskList
+          view={view}
+          density="page"
+          search={search}
+          empty={
+            isLoading ? (
+              <div className={styles.loading}>
+                <Spinner />
+              </div>
+            ) : (
+              <TaskIndexEmptyState view={view} search={search} />
+            )
+          }
+        />
       </div>
     </div>
   )

@@ -1,6 +1,13 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { localTextStorage } from '#core/platform/index.ts'
-import { noteTitleFromPath, tasksController, useDayTaskInfos, useTaskCounts, useTaskGroups } from '#core/tasks/index.ts'
+import {
+  OPEN_TASKS,
+  noteTitleFromPath,
+  tasksController,
+  useDayTaskInfos,
+  useTaskCounts,
+  useTaskGroups,
+} from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
@@ -39,7 +46,7 @@ export default function RightBarTasks({ path }: { path: string | null }) {
   const { isLoading, ctx } = useDayTaskInfos(NO_MORE_DAYS, shownPath)
   const showsAll = view === 'all'
   useEffect(() => {
-    if (showsAll) void tasksController.loadOnce()
+    if (showsAll) void tasksController.loadPart(OPEN_TASKS)
   }, [showsAll, ctx])
   const { today } = useTaskCounts()
   const note = useTaskGroups('note', shownPath)
@@ -74,18 +81,14 @@ export default function RightBarTasks({ path }: { path: string | null }) {
       </div>
       <div className="content">
         {notePath && <b className={`${styles.title} cut`}>{noteTitleFromPath(notePath)}</b>}
-        {isLoading && !today ? (
-          <p className="quiet">Loading…</p>
-        ) : (
-          <TaskList
-            view={view}
-            notePath={shownPath}
-            density="rail"
-            limit={view === 'all' ? undefined : MOST_TASKS}
-            bulkEvent="dashboard_v2_tasks_bulk_action"
-            empty={<p className="quiet">{TASK_RAIL_EMPTY_TEXTS[view]}</p>}
-          />
-        )}
+        <TaskList
+          view={view}
+          notePath={shownPath}
+          density="rail"
+          limit={view === 'all' ? undefined : MOST_TASKS}
+          bulkEvent="dashboard_v2_tasks_bulk_action"
+          empty={<p className="quiet">{isLoading ? 'Loading…' : TASK_RAIL_EMPTY_TEXTS[view]}</p>}
+        />
       </div>
       <div className={styles.add}>
         <TaskInput
