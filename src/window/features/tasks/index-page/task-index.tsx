@@ -51,7 +51,8 @@ export default function TaskIndex() {
           <IconButton icon={ArrowLeft} turns label="Back" onClick={() => navigationController.returnToPrevious()} />
           <h1>Tasks</h1>
           <span dir="auto">
-            {all} open{today > 0 && ` · ${today} today`}
+            {!isLoading && `${all} open`}
+            {!isLoading && today > 0 && ` · ${today} today`}
           </span>
           <TextField
             className={typed ? styles.searching : ''}
@@ -69,8 +70,8 @@ export default function TaskIndex() {
           view={view}
           tabs={[
             { id: 'today', label: 'Today', count: today },
-            { id: 'upcoming', label: 'Upcoming', count: upcoming },
-            { id: 'all', label: 'All notes', count: all },
+            { id: 'upcoming', label: 'Upcoming', count: isLoading ? undefined : upcoming },
+            { id: 'all', label: 'All notes', count: isLoading ? undefined : all },
             { id: 'done', label: 'Done' },
           ]}
           onChange={(next) => {
