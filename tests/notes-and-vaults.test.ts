@@ -7,7 +7,7 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-const tabs = () => yorv.page.getByRole('tab').allTextContents()
+const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab').allTextContents()
 
 test('tabs follow a renamed note over a restart, and a deleted one stays deleted while it is written', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'one\n', 'Boat.md': 'two\n' } })
