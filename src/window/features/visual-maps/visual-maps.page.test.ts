@@ -26,6 +26,8 @@ async function showMaps(): Promise<Page> {
 }
 
 const canvasOf = (page: Page) => page.getByRole('img', { name: /^Graph of/ })
+/** While the notes are still being arranged, they move away from where they were found. */
+const untilArranging = (page: Page, isBusy: boolean) => page.locator(`canvas[aria-busy="${isBusy}"]`).waitFor()
 const inspectorOf = (page: Page) => page.getByRole('complementary', { name: 'Selected note' })
 
 /** Where the hub is, once it rests. The page looks for it by itself, since each move of the real pointer takes long. */
@@ -53,13 +55,16 @@ const placeOfHub = (page: Page) =>
 
 test('a note is chosen, dragged and opened, and stays where it is while Activity is shown', async () => {
   const page = await showMaps()
+  await untilArranging(page, false)
   const hub = await placeOfHub(page)
   await page.mouse.move(hub.x, hub.y)
 
   // The end of a drag chooses nothing.
   await page.mouse.down()
   await page.mouse.move(hub.x + 60, hub.y + 30, { steps: 4 })
+  await untilArranging(page, true)
   await page.mouse.up()
+  await untilArranging(page, false)
   expect(await inspectorOf(page).count()).toBe(0)
 
   const moved = await placeOfHub(page)

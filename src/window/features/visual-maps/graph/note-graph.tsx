@@ -231,6 +231,7 @@ export function NoteGraph(props: NoteGraphProps) {
     return hit && selectionOf(hit)
   }
   const isLocal = focalPath !== null
+  const arranged = data?.allNodes.length === 0 ? null : progress
 
   return (
     <div className={styles.graph}>
@@ -238,6 +239,7 @@ export function NoteGraph(props: NoteGraphProps) {
         ref={canvas}
         role="img"
         aria-label={`Graph of ${(stats?.nodes ?? 0).toLocaleString()} notes`}
+        aria-busy={arranged !== null}
         onPointerMove={hover}
         onPointerLeave={leave}
         onPointerDown={press}
@@ -269,7 +271,7 @@ export function NoteGraph(props: NoteGraphProps) {
         </div>
       )}
       {hovered && !selectedPath && <Tooltip {...hovered} />}
-      <Progress part={data?.allNodes.length === 0 ? null : progress} />
+      <Progress part={arranged} />
     </div>
   )
 }
