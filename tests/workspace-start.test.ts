@@ -49,5 +49,5 @@ test('a note from outside brings its folder along, and so does a folder', async 
   await yorv.page.locator('.cm-content', { hasText: 'Dear heron' }).waitFor()
   await yorv.quit()
   await yorv.launch([recipes])
-  await yorv.page.getByText('Soup', { exact: true }).waitFor()
+  await yorv.row('Soup').waitFor()
 })
