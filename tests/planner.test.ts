@@ -14,14 +14,16 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   })
   const { page } = yorv
   await page.getByRole('button', { name: 'Open calendar' }).click()
-  const block = (times: string) => page.getByRole('button', { name: `Row, ${times}` })
+  // The dashboard's week may show the same blocks.
+  const day = page.getByRole('region', { name: 'Your day' })
+  const block = (times: string) => day.getByRole('button', { name: `Row, ${times}` })
   await block('09:00 - 10:00').press('Enter')
   await page.getByRole('button', { name: 'Open daily log' }).click()
   await yorv.untilWritingIn('Schedule')
   await yorv.press('Control+End', 'Backspace')
   // The editor goes on with the list.
   await yorv.type(' home\n11:00-12:00 Rest')
-  const rest = page.getByRole('button', { name: 'Rest, 11:00 - 12:00' })
+  const rest = day.getByRole('button', { name: 'Rest, 11:00 - 12:00' })
   await rest.scrollIntoViewIfNeeded()
 
   const box = (await rest.boundingBox())!
@@ -30,6 +32,6 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   await page.mouse.down()
   await page.mouse.move(x, y + 24, { steps: 3 })
   await page.mouse.up()
-  await page.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).waitFor()
+  await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).waitFor()
   expect(await yorv.read(note)).toContain('- [ ] 09:00-10:00 Row home\n- [ ] 11:30-12:30 Rest')
 })
