@@ -13,5 +13,6 @@ export const aliases = {
   '#editor': at('window/editor'),
   '#workers': at('window/workers'),
   '#features': at('window/features'),
+  '#sync': at('window/sync'),
   '#tests': at('../tests'),
 }
