@@ -1,0 +1,66 @@
+import { create } from 'zustand'
+import type {
+  ConnectionPreviewRecord,
+  RegistryEntry,
+  ReviewCase,
+  ReviewView,
+  VaultListEntry,
+} from '../passes/pending-types.ts'
+import type { SkippedEntries } from '../passes/results.ts'
+
+export type FoundationSyncState =
+  | 'signed_out'
+  | 'locked'
+  | 'loading'
+  | 'ready'
+  | 'syncing'
+  | 'synced'
+  | 'pending'
+  | 'paused'
+  | 'attention'
+  | 'error'
+
+export interface FoundationSyncStatus {
+  state: FoundationSyncState
+  /** A code; errorMessage has its text. */
+  error: string | null
+  /** How the open folder is connected for this account. */
+  binding: RegistryEntry | null
+  /** The connection was approved, but is not finished. */
+  prepared: boolean
+  vaults: VaultListEntry[]
+  catalogueLoaded: boolean
+  preview: ConnectionPreviewRecord | null
+  /** The conflict shown, if any. */
+  reviews: ReviewView[]
+  /** One page of the Conflict Center. */
+  reviewCases: ReviewCase[]
+  reviewOpen: boolean
+  /** One for each page reached: the case after which it starts. */
+  reviewCursors: string[]
+  reviewHasMore: boolean
+  conflicts: number
+  lastChecked: number | null
+  skipped: SkippedEntries | null
+}
+
+export const INITIAL_SYNC_STATUS: FoundationSyncStatus = {
+  state: 'signed_out',
+  error: null,
+  binding: null,
+  prepared: false,
+  vaults: [],
+  catalogueLoaded: false,
+  preview: null,
+  reviews: [],
+  reviewCases: [],
+  reviewOpen: false,
+  reviewCursors: [''],
+  reviewHasMore: false,
+  conflicts: 0,
+  lastChecked: null,
+  skipped: null,
+}
+
+/** What the screens of sync show. Only the controller writes it. */
+export const foundationSyncStore = create<FoundationSyncStatus>(() => INITIAL_SYNC_STATUS)

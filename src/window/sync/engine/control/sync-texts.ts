@@ -1,0 +1,110 @@
+import type { SkipReason } from '../passes/results.ts'
+import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
+
+export const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
+  signed_out: 'Sign in to use Sync',
+  locked: 'Unlock Sync',
+  loading: 'Opening Sync',
+  ready: 'Choose a cloud vault',
+  syncing: 'Syncing',
+  synced: 'Synced',
+  pending: 'Changes pending',
+  paused: 'Sync paused',
+  attention: 'Conflicts need review',
+  error: 'Sync needs attention',
+}
+
+const ENTRY_LIMIT =
+  'This folder has more than 10,000 files and folders, more than Sync supports. Hidden folders such as .git count too. Nothing was changed. Move some notes into another folder or vault, then retry.'
+
+const HELD_LIMIT =
+  'This cloud vault has held more than 10,000 files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.'
+
+/** By the code in the store. */
+export const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
+  'review-history-limit':
+    'This conflict has more saved history than this version can safely review. Every version is preserved and no choice was applied. Contact support to review this case; retrying will not reduce its history.',
+  'local-changed':
+    'Your local files changed during setup. They are preserved. Review the updated connection before continuing; completed downloads will be reused.',
+  'remote-changed':
+    'Cloud files changed during setup. Your local files are preserved. Review the updated connection before continuing; unchanged completed downloads will be reused.',
+  service_capacity:
+    'Sync is temporarily unavailable because the service has reached an infrastructure limit. Your local files are preserved. We will retry automatically. Contact support if this continues.',
+  quota_exceeded:
+    'Your cloud storage is full. Your edits are saved on this device. Free cloud space or increase your storage, then retry.',
+  storage_limit:
+    'Cloud storage for saved versions is full. Your edits are saved on this device. Contact support to restore capacity, then retry.',
+  staging_limit:
+    'Cloud upload space is temporarily full. Your edits are saved on this device. Wait a few minutes, then retry.',
+  candidate_unavailable: 'An interrupted upload expired. Your saved edits are still here. Retry to upload them again.',
+  object_unavailable:
+    'A cloud version is unavailable. Your saved edits are still here. Retry, or contact support if this continues.',
+  remote_content_unavailable:
+    'A saved cloud version is unavailable. Your local notes are preserved. Open another device that has synced this vault so it can help restore the saved version, then retry. Contact support if this continues.',
+  referenced_object_missing:
+    'A saved cloud version is missing. Your local notes are preserved. Open another device that has synced this vault so it can help restore the saved version, then retry.',
+  auth: 'Your sync sign-in has expired. Your edits are saved on this device and will sync after you sign in again.',
+  blocked:
+    'This account cannot sync right now. Your edits are saved on this device. Contact support to restore access.',
+  local_storage_full:
+    'This device is out of storage. Sync stopped before writing anything incomplete, and your notes are unchanged. Free some space, then retry.',
+  secure_storage_unavailable:
+    "Yorv cannot reach this device's secure storage, where your sync keys are kept. Unlock the device or allow keychain access, then retry. Your notes are unchanged.",
+  'account-operation-failed':
+    'Sync could not open your account on this device. Your notes are unchanged. Retry, or sign out and back in if this continues.',
+  'sync-unavailable':
+    'Yorv cannot reach the sync service right now. Your edits are saved on this device and will sync when the connection returns.',
+  request_timeout:
+    'The sync service took too long to respond. Your edits are saved on this device and will sync when the connection returns.',
+  invalid_or_unavailable_response:
+    'Yorv cannot reach the sync service right now. Your edits are saved on this device and will sync when the connection returns.',
+  'entry-limit': ENTRY_LIMIT,
+  'total-size-limit':
+    'This folder is larger than the 10 GB Sync supports. Nothing was changed. Move some large files out of the folder, then retry.',
+  'depth-limit':
+    'This folder nests more than 64 levels of subfolders, more than Sync supports. Nothing was changed. Flatten the deepest folders, then retry.',
+  'path-collision':
+    'Two folders here have the same name apart from letter case, which other devices cannot tell apart. Nothing was changed. Rename one of them, then retry.',
+  subscription_required:
+    'This account is not active for uploads. Changes from your other devices still arrive. Your edits are saved on this device and will upload once the service accepts them again.',
+  'note-limit': ENTRY_LIMIT,
+  'observation-item-limit': HELD_LIMIT,
+  'remote-entry-limit': HELD_LIMIT,
+  checkpoint_item_limit: HELD_LIMIT,
+  'checkpoint-item-limit': HELD_LIMIT,
+  'projection-item-limit':
+    'This vault has more than 10,000 captures or attachments, more than Sync supports. Your notes and captures are unchanged.',
+}
+
+export const SKIP_REASON_TEXTS: Record<SkipReason, string> = {
+  'too-large': 'larger than 10 MB',
+  link: 'a link, which Sync does not follow',
+  'name-collision': 'named like another file apart from letter case',
+}
+
+export const syncErrorMessage = (code: string): string =>
+  (Object.hasOwn(SYNC_ERROR_MESSAGES, code) ? SYNC_ERROR_MESSAGES[code] : undefined) ??
+  `Sync needs attention: ${code.replaceAll(/[-_]/g, ' ')}.`
+
+export function syncStatusLine({
+  state,
+  error,
+  conflicts,
+}: Pick<FoundationSyncStatus, 'state' | 'error' | 'conflicts'>): string {
+  if (error === 'auth') return 'Sign in again to sync'
+  if (error === 'local_storage_full') return 'Device storage is full'
+  if (conflicts > 0) return `${conflicts} sync conflict${conflicts === 1 ? '' : 's'}`
+  if (error === 'quota_exceeded' || error === 'storage_limit') return 'Sync storage is full'
+  return SYNC_STATE_TITLES[state]
+}
+
+/** Such as "3m ago". */
+export function formatSyncAge(time: number, now: number): string {
+  const seconds = Math.floor((now - time) / 1000)
+  if (seconds < 5) return 'just now'
+  if (seconds < 60) return `${seconds}s ago`
+  const minutes = Math.floor(seconds / 60)
+  if (minutes < 60) return `${minutes}m ago`
+  const hours = Math.floor(minutes / 60)
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
+}

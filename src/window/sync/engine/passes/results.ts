@@ -1,0 +1,40 @@
+import type { JournalStatus } from './pending-types.ts'
+
+/** Why a file stays on this device. */
+export type SkipReason = 'too-large' | 'link' | 'name-collision'
+
+export interface SkippedEntries {
+  count: number
+  /** The first five. */
+  examples: { path: string; reason: SkipReason }[]
+}
+
+/** What one look at the folder has found. */
+export interface ObservationResult {
+  files: number
+  bytes: number
+  changed: number
+  /** Known items that were left alone. */
+  deferred: number
+  /** Files that are still being written. */
+  settling?: number
+  skipped?: SkippedEntries
+  /** Attachments and records that a later pass can settle. */
+  statePending?: number
+  /** Rows of the index that now follow received files. */
+  projected?: number
+}
+
+/** What one pass of a connected folder has done. */
+export interface SyncPassResult {
+  state: 'caught_up' | 'pending' | 'attention'
+  blockedReason?: string
+  receivedPages: number
+  sent: number
+  applied: number
+  reviews: number
+  observation?: ObservationResult
+  journal: JournalStatus
+  /** Missing when there were too many to name. */
+  appliedPaths?: string[]
+}
