@@ -1,0 +1,3 @@
+export { openEnvelopeInPieces } from './open-in-pieces.ts'
+export { syncCrypto } from './sync-crypto.ts'
+export { generateVaultKey, unwrapVaultKey, wrapVaultKey } from './vault-key.ts'
