@@ -1,3 +1,4 @@
+export { copyArguments, FILE_OPERATIONS, type FileApi, type FileOperation } from './file-api.ts'
 export {
   copyFolderRecursive,
   FileImportService,
@@ -5,3 +6,4 @@ export {
   type ImportFiles,
   type ImportResult,
 } from './file-import-service.ts'
+export { FileWorkSession } from './file-work-session.ts'

@@ -15,10 +15,12 @@ import {
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { FileWorkSession } from '#shared/files/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { aliases } from '../../../../scripts/aliases.js'
-import { FileWorkSession, runOwnedFileWork } from './file-work-session.ts'
+
 import { createLocalFileSystem, createLockedFileApi } from './local-file-system.ts'
+import { runOwnedFileWork } from './owned-file-work.ts'
 import { createRootFileAccess } from './root-file-access.ts'
 import { inspectSyncRoot } from './sync-root.ts'
 

@@ -1,4 +1,4 @@
-import { copyArguments, type FileApi } from './file-api.ts'
+import { copyArguments, type FileApi } from '#shared/files/index.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 import { pathLocks } from './path-locks.ts'
 

@@ -12,7 +12,7 @@ import {
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
-import type { FileApi } from './file-api.ts'
+import type { FileApi } from '#shared/files/index.ts'
 import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { errorCode } from './path-aliases.ts'

@@ -1,14 +1,9 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, parse } from 'node:path'
 import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+import type { SyncRoot } from '#shared/sync/binding/index.ts'
 
 const LONGEST_PATH = 4096
-
-/** What a sync binding is attached to: this very folder, not whatever bears its name later. */
-export interface SyncRoot {
-  canonicalPath: string
-  identity: string
-}
 
 function look(path: string) {
   const real = realpathSync.native(path)

@@ -1,17 +1,5 @@
+import { FoundationAccountError } from '../sync/binding/errors.ts'
 import { copyArguments, FILE_OPERATIONS, type FileApi } from './file-api.ts'
-import { withLockedFileAccess } from './locked-access.ts'
-import { createRootFileAccess, type ReadLimits } from './root-file-access.ts'
-import { inspectSyncRoot } from './sync-root.ts'
-
-export class FoundationAccountError extends Error {
-  override readonly name = 'FoundationAccountError'
-  readonly code: string
-
-  constructor(code: string) {
-    super(`Sync account: ${code}`)
-    this.code = code
-  }
-}
 
 type Check = () => void | Promise<void>
 
@@ -88,36 +76,5 @@ export class FileWorkSession {
     }
     if (this.revoked) throw new FoundationAccountError('file-work-revoked')
     return result
-  }
-}
-
-const OWNED_LIMITS: ReadLimits = { maxReadBytes: 10 * 1024 * 1024, maxDirectoryEntries: 10_000 }
-
-/**
- * Runs a job that has the whole folder to itself. It fails as soon as another folder stands in the root's place.
- * Everybody else waits meanwhile, so long work comes in slices, each a call of its own.
- */
-export async function runOwnedFileWork<Result>(
-  root: string,
-  job: (fileApi: FileApi) => Result | Promise<Result>,
-  check?: Check,
-  signal?: AbortSignal,
-): Promise<Result> {
-  const expected = await inspectSyncRoot(root)
-  const session = new FileWorkSession(async () => {
-    await check?.()
-    const now = await inspectSyncRoot(root)
-    if (now.identity !== expected.identity || now.canonicalPath !== expected.canonicalPath) {
-      throw new Error('file_work_root_changed')
-    }
-  })
-  try {
-    return await withLockedFileAccess(
-      [root],
-      () => session.run(createRootFileAccess(root, OWNED_LIMITS, 'owned'), job),
-      { signal },
-    )
-  } finally {
-    await session.close()
   }
 }

@@ -1,7 +1,7 @@
-import type { FileInfo } from '#shared/channels'
+import type { FileInfo } from '../channels/results.ts'
 
 /**
- * All file work of the main process goes through this, on absolute paths.
+ * Files by absolute path, as the main process and the window's sync engine work on them.
  * An implementation may lack the optional operations; whoever needs one reports its absence.
  */
 export interface FileApi {
