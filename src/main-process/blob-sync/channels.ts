@@ -1,5 +1,6 @@
 import { errorText } from '#shared/result.ts'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
+import { destructiveFailure, emptyHealthReport } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import {
@@ -10,30 +11,12 @@ import {
   SYNC_SESSION_PREFERENCE,
 } from '../sync-host/session-store.ts'
 import { syncSaveSessionSchema } from './input-schemas.ts'
+import { syncServiceOrigin } from './service-origin.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
 const DISABLED = { ok: false, error: 'sync_disabled' } as const
 const UNAVAILABLE = 'Sync is unavailable in this build.'
 const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
-
-const EMPTY_HEALTH = {
-  available: false,
-  binding: null,
-  lastCompletedAt: null,
-  lastSuccessfulAt: null,
-  lastError: null,
-  partialFailureCount: 0,
-  needsReconciliation: false,
-  eligibility: null,
-  quota: null,
-  pendingUploads: 0,
-  pendingDownloads: 0,
-  retryQueue: 0,
-  stateQueue: 0,
-  conflicts: 0,
-  pendingDeletionDecisions: 0,
-  skippedFiles: [],
-}
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'index'>
 
@@ -45,6 +28,10 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
   const { getPreference, storePreference: setPreference } = index
   const preferences = { getPreference, setPreference }
   const storage = () => sessionStorage(desktop.keystore, preferences)
+
+  const serviceOrigin = syncServiceOrigin()
+  channels.handle('sync-get-service-origin', () => serviceOrigin)
+  channels.handle('sync-back-up-vault', () => NOT_CONNECTED)
 
   const sessionCheck = { schema: syncSaveSessionSchema, refusal: { ok: false, error: 'invalid input' } }
   handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, session) => {
@@ -81,7 +68,7 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
   })
 
   channels.handle('sync-get-binding-controls', () => ({ pausedBindings: [], interruptedRun: null }))
-  channels.handle('sync-get-health-evidence', () => EMPTY_HEALTH)
+  channels.handle('sync-get-health-evidence', () => emptyHealthReport(true))
   channels.handle('sync-list-activity-history', () => ({ available: true, entries: [], ignoredCorruptEntries: 0 }))
   channels.handle('sync-clear-activity-history', () => false)
   channels.handle('sync-set-quota-snapshot', () => false)
@@ -117,21 +104,11 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
   }
   channels.handle('sync-get-blob-id', () => null)
 
-  const refusedDeletion = (action: string, message: string) => () => ({
-    ok: false,
-    action,
-    code: 'operation_busy',
-    stage: 'validation',
-    message,
-    retryable: false,
-    localCleanupCompleted: false,
-    remoteDeletionCompleted: false,
-    sessionCleared: false,
-  })
-  channels.handle('sync-delete-remote-vault', refusedDeletion('remote_vault_delete', UNAVAILABLE))
-  channels.handle(
-    'sync-delete-account',
-    refusedDeletion('account_delete', 'Account deletion is unavailable in this build.'),
+  channels.handle('sync-delete-remote-vault', () =>
+    destructiveFailure('remote_vault_delete', 'operation_busy', UNAVAILABLE),
+  )
+  channels.handle('sync-delete-account', () =>
+    destructiveFailure('account_delete', 'operation_busy', 'Account deletion is unavailable in this build.'),
   )
   channels.handle('sync-get-destructive-action-status', () => null)
 }

@@ -1,33 +1,23 @@
 import { z } from 'zod'
+import { SYNC_RUN_TRIGGERS } from '#shared/sync/service/index.ts'
 import { bytesSchema, nonEmptyStringSchema } from '../channels/index.ts'
 
 const text = z.string()
 const notNegative = z.number().nonnegative()
+const keySchema = bytesSchema.nullable().default(null)
 const shortId = nonEmptyStringSchema.max(200)
 
 export const syncSaveSessionSchema = z.object({
   email: nonEmptyStringSchema,
   userId: text,
   sessionToken: nonEmptyStringSchema,
-  masterKey: bytesSchema,
-  vaultKey: bytesSchema,
-  wrappedVaultKey: bytesSchema,
-  encryptionSalt: z.instanceof(Uint8Array).nullable().catch(null),
+  // While the vault is locked there are no keys yet.
+  masterKey: keySchema,
+  vaultKey: keySchema,
+  wrappedVaultKey: keySchema,
+  encryptionSalt: keySchema,
   workerUrl: nonEmptyStringSchema,
 })
-
-export const SYNC_RUN_TRIGGERS = [
-  'manual',
-  'file-change',
-  'push-mutation',
-  'startup',
-  'app-resume',
-  'ws-ping',
-  'window-focus',
-  'user-write',
-  'remote-event',
-  'unknown',
-] as const
 
 export const syncCredentialsSchema = z.object({
   vaultKey: bytesSchema,

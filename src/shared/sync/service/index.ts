@@ -1,0 +1,60 @@
+export {
+  ACCOUNT_DELETION_HEADER,
+  type AccountClient,
+  type AccountInfo,
+  createAccountClient,
+  type DeletionOutcome,
+} from './account-client.ts'
+export {
+  buildClientHeaders,
+  type ClientIdentity,
+  configureSyncClientIdentity,
+  detectClientOs,
+  isValidClientInstance,
+  sanitizeClientLabel,
+} from './client-identity.ts'
+export {
+  type BindingControlsState,
+  emptyHealthReport,
+  type InterruptedRunSummary,
+  type SyncActivityEntry,
+  type SyncActivityList,
+  type SyncHealthReport,
+  type SyncResult,
+  type SyncSessionRecord,
+} from './control.ts'
+export {
+  DESTRUCTIVE_PHASES,
+  destructiveFailure,
+  phaseReached,
+  type DestructiveActionKind,
+  type DestructiveActionResult,
+  type DestructiveActionStatus,
+  type DestructiveFailure,
+  type DestructiveFailureCode,
+  type DestructivePhase,
+} from './destructive-action.ts'
+export { isServiceOrigin } from './origin.ts'
+export { type Fetcher, requestSyncService, type ServiceAccess, type ServiceRequest } from './request.ts'
+export {
+  type BindingEndpoint,
+  isActiveRunState,
+  SYNC_RUN_TRIGGERS,
+  type SyncCancelResult,
+  type SyncRunConnection,
+  type SyncRunError,
+  type SyncRunProgress,
+  type SyncRunResult,
+  type SyncRunSnapshot,
+  type SyncRunState,
+  type SyncRunTrigger,
+  type SyncStartResult,
+} from './runs.ts'
+export { createStateSyncClient, type StatePullPage, type StateSyncEntity } from './state-client.ts'
+export {
+  type StorageQuota,
+  TransportError,
+  type TransportErrorCode,
+  transportErrorFromResponse,
+} from './transport-error.ts'
+export { createVaultsClient, type RemoteVault, type VaultsClient } from './vaults-client.ts'

@@ -1,0 +1,77 @@
+import type { TransportErrorCode } from './transport-error.ts'
+
+/** A local folder bound to a cloud vault of the blob engine. */
+export interface BindingEndpoint {
+  localPath: string
+  remoteVaultId: string
+}
+
+export const SYNC_RUN_TRIGGERS = [
+  'manual',
+  'file-change',
+  'push-mutation',
+  'startup',
+  'app-resume',
+  'ws-ping',
+  'window-focus',
+  'user-write',
+  'remote-event',
+  'unknown',
+] as const
+
+export type SyncRunTrigger = (typeof SYNC_RUN_TRIGGERS)[number]
+
+export type SyncRunState = 'running' | 'cancel_requested' | 'succeeded' | 'failed' | 'canceled'
+
+export type SyncRunConnection = { kind: 'active' } | { kind: 'provisional'; setupId: string }
+
+export interface SyncRunProgress {
+  phase: 'pull' | 'push'
+  current: number
+  total: number
+  path?: string
+}
+
+export interface SyncRunError {
+  code: TransportErrorCode | (string & {})
+  message: string
+}
+
+/** What came of a run; the blob engine adds further details to a success. */
+export type SyncRunResult =
+  | {
+      ok: true
+      pull: { failed: unknown[]; [more: string]: unknown }
+      push: { failed: unknown[]; [more: string]: unknown }
+      conflictsResolved: unknown[]
+      autoMerged: unknown[]
+      deletionDecisions: { pendingCount: number; [more: string]: unknown }
+      [more: string]: unknown
+    }
+  | { ok: false; error: SyncRunError }
+
+export interface SyncRunSnapshot extends BindingEndpoint {
+  runId: string
+  trigger: SyncRunTrigger
+  state: SyncRunState
+  startedAt: number
+  updatedAt: number
+  /** It takes longer than five minutes. */
+  longRunning: boolean
+  connection: SyncRunConnection
+  phase?: string
+  progress?: SyncRunProgress
+  cancelRequestedAt?: number
+  result?: SyncRunResult
+  completedAt?: number
+}
+
+export const isActiveRunState = (state: SyncRunState) => state === 'running' || state === 'cancel_requested'
+
+export type SyncStartResult =
+  | { ok: true; disposition: 'started' | 'joined'; run: SyncRunSnapshot }
+  | { ok: false; code: string; message: string; activeRun?: SyncRunSnapshot }
+
+export type SyncCancelResult =
+  | { ok: true; disposition: 'cancel_requested' | 'already_requested' | 'already_terminal'; run: SyncRunSnapshot }
+  | { ok: false; code: 'run_not_found'; message: string }

@@ -1,0 +1,36 @@
+import { requestSyncService, requireToken, type ServiceAccess } from './request.ts'
+
+/** A cloud vault as the service sends it. */
+export interface RemoteVault {
+  id: string
+  name: string
+  fileCount?: number
+  [more: string]: unknown
+}
+
+export type VaultsClient = ReturnType<typeof createVaultsClient>
+
+/** The cloud vaults of the signed-in account. */
+export function createVaultsClient(access: ServiceAccess) {
+  const ask = async (method: string, path = '', body?: unknown) =>
+    requestSyncService(access.fetcher, `${access.baseUrl}/api/vaults${path}`, {
+      method,
+      body,
+      token: requireToken(access),
+    })
+  const pathOf = (vaultId: string) => `/${encodeURIComponent(vaultId)}`
+
+  return {
+    async listVaults(): Promise<RemoteVault[]> {
+      const { vaults } = (await (await ask('GET')).json()) as { vaults: RemoteVault[] }
+      return vaults
+    },
+    createVault: async (name: string) => (await (await ask('POST', '', { name })).json()) as RemoteVault,
+    async renameVault(vaultId: string, name: string): Promise<void> {
+      await ask('PUT', pathOf(vaultId), { name })
+    },
+    async deleteVault(vaultId: string): Promise<void> {
+      await ask('DELETE', pathOf(vaultId))
+    },
+  }
+}
