@@ -5,7 +5,6 @@ const MAX_TOKENS = 24_000
 const MAX_CHANGES = 256
 const DIFF_SECONDS = 0.05
 
-// oxlint-disable-next-line no-control-regex
 const BINARY = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
 
