@@ -56,3 +56,7 @@ export {
   type ProtocolLimits,
 } from './rules.ts'
 export { parseServiceDescriptor, parseServiceLimits, type ServiceDescriptor } from './service-descriptor.ts'
+export { FoundationHttpError } from './http-error.ts'
+export { type AccountBinding, type RequestOptions, type SyncCredential } from './sync-requests.ts'
+export { VaultCatalogue } from './vault-catalogue.ts'
+export { type ObjectRevision, VaultRemote, type VaultRemoteBinding } from './vault-remote.ts'

@@ -1,0 +1,174 @@
+import { requireUuidV4, type SyncScope, validateSyncScope } from '#shared/sync/binding/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import { CHECKPOINT_PAGE_LIMIT, type CheckpointPage, parseCheckpointPage } from './checkpoint.ts'
+import { FoundationHttpError } from './http-error.ts'
+import { INTEGRITY_PAGE_LIMIT, type IntegrityIssue, type IntegrityPage, parseIntegrityPage } from './integrity.ts'
+import { type MutationRequest, parseMutationRequest } from './mutation-request.ts'
+import { hasExactFields, isIntegerIn, isSameScope, isSha256Hex, type ProtocolLimits } from './rules.ts'
+import { parseServiceDescriptor, parseServiceLimits, type ServiceDescriptor } from './service-descriptor.ts'
+import {
+  type AccountBinding,
+  JSON_BODY_LIMIT,
+  PAGE_BODY_LIMIT,
+  type RequestOptions,
+  SyncRequests,
+} from './sync-requests.ts'
+
+const JSON_TYPE = { 'content-type': 'application/json' }
+const BYTES_TYPE = { 'content-type': 'application/octet-stream' }
+
+/** Names the stored content of one revision. */
+export interface ObjectRevision {
+  itemId: string
+  revision: number
+  ciphertextBytes: number
+  ciphertextSha256: string
+}
+
+export interface VaultRemoteBinding extends AccountBinding {
+  scope: SyncScope
+}
+
+function require(condition: boolean, code: string): asserts condition {
+  if (!condition) throw new FoundationHttpError(code)
+}
+
+function requireState(answer: unknown, states: readonly string[]): void {
+  const isKnown = hasExactFields(answer, ['state']) && states.some((state) => state === answer.state)
+  require(isKnown, 'invalid_response')
+}
+
+function requireContent(bytes: Uint8Array, expected: { ciphertextBytes: number; ciphertextSha256: string }): void {
+  const isSame = bytes.length === expected.ciphertextBytes && sha256Hex(bytes) === expected.ciphertextSha256
+  require(isSame, 'ciphertext_mismatch')
+}
+
+/** The protocol's operations on one cloud vault. */
+export class VaultRemote {
+  readonly #accountId: string
+  readonly #scope: SyncScope
+  readonly #limits: ProtocolLimits
+  readonly #requests: SyncRequests
+
+  constructor(binding: VaultRemoteBinding, limits: ProtocolLimits, options: RequestOptions) {
+    this.#accountId = binding.accountId
+    this.#scope = validateSyncScope(binding.scope)
+    this.#limits = parseServiceLimits(limits)
+    this.#requests = new SyncRequests(binding, options, this.#scope.vaultId)
+  }
+
+  /** The scope, if it is the binding's. */
+  scope(value: unknown): SyncScope {
+    const scope = validateSyncScope(value)
+    require(isSameScope(scope, this.#scope), 'binding_changed')
+    return scope
+  }
+
+  async endpoint(): Promise<ServiceDescriptor> {
+    return parseServiceDescriptor(await this.#get('', JSON_BODY_LIMIT), this.#accountId, this.#scope.vaultId)
+  }
+
+  /** The receipt of an operation, unchecked; null when the service has not decided it. */
+  async receipt(scope: SyncScope, operationId: string, requestDigest: string): Promise<unknown> {
+    this.scope(scope)
+    requireUuidV4(operationId, 'id')
+    require(isSha256Hex(requestDigest), 'invalid_request')
+    const path = `/operations/${operationId}?epoch=${this.#scope.epoch}&digest=${requestDigest}`
+    return this.#get(path, JSON_BODY_LIMIT)
+  }
+
+  /** Announces an upload. The answer is for `parseReservation`. */
+  reserve(request: MutationRequest): Promise<unknown> {
+    return this.#post('/reservations', request)
+  }
+
+  /** The receipt, unchecked. */
+  publish(request: MutationRequest): Promise<unknown> {
+    return this.#post('/publications', request)
+  }
+
+  async upload(request: MutationRequest, ciphertext: Uint8Array): Promise<void> {
+    const validated = this.#ownRequest(request)
+    const { mutation } = validated
+    require(mutation.kind === 'put' && mutation.object.kind === 'candidate', 'candidate_required')
+    const bytes = new Uint8Array(ciphertext)
+    requireContent(bytes, mutation.object)
+    const answer = await this.#requests.json({
+      path: `/candidates/${mutation.object.id}?epoch=${this.#scope.epoch}`,
+      maxBytes: JSON_BODY_LIMIT,
+      method: 'PUT',
+      headers: {
+        ...BYTES_TYPE,
+        'x-yorv-operation-id': validated.operationId,
+        'x-yorv-request-digest': sha256Hex(JSON.stringify(validated)),
+      },
+      body: bytes,
+    })
+    requireState(answer, ['uploaded', 'published'])
+  }
+
+  /** The page is for `parseChangesPage`. */
+  async changes(scope: SyncScope, cursor: number, limit: number): Promise<unknown> {
+    this.scope(scope)
+    require(isIntegerIn(cursor, 0) && isIntegerIn(limit, 1, 100), 'invalid_request')
+    return this.#get(`/changes?epoch=${this.#scope.epoch}&cursor=${cursor}&limit=${limit}`, PAGE_BODY_LIMIT)
+  }
+
+  async checkpoint(headRevision: number, afterItemId: string, limit: number): Promise<CheckpointPage> {
+    require(isIntegerIn(headRevision, 0) && isIntegerIn(limit, 1, CHECKPOINT_PAGE_LIMIT), 'invalid_request')
+    if (afterItemId !== '') requireUuidV4(afterItemId, 'id')
+    const position = `headRevision=${headRevision}&afterItemId=${encodeURIComponent(afterItemId)}&limit=${limit}`
+    const page = await this.#get(`/checkpoint?epoch=${this.#scope.epoch}&${position}`, PAGE_BODY_LIMIT)
+    return parseCheckpointPage(page, { scope: this.#scope, headRevision, afterItemId, limit }, this.#limits)
+  }
+
+  async integrity(afterRevision: number, limit: number): Promise<IntegrityPage> {
+    require(isIntegerIn(afterRevision, 0) && isIntegerIn(limit, 1, INTEGRITY_PAGE_LIMIT), 'invalid_request')
+    const path = `/integrity?epoch=${this.#scope.epoch}&afterRevision=${afterRevision}&limit=${limit}`
+    const page = await this.#get(path, JSON_BODY_LIMIT)
+    return parseIntegrityPage(page, this.#scope, afterRevision, limit, this.#limits.maxCiphertextBytes)
+  }
+
+  /** Gives the service the content that it has lost. */
+  async restore(issue: IntegrityIssue, ciphertext: Uint8Array): Promise<void> {
+    const path = this.#objectPath(issue)
+    const bytes = new Uint8Array(ciphertext)
+    requireContent(bytes, issue)
+    const answer = await this.#requests.json({
+      path,
+      maxBytes: JSON_BODY_LIMIT,
+      method: 'PUT',
+      headers: BYTES_TYPE,
+      body: bytes,
+    })
+    requireState(answer, ['restored'])
+  }
+
+  async download(object: ObjectRevision): Promise<Uint8Array> {
+    const bytes = await this.#requests.bytes({ path: this.#objectPath(object), maxBytes: object.ciphertextBytes })
+    requireContent(bytes, object)
+    return bytes
+  }
+
+  #objectPath({ itemId, revision, ciphertextBytes }: ObjectRevision): string {
+    requireUuidV4(itemId, 'id')
+    const isValid = isIntegerIn(revision, 1) && isIntegerIn(ciphertextBytes, 1, this.#limits.maxCiphertextBytes)
+    require(isValid, 'invalid_request')
+    return `/items/${itemId}/revisions/${revision}?epoch=${this.#scope.epoch}`
+  }
+
+  #ownRequest(request: MutationRequest): MutationRequest {
+    const validated = parseMutationRequest(request, this.#limits)
+    this.scope(validated.scope)
+    return validated
+  }
+
+  #get(path: string, maxBytes: number): Promise<unknown> {
+    return this.#requests.json({ path, maxBytes })
+  }
+
+  async #post(path: string, request: MutationRequest): Promise<unknown> {
+    const body = JSON.stringify(this.#ownRequest(request))
+    return this.#requests.json({ path, maxBytes: JSON_BODY_LIMIT, method: 'POST', headers: JSON_TYPE, body })
+  }
+}
