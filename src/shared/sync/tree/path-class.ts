@@ -1,0 +1,20 @@
+import { pathIdentityKey } from '../../paths/index.ts'
+
+/** Names the rule below: devices with different rules must not sync with each other. */
+export const CONTENT_POLICY_ID = 'vault-and-managed-attachments/1'
+
+const PRIVATE = '/.yorv'
+const ATTACHMENTS = `${PRIVATE}/attachments`
+
+/**
+ * Content is synced, containers are the folders on the way to it. An alias would be one of them on devices where letter
+ * case tells no names apart.
+ */
+export type SyncPathClass = 'content' | 'container' | 'alias' | 'private'
+
+export function syncPathClass(path: string): SyncPathClass {
+  const key = pathIdentityKey(path)
+  if (key === PRIVATE || key === ATTACHMENTS) return path === key ? 'container' : 'alias'
+  if (key.startsWith(`${ATTACHMENTS}/`)) return path.startsWith(`${ATTACHMENTS}/`) ? 'content' : 'alias'
+  return key.startsWith(`${PRIVATE}/`) ? 'private' : 'content'
+}

@@ -1,0 +1,243 @@
+import type { FileInfo } from '../../channels/results.ts'
+import type { FileApi } from '../../files/index.ts'
+import { canonicalizeVaultPath, normalizeSyncPath, pathIdentityKey, toAbsoluteVaultPath } from '../../paths/index.ts'
+import { sha256Hex } from '../sha256.ts'
+import { FoundationObservationError } from './observation-error.ts'
+import { syncPathClass } from './path-class.ts'
+
+export interface TreeLimits {
+  /** Files and folders, hidden ones too. */
+  maxEntries: number
+  maxFileBytes: number
+  maxTotalBytes: number
+  /** Names in a path. */
+  maxDepth: number
+}
+
+/** No scanner can have larger ones. */
+export const SYNC_TREE_LIMITS: Readonly<TreeLimits> = {
+  maxEntries: 10_000,
+  maxFileBytes: 10 * 1024 ** 2,
+  maxTotalBytes: 10 * 1024 ** 3,
+  maxDepth: 64,
+}
+
+export interface TreeEntry {
+  /** From the root, beginning with "/". */
+  path: string
+  info: FileInfo
+}
+
+export interface SkippedEntry {
+  path: string
+  reason: 'name-collision' | 'link' | 'too-large'
+}
+
+/** Both by path. */
+export interface TreeListing {
+  found: TreeEntry[]
+  skipped: SkippedEntry[]
+}
+
+export interface TreeSnapshot {
+  files: { path: string; bytes: number; sha256: string }[]
+  directories: string[]
+  bytes: number
+  /** Of files and folders: equal for equal trees. */
+  digest: string
+}
+
+type ListingApi = Pick<FileApi, 'readdir'>
+type ReadingApi = Pick<FileApi, 'readStableFileBytes' | 'stat'>
+type SnapshotApi = ListingApi & ReadingApi & Pick<FileApi, 'hashStableFile'>
+
+/** The main process reads no more at once for the window. */
+const HASHES_AT_ONCE = 4
+
+const byPath = (one: { path: string }, other: { path: string }) =>
+  one.path < other.path ? -1 : Number(one.path > other.path)
+
+/**
+ * Reads a file that was listed. One that has changed or gone since then is still being worked on, whatever the read
+ * itself reports.
+ */
+export async function readListed<Result>(
+  fileApi: Pick<FileApi, 'stat'>,
+  { path, info }: TreeEntry,
+  read: (absolutePath: string) => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await read(info.path)
+  } catch (error) {
+    const now = await fileApi.stat(info.path).catch(() => null)
+    if (now?.changeToken === info.changeToken) throw error
+    throw new FoundationObservationError('unstable-read', path)
+  }
+}
+
+/** Decides what of a folder is synced, and refuses trees that can't be. */
+export class SyncTreeScanner {
+  readonly root: string
+  readonly limits: Readonly<TreeLimits>
+  readonly #exclusions: readonly string[]
+
+  constructor(root: string, limits: Readonly<TreeLimits> = SYNC_TREE_LIMITS, exclusions: readonly string[] = []) {
+    const names = Object.keys(SYNC_TREE_LIMITS) as (keyof TreeLimits)[]
+    const isSound = names.every(
+      (name) => Number.isSafeInteger(limits[name]) && limits[name] >= 1 && limits[name] <= SYNC_TREE_LIMITS[name],
+    )
+    if (!isSound) throw new FoundationObservationError('invalid-limits')
+    this.root = canonicalizeVaultPath(root)
+    this.limits = { ...limits }
+    this.#exclusions = exclusions.map((path) => {
+      if (!isNormalized(path)) throw new FoundationObservationError('invalid-exclusion')
+      return pathIdentityKey(path)
+    })
+  }
+
+  explicitlyExcluded(path: string): boolean {
+    if (this.#exclusions.length === 0) return false
+    const key = pathIdentityKey(path)
+    return this.#exclusions.some((excluded) => key === excluded || key.startsWith(`${excluded}/`))
+  }
+
+  isExcluded(path: string): boolean {
+    return syncPathClass(path) !== 'content' || this.explicitlyExcluded(path)
+  }
+
+  async listWithSkipped(fileApi: ListingApi): Promise<TreeListing> {
+    const { maxEntries, maxDepth, maxFileBytes } = this.limits
+    const keys = new Map<string, TreeEntry | null>()
+    const colliding = new Set<string>()
+    const found: TreeEntry[] = []
+    const skipped: SkippedEntry[] = []
+
+    const list = async (folder: string, depth: number): Promise<void> => {
+      if (depth > maxDepth) throw new FoundationObservationError('depth-limit', folder)
+      for (const info of await readFolder(fileApi, toAbsoluteVaultPath(this.root, folder))) {
+        const path = this.#pathOf(folder, info)
+        if (this.explicitlyExcluded(path)) continue
+        const kind = syncPathClass(path)
+        if (kind === 'private') continue
+        if (kind === 'alias') throw new FoundationObservationError('reserved-path-alias', path)
+        if (kind === 'container' && !info.isDirectory) throw new FoundationObservationError('reserved-path-kind', path)
+
+        const key = pathIdentityKey(path)
+        if (keys.has(key)) {
+          if (info.isDirectory || keys.get(key)?.info.isDirectory) {
+            throw new FoundationObservationError('path-collision', path)
+          }
+          colliding.add(key)
+          skipped.push({ path, reason: 'name-collision' })
+          continue
+        }
+        keys.set(key, null)
+        if (keys.size > maxEntries) throw new FoundationObservationError('entry-limit')
+        if (info.isSymbolicLink) {
+          skipped.push({ path, reason: 'link' })
+        } else if (!info.isDirectory && info.size > maxFileBytes) {
+          skipped.push({ path, reason: 'too-large' })
+        } else if (!info.isDirectory && depth === maxDepth) {
+          throw new FoundationObservationError('depth-limit', path)
+        } else {
+          const entry = { path, info }
+          keys.set(key, entry)
+          if (path !== '/.yorv') found.push(entry)
+          if (info.isDirectory) await list(path, depth + 1)
+        }
+      }
+    }
+
+    await list('/', 0)
+    const isAlone = ({ path }: TreeEntry) => !colliding.has(pathIdentityKey(path))
+    if (colliding.size > 0) {
+      for (const entry of found) if (!isAlone(entry)) skipped.push({ path: entry.path, reason: 'name-collision' })
+    }
+    return { found: (colliding.size > 0 ? found.filter(isAlone) : found).sort(byPath), skipped: skipped.sort(byPath) }
+  }
+
+  async list(fileApi: ListingApi): Promise<TreeEntry[]> {
+    return (await this.listWithSkipped(fileApi)).found
+  }
+
+  async read(fileApi: Pick<FileApi, 'readStableFileBytes'>, path: string): Promise<Uint8Array> {
+    if (this.isExcluded(path)) throw new FoundationObservationError('excluded-path', path)
+    const bytes = await fileApi.readStableFileBytes!(toAbsoluteVaultPath(this.root, path))
+    if (!(bytes instanceof Uint8Array) || bytes.length > this.limits.maxFileBytes) {
+      throw new FoundationObservationError('file-size-limit', path)
+    }
+    return bytes
+  }
+
+  /** Equal texts mean equal listings: of names alone, or also of what is known about the files. */
+  shape(entries: readonly TreeEntry[], withDetails: boolean): string {
+    return JSON.stringify(
+      entries.map(({ path, info }) =>
+        withDetails && !info.isDirectory
+          ? [path, false, info.size, info.modified.getTime(), info.changeToken ?? null]
+          : [path, info.isDirectory],
+      ),
+    )
+  }
+
+  async snapshot(fileApi: SnapshotApi): Promise<TreeSnapshot> {
+    const entries = await this.list(fileApi)
+    const directories = entries.filter(({ info }) => info.isDirectory).map(({ path }) => path)
+    const files: TreeSnapshot['files'] = []
+    let bytes = 0
+
+    const waiting = entries.filter(({ info }) => !info.isDirectory).entries()
+    const work = async () => {
+      for (const [index, entry] of waiting) {
+        const content = await this.#hash(fileApi, entry)
+        bytes += content.bytes
+        if (bytes > this.limits.maxTotalBytes) throw new FoundationObservationError('total-size-limit')
+        files[index] = { path: entry.path, ...content }
+      }
+    }
+    await Promise.all(Array.from({ length: HASHES_AT_ONCE }, work))
+
+    if (this.shape(await this.list(fileApi), true) !== this.shape(entries, true)) {
+      throw new FoundationObservationError('listing-changed')
+    }
+    return { files, directories, bytes, digest: sha256Hex(JSON.stringify({ files, directories })) }
+  }
+
+  /** Where the files are, if possible, without bringing them here. */
+  async #hash(fileApi: SnapshotApi, entry: TreeEntry): Promise<{ bytes: number; sha256: string }> {
+    return readListed(fileApi, entry, async (absolutePath) => {
+      if (!fileApi.hashStableFile) {
+        const content = await this.read(fileApi, entry.path)
+        return { bytes: content.length, sha256: sha256Hex(content) }
+      }
+      const { byteLength, sha256 } = await fileApi.hashStableFile(absolutePath)
+      if (byteLength > this.limits.maxFileBytes) throw new FoundationObservationError('file-size-limit', entry.path)
+      return { bytes: byteLength, sha256 }
+    })
+  }
+
+  #pathOf(folder: string, { name, path: absolutePath }: FileInfo): string {
+    const path = `${folder === '/' ? '' : folder}/${name}`
+    const isSound = !name.includes('/') && isNormalized(path) && toAbsoluteVaultPath(this.root, path) === absolutePath
+    if (!isSound) throw new FoundationObservationError('invalid-entry', path)
+    return path
+  }
+}
+
+function isNormalized(path: string): boolean {
+  try {
+    return normalizeSyncPath(path) === path
+  } catch {
+    return false
+  }
+}
+
+/** One folder with too many entries is the same to the user as too many in all. */
+async function readFolder(fileApi: ListingApi, path: string): Promise<FileInfo[]> {
+  try {
+    return await fileApi.readdir(path)
+  } catch (error) {
+    if ((error as Error).message.includes('directory_read_limit')) throw new FoundationObservationError('entry-limit')
+    throw error
+  }
+}
