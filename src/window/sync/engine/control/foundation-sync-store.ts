@@ -1,11 +1,6 @@
 import { create } from 'zustand'
-import type {
-  ConnectionPreviewRecord,
-  RegistryEntry,
-  ReviewCase,
-  ReviewView,
-  VaultListEntry,
-} from '../passes/pending-types.ts'
+import type { RegistryEntry } from '#shared/sync/binding/index.ts'
+import type { ConnectionPreviewRecord, ReviewCase, ReviewView, VaultListEntry } from '../passes/pending-types.ts'
 import type { SkippedEntries } from '../passes/results.ts'
 
 export type FoundationSyncState =
@@ -26,6 +21,11 @@ export interface FoundationSyncStatus {
   error: string | null
   /** How the open folder is connected for this account. */
   binding: RegistryEntry | null
+  /**
+   * Another account, service or copy of the folder left this connection in the way. Until `disconnect` has retired it,
+   * the folder can't be connected.
+   */
+  obstacle: RegistryEntry | null
   /** The connection was approved, but is not finished. */
   prepared: boolean
   vaults: VaultListEntry[]
@@ -48,6 +48,7 @@ export const INITIAL_SYNC_STATUS: FoundationSyncStatus = {
   state: 'signed_out',
   error: null,
   binding: null,
+  obstacle: null,
   prepared: false,
   vaults: [],
   catalogueLoaded: false,

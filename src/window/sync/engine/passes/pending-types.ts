@@ -14,12 +14,6 @@ export interface JournalStatus {
   caughtUp: boolean
 }
 
-export interface RegistryEntry {
-  binding: { id: string; accountId: string; serverOrigin: string; scope: { vaultId: string; epoch: number } }
-  root: { canonicalPath: string; identity: string }
-  state: string
-}
-
 export interface VaultListEntry {
   id: string
   name: string

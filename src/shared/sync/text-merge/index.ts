@@ -1,2 +1,0 @@
-export { mergeText, mergeTextBytes } from './merge-text.ts'
-export { createTokenTable, type TokenChange, tokenChanges } from './token-changes.ts'

@@ -1,0 +1,98 @@
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import type { ReviewChoice, ReviewView } from '../passes/pending-types.ts'
+import type { BindingLease } from '../runtime/types.ts'
+import { currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
+import { foundationSyncStore } from './foundation-sync-store.ts'
+import { refreshSyncStatus, wake } from './sync-pass.ts'
+import { foundationSyncTelemetry } from './telemetry.ts'
+
+const PAGE_SIZE = 25
+
+async function loadReviewPage(
+  client: EngineClient,
+  lease: BindingLease,
+  cursors: string[],
+  withFirst = true,
+): Promise<void> {
+  const isCurrent = currency(client)
+  const run = await lease.journal.beginRun()
+  const cases = await lease.reconcile.list(run, cursors.at(-1) ?? '', PAGE_SIZE + 1)
+  if (!isCurrent()) return
+  // The last conflict of this page was settled.
+  if (cases.length === 0 && cursors.length > 1) return loadReviewPage(client, lease, cursors.slice(0, -1), withFirst)
+  const reviewCases = cases.slice(0, PAGE_SIZE)
+  showStatus({
+    reviewOpen: true,
+    reviewCases,
+    reviewCursors: cursors,
+    reviewHasMore: cases.length > PAGE_SIZE,
+    reviews: [],
+  })
+  const [first] = reviewCases
+  if (withFirst && first) {
+    const view = await lease.reconcile.preview(run, first.id)
+    if (isCurrent()) showStatus({ reviews: [view] })
+  }
+  await refreshSyncStatus(client)
+}
+
+const withLease = (client: EngineClient, work: (lease: BindingLease) => Promise<void>) =>
+  enqueue(client, async () => {
+    if (client.lease) await work(client.lease)
+  })
+
+export const review = (client: EngineClient) => withLease(client, (lease) => loadReviewPage(client, lease, ['']))
+
+export const reviewNext = (client: EngineClient) =>
+  withLease(client, async (lease) => {
+    const { reviewHasMore, reviewCases, reviewCursors } = foundationSyncStore.getState()
+    const last = reviewCases.at(-1)
+    if (reviewHasMore && last) await loadReviewPage(client, lease, [...reviewCursors, last.id])
+  })
+
+export const reviewPrevious = (client: EngineClient) =>
+  withLease(client, async (lease) => {
+    const { reviewCursors } = foundationSyncStore.getState()
+    if (reviewCursors.length > 1) await loadReviewPage(client, lease, reviewCursors.slice(0, -1))
+  })
+
+async function showCase(client: EngineClient, lease: BindingLease, caseId: string, versionId?: string): Promise<void> {
+  const isCurrent = currency(client)
+  const view = await lease.reconcile.preview(await lease.journal.beginRun(), caseId, versionId)
+  if (isCurrent()) showStatus({ reviews: [view] })
+}
+
+export const reviewCase = (client: EngineClient, caseId: string) =>
+  withLease(client, async (lease) => {
+    if (!foundationSyncStore.getState().reviewCases.some(({ id }) => id === caseId)) return
+    showStatus({ reviews: [] })
+    await showCase(client, lease, caseId)
+  })
+
+export const reviewVersion = (client: EngineClient, view: ReviewView, versionId: string) =>
+  withLease(client, async (lease) => {
+    const isShown = foundationSyncStore.getState().reviews.includes(view)
+    if (isShown && view.versions.some(({ id }) => id === versionId)) {
+      await showCase(client, lease, view.caseId, versionId)
+    }
+  })
+
+export const resolve = (client: EngineClient, { caseId, token }: ReviewView, choice: ReviewChoice) =>
+  withLease(client, async (lease) => {
+    const isCurrent = currency(client)
+    const run = await lease.journal.beginRun()
+    const result = await lease.reconcile.resolve(run, { id: crypto.randomUUID(), caseId, token, choice })
+    if (!isCurrent()) return
+    if (result.outcome !== 'resolved') throw new Error('review-changed')
+    foundationSyncTelemetry.resolved(choice)
+    showStatus({ reviews: [] })
+    await refreshSyncStatus(client)
+    const { reviewOpen, reviewCursors } = foundationSyncStore.getState()
+    if (reviewOpen && isCurrent()) await loadReviewPage(client, lease, reviewCursors, false)
+    if (!isCurrent()) return
+    await client.surroundings.refresh(
+      client.vaultPath,
+      result.paths.map((path) => toAbsoluteVaultPath(client.vaultPath, path)),
+    )
+    if (isCurrent()) wake(client, { delay: 0, invalidate: false })
+  })

@@ -1,0 +1,194 @@
+import type { SetupTarget } from '../passes/pending-types.ts'
+import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/types.ts'
+import { cancelWake, closePreview, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
+import { foundationSyncStore, INITIAL_SYNC_STATUS } from './foundation-sync-store.ts'
+import type { EngineSession } from './foundation-sync-types.ts'
+import { refreshSyncStatus, runSyncPass } from './sync-pass.ts'
+import { foundationSyncTelemetry } from './telemetry.ts'
+
+function openRuntimeOf({ runtime }: EngineClient, code = 'connection-unavailable'): FoundationRuntime {
+  if (!runtime) throw new Error(code)
+  return runtime
+}
+
+/** Follows the signed-in account and the open folder. What was open for others closes first. */
+export function bind(
+  client: EngineClient,
+  session: EngineSession | null,
+  serverOrigin: string,
+  vaultPath: string | null,
+): Promise<void> {
+  const old = client.runtime
+  cancelWake(client)
+  Object.assign(client, {
+    generation: client.generation + 1,
+    runtime: null,
+    lease: null,
+    previewHandle: null,
+    vaultPath: vaultPath ?? '',
+    lastBind: { session, serverOrigin, vaultPath },
+    running: false,
+    again: false,
+    settle: false,
+    notBefore: 0,
+    failures: 0,
+    haltCode: null,
+  } satisfies Partial<EngineClient>)
+  const closed = closeRuntime(old, session === null)
+  const canOpen = session?.vaultKey && vaultPath
+  let state: 'loading' | 'locked' | 'signed_out' = 'signed_out'
+  if (session) state = canOpen ? 'loading' : 'locked'
+  showStatus({ ...INITIAL_SYNC_STATUS, state })
+  return enqueue(client, async () => {
+    await closed
+    if (canOpen) await openFolder(client, session, serverOrigin, vaultPath)
+  })
+}
+
+async function closeRuntime(runtime: FoundationRuntime | null, signOut: boolean): Promise<void> {
+  if (signOut) await runtime?.signOut().catch(() => {})
+  await runtime?.close()
+}
+
+async function openFolder(
+  client: EngineClient,
+  session: EngineSession,
+  serverOrigin: string,
+  vaultPath: string,
+): Promise<void> {
+  const { generation } = client
+  const runtime = await client.surroundings.openRuntime()
+  if (client.generation !== generation) return runtime.close()
+  client.runtime = runtime
+  const isCurrent = () => client.generation === generation && client.runtime === runtime
+  try {
+    await runtime.adoptAuthenticatedSession(session, serverOrigin)
+  } catch (error) {
+    if (client.runtime === runtime) client.runtime = null
+    await runtime.close().catch(() => {})
+    throw error
+  }
+  const { binding, obstacle } = await runtime.findBinding(vaultPath)
+  if (!isCurrent()) return
+  showStatus({ state: 'ready', binding, obstacle })
+  if (!binding) return
+  const lease = await runtime.openBinding(binding.binding.bindingId)
+  const setup = await lease.journal.setup()
+  if (!isCurrent()) return lease.close()
+  if (setup?.state !== 'active') {
+    showStatus({ prepared: true })
+    return lease.close()
+  }
+  client.lease = lease
+  await refreshSyncStatus(client)
+  await runSyncPass(client)
+}
+
+export async function loadCatalogue(client: EngineClient): Promise<void> {
+  const runtime = openRuntimeOf(client, 'account-unavailable')
+  const isCurrent = currency(client)
+  const vaults = await runtime.listRemoteVaults()
+  if (!isCurrent()) return
+  showStatus({ vaults, catalogueLoaded: true })
+  if (!foundationSyncStore.getState().binding) showStatus({ state: 'ready', error: null })
+}
+
+async function showPreview(client: EngineClient, handle: ConnectionPreviewHandle): Promise<void> {
+  client.previewHandle = handle
+  const isCurrent = currency(client)
+  const preview = await handle.preview()
+  if (!isCurrent()) return
+  showStatus({ preview, state: 'ready', error: null })
+  foundationSyncTelemetry.previewed(preview)
+}
+
+export const preview = (client: EngineClient, target: SetupTarget) =>
+  enqueue(client, async () => {
+    const runtime = openRuntimeOf(client)
+    if (client.lease) throw new Error('connection-unavailable')
+    await closePreview(client)
+    await showPreview(client, await runtime.openConnectionPreview(client.vaultPath, target))
+  })
+
+export const reviewPrepared = (client: EngineClient) =>
+  enqueue(client, async () => {
+    const runtime = openRuntimeOf(client)
+    const { binding, prepared } = foundationSyncStore.getState()
+    if (client.lease || !binding || !prepared) throw new Error('connection-unavailable')
+    await closePreview(client)
+    await showPreview(client, await runtime.openPreparedConnectionPreview(binding.binding.bindingId))
+  })
+
+async function approve(client: EngineClient): Promise<void> {
+  const { previewHandle } = client
+  const shown = foundationSyncStore.getState().preview
+  if (!previewHandle || !shown) throw new Error('preview-required')
+  const binding = await previewHandle.prepare(shown.digest)
+  await closePreview(client)
+  showStatus({ binding, prepared: true, preview: null })
+}
+
+export const connect = (client: EngineClient) =>
+  enqueue(client, async () => {
+    const runtime = openRuntimeOf(client, 'account-unavailable')
+    const isCurrent = () => client.runtime === runtime
+    if (!foundationSyncStore.getState().binding || client.previewHandle) await approve(client)
+    const bindingId = foundationSyncStore.getState().binding?.binding.bindingId
+    if (!isCurrent() || !bindingId) return
+    await runtime.resumeSetupPreparation(bindingId)
+    const target = await runtime.preparedTarget(bindingId)
+    if (target === 'new') await runtime.createPreparedRemote(bindingId)
+    await runtime.activatePrepared(bindingId)
+    foundationSyncTelemetry.connected(bindingId, target)
+    const lease = await runtime.openBinding(bindingId)
+    if (!isCurrent()) return lease.close()
+    client.lease = lease
+    showStatus({ prepared: false, error: null })
+    await runSyncPass(client)
+    await client.surroundings.refresh(client.vaultPath)
+  })
+
+/** Fences a running pass out at once. */
+export async function pauseJournal({ lease }: EngineClient): Promise<void> {
+  await lease?.journal.setPaused(true)
+}
+
+export async function pause(client: EngineClient, paused: boolean): Promise<void> {
+  if (paused && client.lease) {
+    await pauseJournal(client)
+    showStatus({ state: 'paused' })
+  }
+  await enqueue(client, async () => {
+    if (!client.lease) return
+    if (!paused) {
+      client.haltCode = null
+      await client.lease.journal.setPaused(false)
+    }
+    await refreshSyncStatus(client)
+    if (!paused) await runSyncPass(client)
+  })
+}
+
+const isRejoinRefusal = (error: unknown) => (error as { code?: unknown } | null)?.code === 'rejoin-required'
+
+/** Files and journal stay. So does what the folder was connected to, when that is not this account's. */
+export async function disconnect(client: EngineClient): Promise<void> {
+  await pauseJournal(client).catch((error: unknown) => {
+    // After a new epoch the journal can't be paused, and no pass runs.
+    if (!isRejoinRefusal(error)) throw error
+  })
+  await enqueue(client, async () => {
+    const runtime = openRuntimeOf(client)
+    const { binding, obstacle } = foundationSyncStore.getState()
+    const retired = binding ?? obstacle
+    if (!retired) throw new Error('connection-unavailable')
+    cancelWake(client)
+    const { lease } = client
+    Object.assign(client, { lease: null, again: false, haltCode: null, notBefore: 0, failures: 0 })
+    await lease?.close()
+    await closePreview(client)
+    await runtime.retireBinding(retired.binding.bindingId)
+    showStatus({ ...INITIAL_SYNC_STATUS, state: 'ready' })
+    await loadCatalogue(client)
+  })
+}

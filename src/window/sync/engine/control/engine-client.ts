@@ -1,0 +1,94 @@
+import type { BindingLease, ConnectionPreviewHandle, FoundationRuntime } from '../runtime/types.ts'
+import { failureCode } from './failure-code.ts'
+import { foundationSyncStore, type FoundationSyncStatus } from './foundation-sync-store.ts'
+import type { EngineSession } from './foundation-sync-types.ts'
+
+/** What the controller needs of the window. */
+export interface EngineSurroundings {
+  /** Opens the engine for the account; loads its code first. */
+  openRuntime(): Promise<FoundationRuntime>
+  /** Called when files of the vault were changed; without paths, any may have been. */
+  refresh(vaultPath: string, paths?: string[]): unknown
+  /** Called after a pass that left nothing to do. */
+  caughtUp(vaultPath: string): void
+}
+
+/** The one engine of the window: what it has open, and when it works next. */
+export interface EngineClient {
+  readonly surroundings: EngineSurroundings
+  runtime: FoundationRuntime | null
+  lease: BindingLease | null
+  previewHandle: ConnectionPreviewHandle | null
+  vaultPath: string
+  /** Grows with every `bind`; work of an older one has no effect. */
+  generation: number
+  lastWork: Promise<unknown>
+  lastBind: { session: EngineSession | null; serverOrigin: string; vaultPath: string | null } | null
+  timer: ReturnType<typeof setTimeout> | undefined
+  /** When the first event of the planned pass came. */
+  plannedSince: number
+  running: boolean
+  /** Another pass is wanted after the running one. */
+  again: boolean
+  failures: number
+  /** Files were still being written. */
+  settle: boolean
+  /** No pass starts before this time. */
+  notBefore: number
+  /** Stops all passes that the user didn't ask for. */
+  haltCode: string | null
+}
+
+export const createEngineClient = (surroundings: EngineSurroundings): EngineClient => ({
+  surroundings,
+  runtime: null,
+  lease: null,
+  previewHandle: null,
+  vaultPath: '',
+  generation: 0,
+  lastWork: Promise.resolve(),
+  lastBind: null,
+  timer: undefined,
+  plannedSince: 0,
+  running: false,
+  again: false,
+  failures: 0,
+  settle: false,
+  notBefore: 0,
+  haltCode: null,
+})
+
+export const showStatus = (status: Partial<FoundationSyncStatus>) => foundationSyncStore.setState(status)
+
+/** Whether nothing was bound, opened or closed since. */
+export function currency(client: EngineClient): () => boolean {
+  const { generation, runtime, lease } = client
+  return () => client.generation === generation && client.runtime === runtime && client.lease === lease
+}
+
+/** Runs work after all that was asked for before. Work asked for before the latest `bind` is left out. */
+export function enqueue<Result>(client: EngineClient, work: () => Promise<Result>): Promise<Result | undefined> {
+  const { generation } = client
+  const run = client.lastWork.then(async () => {
+    if (client.generation !== generation) return undefined
+    try {
+      return await work()
+    } catch (error) {
+      if (client.generation === generation) showStatus({ state: 'error', error: failureCode(error) })
+      throw error
+    }
+  })
+  client.lastWork = run.catch(() => {})
+  return run
+}
+
+export function cancelWake(client: EngineClient): void {
+  clearTimeout(client.timer)
+  client.timer = undefined
+}
+
+export async function closePreview(client: EngineClient): Promise<void> {
+  const { previewHandle } = client
+  client.previewHandle = null
+  await previewHandle?.close()
+}

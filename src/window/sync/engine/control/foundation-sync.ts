@@ -1,0 +1,65 @@
+import { refreshBus } from '#core/vault/index.ts'
+import { reviewCase, reviewNext, review, reviewPrevious, reviewVersion, resolve } from './conflict-center.ts'
+import { bind, connect, disconnect, loadCatalogue, pause, preview, reviewPrepared } from './connection.ts'
+import { createEngineClient, enqueue, type EngineClient, type EngineSurroundings } from './engine-client.ts'
+import { foundationSyncStore } from './foundation-sync-store.ts'
+import type { FoundationSync } from './foundation-sync-types.ts'
+import { resume, runSyncPass, wake } from './sync-pass.ts'
+import { foundationSyncTelemetry } from './telemetry.ts'
+
+function syncNow(client: EngineClient): Promise<void> {
+  client.haltCode = null
+  return enqueue(client, () => runSyncPass(client, { force: true }))
+}
+
+async function retry(client: EngineClient): Promise<void> {
+  client.haltCode = null
+  const { runtime, lastBind } = client
+  if (!runtime && lastBind?.session) {
+    return bind(client, lastBind.session, lastBind.serverOrigin, lastBind.vaultPath)
+  }
+  await enqueue(client, async () => {
+    const { lease } = client
+    if (!lease) {
+      if (client.runtime && !foundationSyncStore.getState().binding) await loadCatalogue(client)
+      return
+    }
+    await lease.journal.retryRecoverableRejections(await lease.journal.beginRun())
+    client.notBefore = 0
+    await runSyncPass(client, { force: true })
+  })
+}
+
+export function createFoundationSync(surroundings: EngineSurroundings): FoundationSync {
+  const client = createEngineClient(surroundings)
+  return {
+    bind: (session, serverOrigin, vaultPath) => bind(client, session, serverOrigin, vaultPath),
+    refreshVaults: () => enqueue(client, () => loadCatalogue(client)),
+    preview: (target) => preview(client, target),
+    reviewPrepared: () => reviewPrepared(client),
+    connect: () => connect(client),
+    wake: (options) => wake(client, options),
+    resume: () => resume(client),
+    syncNow: () => syncNow(client),
+    retry: () => retry(client),
+    pause: (paused) => pause(client, paused),
+    disconnect: () => disconnect(client),
+    review: () => review(client),
+    reviewNext: () => reviewNext(client),
+    reviewPrevious: () => reviewPrevious(client),
+    reviewCase: (caseId) => reviewCase(client, caseId),
+    reviewVersion: (view, versionId) => reviewVersion(client, view, versionId),
+    resolve: (view, choice) => resolve(client, view, choice),
+  }
+}
+
+foundationSyncStore.subscribe((status, previous) => foundationSyncTelemetry.observe(status, previous))
+
+export const foundationSync = createFoundationSync({
+  openRuntime: async () => {
+    const { openFoundationRuntime } = await import('../runtime/index.ts')
+    return openFoundationRuntime()
+  },
+  refresh: (vaultPath, paths) => refreshBus.refresh(vaultPath, paths),
+  caughtUp: () => {},
+})

@@ -1,0 +1,173 @@
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import type { SyncPassResult } from '../passes/results.ts'
+import { cancelWake, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
+import { failureCode } from './failure-code.ts'
+import { foundationSyncStore, type FoundationSyncState } from './foundation-sync-store.ts'
+import type { WakeOptions } from './foundation-sync-types.ts'
+
+const WAKE_DELAY = 650
+/** However often files change, a planned pass starts by then. */
+const LONGEST_WAIT = 60_000
+const SETTLE_DELAY = 2000
+const FOLLOW_UP_DELAY = 1000
+const LONGEST_BACK_OFF = 60_000
+const SUBSCRIPTION_BACK_OFF = 300_000
+
+const HALTING_CODES = new Set(['auth', 'blocked', 'local_storage_full', 'secure_storage_unavailable'])
+const SETTLING_CODES = new Set(['unstable-read', 'listing-changed'])
+
+const backOff = (failures: number) => Math.min(LONGEST_BACK_OFF, 2000 * 2 ** Math.min(failures, 5))
+
+/** Plans a pass. Every event of a file postpones it; a mere look whether there is news does not. */
+export function wake(client: EngineClient, { delay = WAKE_DELAY, invalidate = true, paths }: WakeOptions = {}): void {
+  const { lease } = client
+  const { state } = foundationSyncStore.getState()
+  if (!lease || client.haltCode || state === 'paused') return
+  if (invalidate) {
+    lease.invalidateObservation(paths)
+    if (state === 'synced') showStatus({ state: 'pending' })
+  }
+  if (client.running) {
+    client.again ||= invalidate
+    return
+  }
+  if (client.timer !== undefined && !invalidate) return
+  const now = Date.now()
+  if (client.timer === undefined) client.plannedSince = now
+  cancelWake(client)
+  const latest = client.plannedSince + LONGEST_WAIT - now
+  client.timer = setTimeout(
+    () => {
+      client.timer = undefined
+      enqueue(client, () => runSyncPass(client, { quiet: !invalidate })).catch(() => {})
+    },
+    Math.max(0, Math.min(delay, latest), client.notBefore - now),
+  )
+}
+
+export function resume(client: EngineClient): void {
+  if (!client.lease || client.haltCode) return
+  client.failures = 0
+  if (!foundationSyncStore.getState().error) client.notBefore = 0
+  wake(client, { delay: 0 })
+}
+
+/** A fresh status, made after a whole pass, clears an earlier error. */
+export async function refreshSyncStatus(
+  client: EngineClient,
+  { fresh = false, reason }: { fresh?: boolean; reason?: string } = {},
+): Promise<void> {
+  const { lease } = client
+  if (!lease) return
+  const isCurrent = currency(client)
+  const { mode, conflicts, caughtUp, blockedReason } = await lease.journal.status()
+  if (!isCurrent()) return
+  const shown = foundationSyncStore.getState()
+  const error = reason ?? blockedReason ?? (fresh ? null : shown.error)
+  let state: FoundationSyncState = 'pending'
+  if (mode === 'paused') state = 'paused'
+  else if (error) state = 'error'
+  else if (conflicts > 0) state = 'attention'
+  else if (caughtUp && (fresh || shown.lastChecked !== null)) state = 'synced'
+  showStatus({ state, error, conflicts })
+}
+
+function refreshWorkspace({ surroundings, vaultPath }: EngineClient, result: SyncPassResult): Promise<unknown> {
+  const paths = result.observation?.projected ? undefined : result.appliedPaths
+  return Promise.resolve(
+    surroundings.refresh(
+      vaultPath,
+      paths?.map((path) => toAbsoluteVaultPath(vaultPath, path)),
+    ),
+  )
+}
+
+const showPending = () => {
+  if (foundationSyncStore.getState().conflicts === 0) showStatus({ state: 'pending' })
+}
+
+async function finishPass(client: EngineClient, result: SyncPassResult, isCurrent: () => boolean): Promise<void> {
+  const { observation, blockedReason } = result
+  if (result.applied > 0) await refreshWorkspace(client, result)
+  if (!isCurrent()) return
+  await refreshSyncStatus(client, { fresh: true, reason: blockedReason })
+  if (!isCurrent()) return
+  showStatus({ lastChecked: Date.now(), ...(observation && { skipped: observation.skipped ?? null }) })
+  client.failures = 0
+  if (blockedReason) {
+    client.notBefore =
+      Date.now() + (blockedReason === 'subscription_required' ? SUBSCRIPTION_BACK_OFF : LONGEST_BACK_OFF)
+    client.again = false
+    showStatus({ state: 'error', error: blockedReason })
+    return
+  }
+  client.notBefore = 0
+  if (observation?.settling) {
+    client.settle = true
+    showPending()
+  } else if (result.state === 'pending' || client.again) {
+    client.again = true
+    showPending()
+  } else if (result.state === 'caught_up') {
+    client.surroundings.caughtUp(client.vaultPath)
+  }
+}
+
+/** Throws what the user has to know; a pause or files that change meanwhile are none of it. */
+async function failPass(client: EngineClient, error: unknown): Promise<void> {
+  const status = await client.lease?.journal.status().catch(() => null)
+  if (status?.mode === 'paused') {
+    client.again = false
+    await refreshSyncStatus(client)
+    return
+  }
+  const code = failureCode(error)
+  if ((error as Error | null)?.name === 'FoundationObservationError' && SETTLING_CODES.has(code)) {
+    client.again = false
+    client.settle = true
+    if (foundationSyncStore.getState().conflicts === 0) showStatus({ state: 'pending', error: null })
+    return
+  }
+  if (HALTING_CODES.has(code)) {
+    client.haltCode = code
+    client.again = false
+    throw error
+  }
+  client.failures += 1
+  client.again = true
+  const { retryAfterMs } = error as { retryAfterMs?: unknown }
+  if (typeof retryAfterMs === 'number') client.notBefore = Date.now() + retryAfterMs
+  throw error
+}
+
+/** A quiet pass shows that it works only once there is something to do. */
+export async function runSyncPass(client: EngineClient, { force = false, quiet = false } = {}): Promise<void> {
+  const { lease, generation } = client
+  if (!lease || client.haltCode) return
+  const isCurrent = currency(client)
+  if ((await lease.journal.status()).mode !== 'active' || !isCurrent()) return
+  client.running = true
+  client.again = false
+  const onSyncing = () => {
+    if (isCurrent()) showStatus({ state: 'syncing', error: null })
+  }
+  try {
+    if (!quiet || foundationSyncStore.getState().state !== 'synced') onSyncing()
+    const result = await lease.sync(force, onSyncing)
+    if (client.generation === generation) await finishPass(client, result, isCurrent)
+  } catch (error) {
+    if (client.generation !== generation) throw error
+    await failPass(client, error)
+  } finally {
+    client.running = false
+    if (client.generation === generation) planNext(client)
+  }
+}
+
+function planNext(client: EngineClient): void {
+  const { settle, again, failures } = client
+  client.settle = false
+  client.again = false
+  if (settle) wake(client, { delay: SETTLE_DELAY, invalidate: false })
+  else if (again) wake(client, { delay: failures === 0 ? FOLLOW_UP_DELAY : backOff(failures), invalidate: false })
+}
