@@ -15,6 +15,8 @@ export interface DriverOptions {
   /** Settings as they stand in the settings file. */
   settings?: Record<string, unknown>
   args?: string[]
+  /** Variables that the program gets besides those of this process. */
+  environment?: Record<string, string>
   /** As on the first day: no vault, and nothing stored. */
   isFirstDay?: boolean
 }
@@ -27,6 +29,7 @@ export class Driver {
   page!: Page
   log = ''
   private isFirstDay = false
+  private environment: Record<string, string> = {}
   private process: ChildProcess | null = null
   private browser: Browser | null = null
 
@@ -34,6 +37,7 @@ export class Driver {
     const driver = new Driver()
     await mkdir(driver.data)
     driver.isFirstDay = options.isFirstDay ?? false
+    driver.environment = options.environment ?? {}
     if (!driver.isFirstDay) await driver.prepare(options)
     try {
       await driver.launch(options.args)
@@ -60,6 +64,7 @@ export class Driver {
     const child = spawn(process.execPath, [program, ...args], {
       env: {
         ...process.env,
+        ...this.environment,
         HOME: this.folder,
         PATH: `${join(this.folder, 'bin')}:${process.env.PATH}`,
         XDG_CONFIG_HOME: join(this.folder, 'config'),
