@@ -1,0 +1,105 @@
+export interface SyncBindingRef {
+  /** Canonical. */
+  localVaultPath: string
+  remoteVaultId: string
+}
+
+/** What work under the lease holds, and passes on to work that it starts. */
+export interface BindingLeaseToken {
+  readonly key: string
+  readonly token: symbol
+}
+
+/** Asked before work on a folder begins. Throws when another engine owns the folder. */
+export type EngineAdmissionHook = (pathKey: string) => Promise<{ release(): void | Promise<void> }>
+
+export type SyncBindingLease = ReturnType<typeof createSyncBindingLease>
+
+const bindingPathKey = ({ localVaultPath }: SyncBindingRef) => localVaultPath.replaceAll('\\', '/').replace(/\/+$/, '')
+
+const bindingLeaseKey = (binding: SyncBindingRef) => `${bindingPathKey(binding)}\0${binding.remoteVaultId}`
+
+/** Lets one operation at a time change a folder's files and sync state, in the order in which they came. */
+export function createSyncBindingLease(admission?: EngineAdmissionHook) {
+  /** By folder. What both bindings of a folder do waits in one row. */
+  const tails = new Map<string, Promise<unknown>>()
+  const activeTokens = new Map<string, symbol>()
+  const children = new Map<symbol, Set<Promise<unknown>>>()
+
+  function assertLease(binding: SyncBindingRef, lease: BindingLeaseToken): void {
+    if (lease.key !== bindingLeaseKey(binding) || activeTokens.get(bindingPathKey(binding)) !== lease.token)
+      throw new Error('The sync binding mutation lease does not match this operation.')
+  }
+
+  async function hold<Result>(
+    binding: SyncBindingRef,
+    work: (lease: BindingLeaseToken) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const pathKey = bindingPathKey(binding)
+    const token = Symbol('sync-binding-mutation')
+    const admitted = await admission?.(pathKey)
+    const nested = new Set<Promise<unknown>>()
+    activeTokens.set(pathKey, token)
+    children.set(token, nested)
+    try {
+      return await work({ key: bindingLeaseKey(binding), token })
+    } finally {
+      // Nested work may start more of it.
+      while (nested.size > 0) await Promise.allSettled(nested)
+      children.delete(token)
+      activeTokens.delete(pathKey)
+      await admitted?.release()
+    }
+  }
+
+  function runExclusive<Result>(
+    binding: SyncBindingRef,
+    work: (lease: BindingLeaseToken) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const pathKey = bindingPathKey(binding)
+    const result = (tails.get(pathKey) ?? Promise.resolve()).then(() => hold(binding, work))
+    const tail = result
+      .catch(() => {})
+      .then(() => {
+        if (tails.get(pathKey) === tail) tails.delete(pathKey)
+      })
+    tails.set(pathKey, tail)
+    return result
+  }
+
+  return {
+    runExclusive,
+    assertLease,
+
+    /** Work of a lease's holder does not wait behind its holder; without a lease it waits its turn. */
+    async withLease<Result>(
+      binding: SyncBindingRef,
+      lease: BindingLeaseToken | null | undefined,
+      work: (lease: BindingLeaseToken) => Result | Promise<Result>,
+    ): Promise<Result> {
+      if (!lease) return runExclusive(binding, work)
+      assertLease(binding, lease)
+      const nested = children.get(lease.token)!
+      const result = Promise.resolve().then(() => {
+        assertLease(binding, lease)
+        return work(lease)
+      })
+      nested.add(result)
+      try {
+        return await result
+      } finally {
+        nested.delete(result)
+      }
+    },
+
+    /** Only before any work, so that nothing runs unasked. */
+    installAdmission(hook: EngineAdmissionHook): void {
+      if (hook === admission) return
+      if (admission || tails.size > 0) throw new Error('Sync engine admission is already in use.')
+      admission = hook
+    },
+  }
+}
+
+/** The lease of this process. */
+export const sharedBindingLease = createSyncBindingLease()

@@ -1,0 +1,36 @@
+const OPERATION_ID = /^[0-9a-f]{64}$/i
+
+const PULL_STAGING = /\/\.[^/]+\.yorv-pull-[0-9a-f]{24}\.tmp$/i
+const RECOVERY_QUARANTINE = /\/\.[^/]+\.yorv-recovery-[0-9a-f]{24}\.(preimage|postimage|rename)$/i
+
+const rooted = (path: string) => `/${path.replaceAll('\\', '/').replace(/^\/+/, '')}`
+
+/** Both take relative and absolute paths. */
+export const isPullStagingPath = (path: string): boolean => PULL_STAGING.test(rooted(path))
+export const isRecoveryQuarantinePath = (path: string): boolean => RECOVERY_QUARANTINE.test(rooted(path))
+
+function splitPath(path: string) {
+  const slash = path.lastIndexOf('/')
+  return { folder: path.slice(0, Math.max(slash, 0)), name: path.slice(slash + 1) }
+}
+
+/** The hidden file beside its target that a pulled file is written to first. */
+export function pullStagingPath(logicalPath: string, operationId: string): string {
+  if (!OPERATION_ID.test(operationId)) throw new Error('Invalid sync pull operation identity')
+  const { folder, name } = splitPath(logicalPath)
+  const path = `${folder}/.${name}.yorv-pull-${operationId.slice(0, 24)}.tmp`
+  if (path.toLowerCase() === logicalPath.toLowerCase()) throw new Error('Sync pull staging path aliases its target')
+  return path
+}
+
+const quarantinePath = (suffix: 'preimage' | 'postimage' | 'rename') => (logicalPath: string, operationId: string) => {
+  if (!OPERATION_ID.test(operationId)) throw new Error('Invalid selective recovery operation identity')
+  const { folder, name } = splitPath(logicalPath)
+  if (!name) throw new Error('Invalid selective recovery path')
+  return `${folder}/.${name}.yorv-recovery-${operationId.slice(0, 24)}.${suffix}`
+}
+
+/** Where recovery keeps the file as it was, as it was to become, and on its way to another name. */
+export const recoveryPreimagePath = quarantinePath('preimage')
+export const recoveryPostimagePath = quarantinePath('postimage')
+export const recoveryRenamePath = quarantinePath('rename')
