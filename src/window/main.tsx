@@ -26,6 +26,7 @@ import '#features/templates/entry.ts'
 import '#features/vault-insight/entry.ts'
 import '#features/visual-maps/entry.ts'
 import '#features/voice/entry.ts'
+import '#sync/entry.ts'
 import { startWindow } from '#shell/index.ts'
 
 const root = document.getElementById('root')!

@@ -1,0 +1,18 @@
+import { appStore } from '#core/workspace/index.ts'
+import type { BindingEndpoint } from '#shared/sync/service/index.ts'
+import type { SyncSessionState } from './session-state.ts'
+
+export const openVaultPath = (): string | null => appStore.getState().vaultPath
+
+/** The open vault with the cloud vault that the blob engine has connected it to, if any. */
+export function openBinding({ vaultConnections }: Pick<SyncSessionState, 'vaultConnections'>): BindingEndpoint | null {
+  const localPath = openVaultPath()
+  const remoteVaultId = localPath && vaultConnections[localPath]
+  return remoteVaultId ? { localPath, remoteVaultId } : null
+}
+
+export const isSameBinding = (a: BindingEndpoint | null, b: BindingEndpoint | null): boolean =>
+  a?.localPath === b?.localPath && a?.remoteVaultId === b?.remoteVaultId
+
+export const isBindingPausedIn = (paused: readonly BindingEndpoint[], binding: BindingEndpoint | null): boolean =>
+  binding !== null && paused.some((other) => isSameBinding(other, binding))

@@ -1,0 +1,45 @@
+import { type Fetcher, type ServiceAccess } from '#shared/sync/service/index.ts'
+import { createSyncAuthClient, type SyncAuthClient } from './auth-client.ts'
+import type { SyncSessionStore } from './session-actions.ts'
+import type { SyncSession, SyncSessionState } from './session-state.ts'
+import type { SyncStorePort } from './store-port.ts'
+import type { SyncScheduler } from './sync-scheduler.ts'
+
+/** What the actions of the session store work on. */
+export interface SessionContext {
+  get(): SyncSessionStore
+  set(change: Partial<SyncSessionState>): void
+  /** The main process. */
+  port(): SyncStorePort
+  /** Made anew for each action, since the service may change in between. */
+  authClient(): SyncAuthClient
+  /** For the clients that speak for the signed-in account. */
+  access(): ServiceAccess
+  scheduler: SyncScheduler
+}
+
+/** Of a domain that can never exist: no request leaves the machine while no service is set up. */
+const NO_SERVICE = 'https://sync.invalid'
+
+export function sessionContext(
+  store: Pick<SessionContext, 'get' | 'set'>,
+  { port, fetcher, scheduler }: Pick<SessionContext, 'port' | 'scheduler'> & { fetcher: Fetcher },
+): SessionContext {
+  const baseUrl = () => store.get().workerUrl || NO_SERVICE
+  return {
+    ...store,
+    port,
+    scheduler,
+    authClient: () => createSyncAuthClient(baseUrl(), fetcher),
+    access: () => ({ baseUrl: baseUrl(), fetcher, getSessionToken: () => store.get().session?.sessionToken }),
+  }
+}
+
+/** A session that could not be saved lasts until Yorv ends. */
+export async function saveSession({ get, port }: SessionContext, session: SyncSession): Promise<void> {
+  try {
+    await port().saveSession({ ...session, workerUrl: get().workerUrl })
+  } catch (error) {
+    console.warn('[sync] the session is not saved:', error)
+  }
+}

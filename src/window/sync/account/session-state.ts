@@ -1,0 +1,143 @@
+import {
+  type AccountInfo,
+  type BindingEndpoint,
+  type DestructiveActionStatus,
+  type InterruptedRunSummary,
+  type RemoteVault,
+  type StorageQuota,
+  type SyncActivityEntry,
+  type SyncHealthReport,
+  type SyncRunProgress,
+  type SyncRunResult,
+  type SyncRunSnapshot,
+  type SyncSessionRecord,
+} from '#shared/sync/service/index.ts'
+import type { SchedulerState } from './sync-scheduler.ts'
+import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from './connection-review.ts'
+
+/**
+ * The signed-in account. It is replaced as a whole at every change. The master key and the vault key are null while
+ * the vault is locked, the wrapped key and its salt until the account has a vault password.
+ */
+export type SyncSession = Omit<SyncSessionRecord, 'workerUrl' | 'savedAt'>
+
+export type AuthStatus = 'logged_out' | 'authenticating' | 'confirmation_pending' | 'logged_in' | 'error'
+export type PasswordResetStatus = 'requesting' | 'email_sent' | 'resetting' | 'done'
+/** The part of the sync settings that a status asked to open. */
+export type SyncResolutionTarget = 'sync' | 'quota' | 'deletions' | 'conflicts' | 'skipped-files'
+
+/** From the account password at sign-up. Proves who signed up once the address is confirmed. */
+export interface PendingSignupKeys {
+  accountAuthKey: Uint8Array
+}
+
+/** What belongs to the account, and goes with it. */
+interface AccountState {
+  authStatus: AuthStatus
+  session: SyncSession | null
+  /** The last failure of an action, for the user. */
+  errorMessage: string | null
+  pendingConfirmationEmail: string | null
+  pendingSignupKeys: PendingSignupKeys | null
+  accountInfo: AccountInfo | null
+  remoteVaults: RemoteVault[]
+  quotaExceeded: StorageQuota | null
+  destructiveActionStatus: DestructiveActionStatus | null
+
+  // Of the blob engine.
+  syncing: boolean
+  /** What the main process knows was read, so that the vault may be switched. */
+  syncLifecycleHydrated: boolean
+  activeRun: SyncRunSnapshot | null
+  syncProgress: SyncRunProgress | null
+  pendingChange: boolean
+  /** The cloud vault's id by the local folder. */
+  vaultConnections: Record<string, string>
+  pausedBindings: BindingEndpoint[]
+  interruptedRun: InterruptedRunSummary | null
+  syncControlPending: boolean
+  pendingConnectionReview: ConnectionReview | null
+  connectionSetupStatus: ConnectionSetupStatus | null
+  connectionCompletion: ConnectionCompletion | null
+  connectionSetupBusy: boolean
+  connectionSetupError: string | null
+}
+
+export interface SyncSessionState extends AccountState {
+  /** The service set up for this copy of Yorv; empty when there is none. */
+  serviceOrigin: string
+  /** The service of this session, which keeps its own when another is set up. Empty without any. */
+  workerUrl: string
+  /** The stored session was looked for. */
+  hydrated: boolean
+  vaultsLoading: boolean
+  passwordResetToken: string | null
+  passwordResetStatus: PasswordResetStatus | null
+  /** Whom the Account screen asks to sign in again. */
+  reauthenticationEmail: string | null
+  syncResolutionTarget: SyncResolutionTarget | null
+  browserOnline: boolean
+
+  // Of the blob engine.
+  schedulerState: SchedulerState
+  lastSyncAt: number | null
+  lastSyncResult: SyncRunResult | null
+  syncHealthEvidence: SyncHealthReport | null
+  syncHistoryEntries: SyncActivityEntry[]
+  syncHistoryBinding: BindingEndpoint | null
+  syncHistoryLoading: boolean
+  syncHistoryAvailable: boolean
+  syncHistoryError: string | null
+  syncHistoryIgnoredCorruptEntries: number
+}
+
+/** After a sign-out or the deletion of the account. */
+export const initialSyncSessionState: AccountState = {
+  authStatus: 'logged_out',
+  session: null,
+  errorMessage: null,
+  pendingConfirmationEmail: null,
+  pendingSignupKeys: null,
+  accountInfo: null,
+  remoteVaults: [],
+  quotaExceeded: null,
+  destructiveActionStatus: null,
+  syncing: false,
+  syncLifecycleHydrated: true,
+  activeRun: null,
+  syncProgress: null,
+  pendingChange: false,
+  vaultConnections: {},
+  pausedBindings: [],
+  interruptedRun: null,
+  syncControlPending: false,
+  pendingConnectionReview: null,
+  connectionSetupStatus: null,
+  connectionCompletion: null,
+  connectionSetupBusy: false,
+  connectionSetupError: null,
+}
+
+export const newSyncSessionState = (): SyncSessionState => ({
+  ...initialSyncSessionState,
+  syncLifecycleHydrated: false,
+  serviceOrigin: '',
+  workerUrl: '',
+  hydrated: false,
+  vaultsLoading: false,
+  passwordResetToken: null,
+  passwordResetStatus: null,
+  reauthenticationEmail: null,
+  syncResolutionTarget: null,
+  browserOnline: navigator.onLine ?? true,
+  schedulerState: 'idle',
+  lastSyncAt: null,
+  lastSyncResult: null,
+  syncHealthEvidence: null,
+  syncHistoryEntries: [],
+  syncHistoryBinding: null,
+  syncHistoryLoading: false,
+  syncHistoryAvailable: true,
+  syncHistoryError: null,
+  syncHistoryIgnoredCorruptEntries: 0,
+})

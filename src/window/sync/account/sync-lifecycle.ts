@@ -1,0 +1,89 @@
+import { getPlatformPort } from '#core/platform/index.ts'
+import { signInStore } from '#core/registry/settings-pages.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { setVaultSwitchGuard } from '#core/vault/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import type { AppBridge } from '#shared/channels/index.ts'
+import { identifyWindow } from './client-identity.ts'
+import { isBindingPausedIn, openBinding, openVaultPath } from './open-vault.ts'
+import { syncSessionStore } from './session-store.ts'
+
+type SyncEvents = Partial<
+  Pick<
+    AppBridge,
+    | 'onSyncProgress'
+    | 'onSyncRunState'
+    | 'onStateSyncQueued'
+    | 'onFileAdded'
+    | 'onFileChanged'
+    | 'onFileDeleted'
+    | 'onFileRenamed'
+  >
+>
+
+const syncEventsPort = (): SyncEvents => getPlatformPort<SyncEvents>('syncEvents') ?? findAppBridge() ?? {}
+
+const state = () => syncSessionStore.getState()
+
+function followMainProcess() {
+  const events = syncEventsPort()
+  const askForConnected = () => openBinding(state()) && state().scheduleAutoSync('file-change')
+  return [
+    events.onSyncProgress?.((syncProgress) => syncSessionStore.setState({ syncProgress })),
+    events.onSyncRunState?.((snapshot) => state().applySyncRunSnapshot(snapshot)),
+    events.onStateSyncQueued?.(() => state().scheduleAutoSync('push-mutation')),
+    events.onFileChanged?.(askForConnected),
+    events.onFileAdded?.(askForConnected),
+    events.onFileDeleted?.(askForConnected),
+    events.onFileRenamed?.(askForConnected),
+  ]
+}
+
+/** The user comes back to the window, or the network does. */
+function followPresence() {
+  const listening = new AbortController()
+  const { signal } = listening
+  const focus = () => {
+    if (document.visibilityState === 'visible' && state().session?.vaultKey) state().scheduleAutoSync('window-focus')
+  }
+  addEventListener('focus', focus, { signal })
+  document.addEventListener('visibilitychange', focus, { signal })
+  addEventListener('online', () => state().recoverOnline(), { signal })
+  addEventListener('offline', () => state().setBrowserOnline(false), { signal })
+  return () => listening.abort()
+}
+
+/** Goes on with a connected vault once it is open, the user is signed in and the state of sync is known. */
+function followOpenVault() {
+  let resumed: string | null = null
+  async function resume() {
+    const { authStatus, syncLifecycleHydrated } = state()
+    const ready = authStatus === 'logged_in' && syncLifecycleHydrated ? openVaultPath() : null
+    if (ready === resumed) return
+    resumed = ready
+    if (!ready) return
+    await state().refreshBindingControls()
+    const { session, pausedBindings, interruptedRun } = state()
+    const binding = openBinding(state())
+    if (session && binding && !interruptedRun && !isBindingPausedIn(pausedBindings, binding))
+      state().scheduleAutoSync('startup')
+  }
+  const stops = [syncSessionStore.subscribe(() => void resume()), appStore.subscribe(() => void resume())]
+  return () => stops.forEach((stop) => stop())
+}
+
+/** Restores the signed-in account as the main window starts, and keeps it in step with the program. */
+export function followSyncLifecycle(): () => void {
+  identifyWindow()
+  setVaultSwitchGuard(() => state().canChangeSyncEndpoint())
+  const stops = [
+    syncSessionStore.subscribe(({ session }) => signInStore.setState({ isSignedIn: session !== null })),
+    followPresence(),
+    followOpenVault(),
+    ...followMainProcess(),
+  ]
+  state()
+    .hydrateFromKeychain()
+    .catch((error: unknown) => console.error('[sync] the account could not be restored:', error))
+  return () => stops.forEach((stop) => stop?.())
+}

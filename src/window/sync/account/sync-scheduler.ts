@@ -1,0 +1,135 @@
+import type { SyncRunTrigger } from '#shared/sync/service/index.ts'
+
+export type SchedulerState = 'idle' | 'debouncing' | 'syncing' | 'cooldown'
+type Executor = (signal: AbortSignal, source: SyncRunTrigger) => Promise<unknown>
+
+/** How long an automatic sync waits after what asked for it, so that a burst of changes leads to one. */
+export const AUTO_SYNC_DEBOUNCE_MS: Partial<Record<SyncRunTrigger, number>> = {
+  'file-change': 2000,
+  'push-mutation': 2000,
+  'ws-ping': 500,
+  manual: 0,
+  'window-focus': 0,
+  'app-resume': 0,
+  startup: 0,
+}
+export const AUTO_SYNC_COOLDOWN_MS = 5000
+/** A return to the window soon after a sync asks for no other. */
+export const WINDOW_FOCUS_STALE_MS = 60_000
+
+interface SchedulerOptions {
+  debounceMs?: Partial<Record<SyncRunTrigger, number>>
+  cooldownMs?: number
+  windowFocusStaleMs?: number
+}
+
+/** Listeners of one event; one that throws stops nobody. */
+function createListeners<Value>() {
+  const all = new Set<(value: Value) => void>()
+  return {
+    clear: () => all.clear(),
+    add(listener: (value: Value) => void) {
+      all.add(listener)
+      return () => void all.delete(listener)
+    },
+    tell(value: Value) {
+      for (const listener of all) {
+        try {
+          listener(value)
+        } catch (error) {
+          console.error('[sync] a listener of the scheduler failed:', error)
+        }
+      }
+    },
+  }
+}
+
+/** Decides when the blob engine syncs by itself: one sync at a time, and at most one more waits for its end. */
+export function createSyncScheduler({
+  debounceMs = {},
+  cooldownMs = AUTO_SYNC_COOLDOWN_MS,
+  windowFocusStaleMs = WINDOW_FOCUS_STALE_MS,
+}: SchedulerOptions = {}) {
+  const delays = { ...AUTO_SYNC_DEBOUNCE_MS, ...debounceMs }
+  const stateListeners = createListeners<SchedulerState>()
+  const queueListeners = createListeners<SyncRunTrigger>()
+  let state: SchedulerState = 'idle'
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Asked for during a sync or right after it. */
+  let queued: SyncRunTrigger | null = null
+  let lastEnd = 0
+  let isDirty = false
+  let running: AbortController | null = null
+  let executor: Executor | null = null
+
+  function go(next: SchedulerState) {
+    state = next
+    stateListeners.tell(next)
+  }
+
+  function debounce(source: SyncRunTrigger) {
+    clearTimeout(timer)
+    go('debouncing')
+    const delay = delays[source]
+    if (delay === 0) void run(source)
+    else timer = setTimeout(run, delay, source)
+  }
+
+  async function run(source: SyncRunTrigger) {
+    running = new AbortController()
+    go('syncing')
+    try {
+      await executor!(running.signal, source)
+    } catch {
+      // The executor reports its failures; here it has ended.
+    }
+    running = null
+    lastEnd = Date.now()
+    isDirty = false
+    if (!startQueued()) {
+      go('cooldown')
+      timer = setTimeout(() => startQueued() || go('idle'), cooldownMs)
+    }
+  }
+
+  function startQueued(): boolean {
+    if (!queued) return false
+    const source = queued
+    queued = null
+    debounce(source)
+    return true
+  }
+
+  return {
+    getState: () => state,
+    onStateChange: stateListeners.add,
+    onWorkQueued: queueListeners.add,
+    setExecutor: (next: Executor) => void (executor = next),
+    markDirty: () => void (isDirty = true),
+
+    trigger(source: SyncRunTrigger): void {
+      if (!executor) return
+      if (source === 'window-focus' && !isDirty && Date.now() - lastEnd < windowFocusStaleMs) return
+      if (state === 'idle' || state === 'debouncing') return debounce(source)
+      queued = source
+      queueListeners.tell(source)
+    },
+
+    /** A sync that runs goes on. */
+    cancelPending(): void {
+      queued = null
+      clearTimeout(timer)
+      if (state !== 'syncing') go('idle')
+    },
+
+    abort: () => running?.abort(),
+    dispose(): void {
+      running?.abort()
+      clearTimeout(timer)
+      stateListeners.clear()
+      queueListeners.clear()
+    },
+  }
+}
+
+export type SyncScheduler = ReturnType<typeof createSyncScheduler>
