@@ -92,12 +92,23 @@ export function createSyncCrypto(primitives: CryptoPrimitives) {
       if (!filePath) throw new Error('filePath must not be empty')
       return derive(vaultKey, 'yorv-sync-file-key-v1', filePath)
     },
+    /** Seals the headers of all synced items. */
+    deriveMetadataKey: (vaultKey: Uint8Array) => derive(vaultKey, 'yorv-sync-metadata-key-v1', 'metadata'),
     deriveStateKey: (vaultKey: Uint8Array) => derive(vaultKey, 'yorv-sync-state-v1', 'state'),
     computePathFingerprint(vaultKey: Uint8Array, logicalPath: string) {
       requireKey(vaultKey, 'vaultKey')
       if (!logicalPath) throw new Error('logicalPath must not be empty')
       const key = derive(vaultKey, 'yorv-sync-path-fingerprint-v1', 'path-fingerprint')
       return hex(primitives.hmac(key, utf8(logicalPath)))
+    },
+    /** HMACs under a key that is derived for one purpose and wiped at once. */
+    keyedDigests(vaultKey: Uint8Array, label: string, info: string, texts: readonly string[]): Uint8Array[] {
+      const key = derive(vaultKey, label, info)
+      try {
+        return texts.map((text) => primitives.hmac(key, utf8(text)))
+      } finally {
+        key.fill(0)
+      }
     },
     computeSourceCommitment(vaultKey: Uint8Array, source: Uint8Array) {
       const key = derive(vaultKey, 'yorv-sync-setup-source-commitment-v1', 'source-commitment')

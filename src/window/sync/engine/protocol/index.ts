@@ -47,10 +47,12 @@ export {
 export { parseItemPathClaim, parsePathClaim, type PathClaim } from './path-claim.ts'
 export {
   ENGINE_LIMITS,
+  hasExactFields,
   isIntegerIn,
   isSameScope,
   isSha256Hex,
   MAX_INTEGER,
+  requireLimits,
   SYNC_PROTOCOL_ID,
   type ItemType,
   type ProtocolLimits,

@@ -1,0 +1,7 @@
+export {
+  ATTACHMENT_STATE_FORMAT,
+  FoundationAttachmentStateError,
+  validateAttachmentState,
+  type AttachmentState,
+} from './attachment-state.ts'
+export { FoundationRecordError } from './record-error.ts'
