@@ -1,4 +1,5 @@
 import { type SyncRoot, type SyncScope, validateSyncScope } from '#shared/sync/binding/index.ts'
+import type { TreeLimits, TreeSnapshot } from '#shared/sync/tree/index.ts'
 import {
   type AccountBinding,
   createdVaultId,
@@ -22,11 +23,7 @@ export function parseSetupTarget(value: SetupTarget): SetupTarget {
 export const targetScope = (target: SetupTarget): SyncScope =>
   target.kind === 'existing' ? target.scope : { vaultId: createdVaultId(target.request.operationId), epoch: 1 }
 
-export interface LocalFile {
-  path: string
-  bytes: number
-  sha256: string
-}
+export type LocalFile = TreeSnapshot['files'][number]
 
 /** Path, size and hash of a deleted file are those of its last content. */
 export interface RemoteFileItem {
@@ -66,13 +63,6 @@ export interface PreviewIssue {
   path: string
 }
 
-export interface PreviewScanLimits {
-  maxEntries: number
-  maxFileBytes: number
-  maxTotalBytes: number
-  maxDepth: number
-}
-
 /** What connecting a folder would do. The user approves its digest, which depends on the order of the fields. */
 export interface ConnectionPreviewRecord {
   format: typeof PREVIEW_FORMAT
@@ -84,7 +74,7 @@ export interface ConnectionPreviewRecord {
     /** Missing in the previews of earlier versions. */
     contentPolicy?: string
     excludedPaths: string[]
-    scanLimits: PreviewScanLimits
+    scanLimits: TreeLimits
   }
   local: { files: number; bytes: number; digest: string }
   remote: {
