@@ -1,5 +1,6 @@
 import { event, request } from './define.ts'
 import type { NoteText, NoteWriteAnswer } from '../notes/index.ts'
+import type { AppMoveCommand, AttachmentCommand, NoteProjectionCommand, RecordCommand } from '../sync/projections.ts'
 import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
 
 interface TaskChanges {
@@ -46,10 +47,15 @@ export const runtimeChannels = {
         items: { kind: 'query' | 'execute' | 'run'; sql: string; params?: SqlValue[] }[],
       ) => (SqlRow[] | RunResult | null)[]
     >()('runtime:db:batch'),
-  foundationNoteCall: request<(...args: unknown[]) => unknown>()('foundation:note:call'),
-  foundationAppMoveCall: request<(...args: unknown[]) => unknown>()('foundation:app-move:call'),
-  foundationAttachmentCall: request<(...args: unknown[]) => unknown>()('foundation:attachment:call'),
-  foundationRecordCall: request<(...args: unknown[]) => unknown>()('foundation:record:call'),
+  /** The index of the folder that sync keeps in step with it, by binding and canonical path. */
+  foundationNoteCall:
+    request<(bindingId: string, root: string, command: NoteProjectionCommand) => unknown>()('foundation:note:call'),
+  foundationAppMoveCall:
+    request<(bindingId: string, root: string, command: AppMoveCommand) => unknown>()('foundation:app-move:call'),
+  foundationAttachmentCall:
+    request<(bindingId: string, root: string, command: AttachmentCommand) => unknown>()('foundation:attachment:call'),
+  foundationRecordCall:
+    request<(bindingId: string, root: string, command: RecordCommand) => unknown>()('foundation:record:call'),
   onNoteWritten: event<{ path: string; version: string }>()('note-written'),
   onIndexingComplete: event()('indexing-complete'),
   /** While the disk is full, changes are missing in the index; they are added once there is space again. */

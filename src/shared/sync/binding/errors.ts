@@ -36,3 +36,11 @@ export class FoundationAccountError extends FoundationError {
     super('Sync account', code)
   }
 }
+
+export class FoundationAppMoveError extends FoundationError {
+  override readonly name = 'FoundationAppMoveError'
+
+  constructor(code: string) {
+    super('Sync app move', code)
+  }
+}

@@ -1,5 +1,11 @@
 export { ACCOUNT_GATE_SCHEMA } from './account-gate-schema.ts'
-export { FoundationAccountError, FoundationBindingError, FoundationError, FoundationProtocolError } from './errors.ts'
+export {
+  FoundationAccountError,
+  FoundationAppMoveError,
+  FoundationBindingError,
+  FoundationError,
+  FoundationProtocolError,
+} from './errors.ts'
 export { FOUNDATION_FILE_LIMITS, RECOVERY_FOLDER_PATTERN, type FileCommand, type WireFileInfo } from './files.ts'
 export { guardJournalCommand } from './journal-commands.ts'
 export { ACCOUNT_GATE_JOURNAL_ID, isReservedJournal, REGISTRY_JOURNAL_ID } from './journal-identities.ts'

@@ -1,18 +1,14 @@
 import { getRuntime } from '#core/context/index.ts'
-import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
+import {
+  findAppBridge,
+  INBOX_CAPTURE_CHANGED_EVENT,
+  notifyInboxCapturesChanged,
+  type RuntimeDatabase,
+} from '#core/runtime/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { captureFromRow, sourceReference, type CaptureRow } from './capture-from-row.ts'
 import type { CapturePreview, ClassifiedCapture, InboxCapture } from './capture-types.ts'
 import { captureActions } from './capture-actions.ts'
-
-export const INBOX_CAPTURE_CHANGED_EVENT = 'yorv:inbox-capture-changed'
-
-/** Tells this window and all others that the table has changed. */
-export function notifyInboxCapturesChanged(): void {
-  if (typeof window === 'undefined') return
-  window.dispatchEvent(new Event(INBOX_CAPTURE_CHANGED_EVENT))
-  void findAppBridge()?.broadcastInboxCapturesChanged?.()
-}
 
 /** Returns the function that unsubscribes. */
 export function subscribeInboxCapturesChanged(listener: () => void): () => void {

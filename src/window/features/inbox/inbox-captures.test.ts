@@ -6,7 +6,8 @@ import type { UrlMetadata } from '#shared/channels/assistant.ts'
 import { createAmbientCapture, type Inbox } from './ambient-capture.ts'
 import { AMBIENT_CAPTURE_DEFAULTS, readAmbientCaptureSettings } from './capture-settings.ts'
 import { classifyCapture } from './classify-capture.ts'
-import { INBOX_CAPTURE_CHANGED_EVENT, storeInboxCapture } from './inbox-capture-store.ts'
+import { INBOX_CAPTURE_CHANGED_EVENT } from '#core/runtime/index.ts'
+import { storeInboxCapture } from './inbox-capture-store.ts'
 import { captureUrl, detectUrl } from './url-capture.ts'
 
 let index: IndexDatabase

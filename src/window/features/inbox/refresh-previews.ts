@@ -1,5 +1,6 @@
 import type { InboxCapture } from './capture-types.ts'
-import { notifyInboxCapturesChanged, replaceCapturePreview } from './inbox-capture-store.ts'
+import { notifyInboxCapturesChanged } from '#core/runtime/index.ts'
+import { replaceCapturePreview } from './inbox-capture-store.ts'
 import { captureUrl, hostLabelOf } from './url-capture.ts'
 
 const plain = (title: string) => title.trim().toLowerCase()

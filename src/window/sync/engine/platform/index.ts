@@ -1,0 +1,13 @@
+export { createFoundationPlatform } from './create-platform.ts'
+export type {
+  AppMovePort,
+  AttachmentPort,
+  FileAccessHandle,
+  FoundationPlatform,
+  JournalConnection,
+  NotePort,
+  RecordPort,
+  RegistryCatalogue,
+  RegistryHandle,
+  SecretStore,
+} from './types.ts'
