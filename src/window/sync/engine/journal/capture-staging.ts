@@ -1,0 +1,107 @@
+import type { Scope } from '#shared/database/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+
+export type StageSlot = 'setup-local' | 'setup-remote' | 'observation'
+
+export interface StageHandle {
+  id: string
+  slot: StageSlot
+}
+
+export interface StagedEntry {
+  key: string
+  /** What the capture was sealed from. When it differs, the entry must be staged again. */
+  source: string
+  itemId: string
+}
+
+export type CaptureStaging = ReturnType<typeof createCaptureStaging>
+
+const LONGEST_MANIFEST = 16 * 1024 * 1024
+const LONGEST_KEY = 4096
+const LONGEST_ITEM_ID = 256
+
+export function assertStage(condition: unknown): asserts condition {
+  if (!condition) throw new Error('Sync staging: stale-or-invalid-stage')
+}
+
+/**
+ * Keeps sealed captures while many files are read or downloaded, so that an interrupted preparation goes on where
+ * it stopped. Each slot holds one stage, named by its manifest.
+ */
+export function createCaptureStaging(db: Scope) {
+  async function assertCurrent(stage: StageHandle, tx: Scope = db): Promise<void> {
+    const rows = await tx.query('SELECT 1 FROM sf_capture_stages WHERE slot=? AND id=?', [stage.slot, stage.id])
+    assertStage(rows.length === 1)
+  }
+
+  async function stored(slot: StageSlot) {
+    const [stage] = await db.query<{ id: string; manifest_json: string }>(
+      'SELECT id, manifest_json FROM sf_capture_stages WHERE slot=?',
+      [slot],
+    )
+    return stage
+  }
+
+  return {
+    manifest: async (slot: StageSlot): Promise<string | null> => (await stored(slot))?.manifest_json ?? null,
+
+    async existing(slot: StageSlot): Promise<StageHandle | null> {
+      const [stage] = await db.query<{ id: string }>('SELECT id FROM sf_capture_stages WHERE slot=?', [slot])
+      return stage ? { id: stage.id, slot } : null
+    },
+
+    /** Keeps the slot's stage if it has the same manifest, and replaces it otherwise. */
+    async begin(slot: StageSlot, manifest: string, tx: Scope = db): Promise<StageHandle> {
+      assertStage(manifest.length <= LONGEST_MANIFEST)
+      const id = sha256Hex(JSON.stringify([slot, manifest]))
+      await tx.transaction(async (inner) => {
+        const current = await inner.query('SELECT 1 FROM sf_capture_stages WHERE slot=? AND id=?', [slot, id])
+        if (current.length > 0) return
+        await inner.run('DELETE FROM sf_capture_stages WHERE slot=?', [slot])
+        await inner.run('INSERT INTO sf_capture_stages (slot, id, manifest_json) VALUES (?,?,?)', [slot, id, manifest])
+      })
+      return { id, slot }
+    },
+
+    assert: assertCurrent,
+
+    async entry(stage: StageHandle, key: string): Promise<StagedEntry | null> {
+      const [row] = await db.query<{ source: string | null; itemId: string | null }>(
+        `SELECT c.source_key AS source, c.item_id AS itemId FROM sf_capture_stages s
+        LEFT JOIN sf_staged_captures c ON c.stage_id=s.id AND c.capture_key=? WHERE s.slot=? AND s.id=?`,
+        [key, stage.slot, stage.id],
+      )
+      assertStage(row)
+      return row.itemId === null ? null : { key, source: row.source!, itemId: row.itemId }
+    },
+
+    async read(stage: StageHandle, { key, source, itemId }: StagedEntry, tx: Scope = db): Promise<string> {
+      const [row] = await tx.query<{ capture_json: string }>(
+        `SELECT c.capture_json FROM sf_capture_stages s JOIN sf_staged_captures c ON c.stage_id=s.id
+        WHERE s.slot=? AND s.id=? AND c.capture_key=? AND c.source_key=? AND c.item_id=?`,
+        [stage.slot, stage.id, key, source, itemId],
+      )
+      assertStage(row)
+      return row.capture_json
+    },
+
+    async put(stage: StageHandle, { key, source, itemId }: StagedEntry, capture: string): Promise<void> {
+      assertStage(key.length <= LONGEST_KEY && source.length <= LONGEST_KEY && itemId.length <= LONGEST_ITEM_ID)
+      const { changes } = await db.run(
+        `INSERT INTO sf_staged_captures (stage_id, capture_key, source_key, item_id, capture_json)
+        SELECT id, ?, ?, ?, ? FROM sf_capture_stages WHERE slot=? AND id=?
+        ON CONFLICT (stage_id, capture_key) DO UPDATE SET
+          source_key=excluded.source_key, item_id=excluded.item_id, capture_json=excluded.capture_json`,
+        [key, source, itemId, capture, stage.slot, stage.id],
+      )
+      assertStage(changes === 1)
+    },
+
+    /** Removes the stage with its captures. */
+    async finish(stage: StageHandle, tx: Scope = db): Promise<void> {
+      const { changes } = await tx.run('DELETE FROM sf_capture_stages WHERE slot=? AND id=?', [stage.slot, stage.id])
+      assertStage(changes === 1)
+    },
+  }
+}

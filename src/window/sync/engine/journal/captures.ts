@@ -1,0 +1,195 @@
+import type { Scope, Statement } from '#shared/database/index.ts'
+import { isUuidV4 } from '#shared/sync/binding/index.ts'
+import type { ItemCapture } from '../codecs/item-capture.ts'
+import type { ItemType } from '../protocol/index.ts'
+import { assertStage, type StagedEntry, type StageHandle } from './capture-staging.ts'
+import { control, inRun, isSetUp } from './control.ts'
+import type { JournalContext, RunToken } from './journal-context.ts'
+import { assertJournal } from './journal-error.ts'
+import type { ItemRow, VersionRow } from './rows.ts'
+import { captureFromRow, deserialize, serialize, snapshot } from './stored-capture.ts'
+
+/** What an item's next version depends on. All null for an item that does not exist. */
+interface CurrentVersion extends Pick<ItemRow, 'attention' | 'superseded_by'> {
+  item_type: ItemType | null
+  generation: number | null
+  kind: 'put' | 'delete' | null
+  fingerprint: string | null
+  path_claim_json: string | null
+}
+
+interface CapturedVersion {
+  kind: 'put' | 'delete'
+  fingerprint: string
+  path_claim_json: string
+}
+
+const CURRENT_VERSION = `i.item_type, i.generation, i.attention, i.superseded_by, v.kind, v.fingerprint, v.path_claim_json`
+
+const SAVE_ITEMS = `INSERT INTO sf_items (item_id, item_type, generation, attention)
+  SELECT value->>'itemId', value->>'itemType', value->>'generation', value->>'attention' FROM json_each(?) WHERE 1
+  ON CONFLICT (item_id) DO UPDATE SET generation=excluded.generation, attention=excluded.attention`
+
+/** The columns of a version, and how a capture text fills them without leaving the database. */
+export const VERSION_COLUMNS = `item_id, generation, kind, fingerprint, metadata_ciphertext, ciphertext_base64,
+  ciphertext_sha256, ciphertext_bytes, path_claim_json`
+export const capturedColumns = (text: string) => `${text}->>'$.kind', ${text}->>'$.fingerprint',
+  ${text}->>'$.metadata', ${text}->>'$.body', ${text}->>'$.hash', ${text}->>'$.bytes', ${text}->'$.pathClaim'`
+
+/** The item as the captured version leaves it, or null when that is the current one. */
+function nextItem(itemId: string, itemType: ItemType, current: CurrentVersion | undefined, captured: CapturedVersion) {
+  if (!current || current.generation === null) return { itemId, itemType, generation: 1, attention: null }
+  assertJournal(current.superseded_by === null, 'identity-superseded')
+  assertJournal(current.item_type === itemType, 'item-type-changed')
+  assertJournal(current.kind !== null, 'missing-captured-version')
+  if (current.kind === captured.kind && current.fingerprint === captured.fingerprint) return null
+  const generation = current.generation + 1
+  assertJournal(Number.isSafeInteger(generation), 'generation-exhausted')
+  // Whatever occupies the old path no longer stands in the way of an item that has left it.
+  const hasMoved = current.path_claim_json !== captured.path_claim_json
+  const attention = current.attention === 'path_occupied' && hasMoved ? null : current.attention
+  return { itemId, itemType, generation, attention }
+}
+
+/** Records a version unless it is the current one. Returns the generation in force. */
+export async function captureIn(
+  journal: JournalContext,
+  tx: Scope,
+  itemId: string,
+  itemType: ItemType,
+  capture: ItemCapture,
+): Promise<number> {
+  const [current] = await tx.query<CurrentVersion>(
+    `SELECT ${CURRENT_VERSION} FROM sf_items i LEFT JOIN sf_versions v USING (item_id, generation) WHERE i.item_id=?`,
+    [itemId],
+  )
+  const { pathClaim, fingerprint, metadata, body, hash, bytes } = snapshot(journal, capture)
+  const captured = { kind: capture.kind, fingerprint, path_claim_json: JSON.stringify(pathClaim) }
+  const next = nextItem(itemId, itemType, current, captured)
+  if (!next) return current!.generation!
+  await tx.run(SAVE_ITEMS, [JSON.stringify([next])])
+  await tx.run(`INSERT INTO sf_versions (${VERSION_COLUMNS}) VALUES (?,?,?,?,?,?,?,?,?)`, [
+    itemId,
+    next.generation,
+    captured.kind,
+    fingerprint,
+    metadata,
+    body,
+    hash,
+    bytes,
+    captured.path_claim_json,
+  ])
+  return next.generation
+}
+
+/** Captures outside a run. */
+export async function capture(
+  journal: JournalContext,
+  itemId: string,
+  itemType: ItemType,
+  version: ItemCapture,
+): Promise<number> {
+  assertJournal(isUuidV4(itemId) && (itemType === 'file' || itemType === 'state'), 'invalid-item')
+  return journal.db.transaction(async (tx) => {
+    assertJournal(isSetUp(await control(tx)), 'setup-not-active')
+    return captureIn(journal, tx, itemId, itemType, version)
+  })
+}
+
+/** Captures a file. */
+export async function captureDuringRun(
+  journal: JournalContext,
+  token: RunToken,
+  itemId: string,
+  version: ItemCapture,
+): Promise<number> {
+  assertJournal(isUuidV4(itemId), 'invalid-item')
+  return inRun(journal, token, (tx) => captureIn(journal, tx, itemId, 'file', version))
+}
+
+export async function stageCapture(
+  journal: JournalContext,
+  stage: StageHandle,
+  entry: StagedEntry,
+  version: ItemCapture,
+): Promise<void> {
+  assertJournal(isUuidV4(entry.itemId), 'invalid-item')
+  await journal.staging.put(stage, entry, serialize(journal, version))
+}
+
+export const stagedCapture = async (journal: JournalContext, stage: StageHandle, entry: StagedEntry) =>
+  deserialize(journal, await journal.staging.read(stage, entry))
+
+/** Contents are copied inside the database, and a statement should not hold it up for long. */
+const STAGED_PAGE = 100
+
+/** Records staged captures of files, each of another item. */
+export async function captureStagedIn(
+  tx: Scope,
+  stage: StageHandle,
+  entries: readonly StagedEntry[],
+  kind?: 'put',
+): Promise<void> {
+  for (let start = 0; start < entries.length; start += STAGED_PAGE) {
+    const page = entries.slice(start, start + STAGED_PAGE)
+    const rows = await tx.query<
+      CurrentVersion & { staged_kind: CapturedVersion['kind'] | null; print: string; claim: string }
+    >(
+      `SELECT ${CURRENT_VERSION}, c.capture_json->>'$.kind' AS staged_kind,
+        c.capture_json->>'$.fingerprint' AS print, c.capture_json->'$.pathClaim' AS claim
+      FROM json_each(?) e
+      LEFT JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=e.value->>'key'
+        AND c.source_key=e.value->>'source' AND c.item_id=e.value->>'itemId'
+      LEFT JOIN sf_items i ON i.item_id=e.value->>'itemId'
+      LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
+      ORDER BY e.key`,
+      [JSON.stringify(page), stage.id],
+    )
+    const changed = page.flatMap(({ key, itemId }, index) => {
+      const row = rows[index]!
+      assertStage(row.staged_kind)
+      assertJournal(!kind || row.staged_kind === kind, 'setup-capture-mismatch')
+      const captured = { kind: row.staged_kind, fingerprint: row.print, path_claim_json: row.claim }
+      const next = nextItem(itemId, 'file', row, captured)
+      return next ? [{ ...next, key }] : []
+    })
+    if (changed.length === 0) continue
+    const list = JSON.stringify(changed)
+    const statements: Statement[] = [
+      { sql: SAVE_ITEMS, params: [list] },
+      {
+        sql: `INSERT INTO sf_versions (${VERSION_COLUMNS})
+        SELECT e.value->>'itemId', e.value->>'generation', ${capturedColumns('c.capture_json')}
+        FROM json_each(?) e JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=e.value->>'key'`,
+        params: [list, stage.id],
+      },
+    ]
+    for (const { sql, params } of statements) await tx.run(sql, params)
+  }
+}
+
+export async function version(tx: Scope, itemId: string, generation: number): Promise<VersionRow> {
+  const [row] = await tx.query<VersionRow>('SELECT * FROM sf_versions WHERE item_id=? AND generation=?', [
+    itemId,
+    generation,
+  ])
+  assertJournal(row, 'missing-captured-version')
+  return row
+}
+
+/** The version that the item's local state builds on, or null. */
+export async function baseline(
+  journal: JournalContext,
+  tx: Scope,
+  item: Pick<ItemRow, 'item_id' | 'base_generation' | 'base_remote_revision'>,
+): Promise<ItemCapture | null> {
+  if (item.base_generation !== null) {
+    return captureFromRow(journal, await version(tx, item.item_id, item.base_generation))
+  }
+  if (item.base_remote_revision === null) return null
+  const [row] = await tx.query<{ capture_json: string }>('SELECT capture_json FROM sf_incoming WHERE revision=?', [
+    item.base_remote_revision,
+  ])
+  assertJournal(row, 'missing-incoming-snapshot')
+  return deserialize(journal, row.capture_json)
+}

@@ -1,0 +1,312 @@
+import type { Scope } from '#shared/database/index.ts'
+import { isUuidV4 } from '#shared/sync/binding/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import {
+  canonicalRequestText,
+  type IntegrityIssue,
+  isIntegerIn,
+  isSha256Hex,
+  type MutationRequest,
+  type OperationReceipt,
+  parseMutationRequest,
+  parseReceipt,
+  type PathClaim,
+  type RejectionReason,
+  SYNC_PROTOCOL_ID,
+  type SyncChange,
+} from '../protocol/index.ts'
+import { version } from './captures.ts'
+import { advanceApplied, inRun } from './control.ts'
+import type { JournalContext, RunToken } from './journal-context.ts'
+import { assertJournal } from './journal-error.ts'
+import { hasOpenApply, hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
+import type { InboxRow, ItemRow, OperationRow, VersionRow } from './rows.ts'
+import { captureFromRow, deserialize } from './stored-capture.ts'
+
+/** What is sent for one generation of an item. It stays the same until a receipt settles it. */
+export interface OutgoingOperation {
+  request: MutationRequest
+  requestDigest: string
+  generation: number
+  /** Null for a deletion. */
+  ciphertext: Uint8Array | null
+}
+
+/** Rejections that trying again can overcome. */
+const RETRIED: readonly RejectionReason[] = [
+  'quota_exceeded',
+  'candidate_unavailable',
+  'object_unavailable',
+  'vault_disabled',
+  'path_occupied',
+]
+const RETRIED_LIST = RETRIED.map((reason) => `'${reason}'`).join(',')
+
+/** The items with something to send, deletions first. */
+export async function outgoing(
+  journal: JournalContext,
+  token: RunToken,
+  limit = 25,
+  pendingOnly = false,
+): Promise<string[]> {
+  assertJournal(isIntegerIn(limit, 1, 100), 'invalid-limit')
+  const isDue = `i.attention IS NULL AND ${IS_CHANGED}
+    AND NOT EXISTS(SELECT 1 FROM sf_inbox c WHERE c.item_id=i.item_id AND c.applied=0)`
+  const rows = await inRun(journal, token, (tx) =>
+    tx.query<{ item_id: string }>(
+      `SELECT i.item_id FROM ${ITEMS_WITH_BASE}
+      WHERE i.superseded_by IS NULL AND (${hasPendingOperation('i.item_id')}${pendingOnly ? '' : ` OR (${isDue})`})
+        AND NOT ${hasOpenApply('i.item_id')}
+      ORDER BY v.kind='put', i.item_id LIMIT ?`,
+      [limit],
+    ),
+  )
+  return rows.map(({ item_id }) => item_id)
+}
+
+export function requestOf({ limits }: JournalContext, row: OperationRow): MutationRequest {
+  const request = parseMutationRequest(JSON.parse(row.request_json), limits)
+  assertJournal(sha256Hex(JSON.stringify(request)) === row.request_digest, 'damaged-operation')
+  return request
+}
+
+export const receiptOf = ({ receipt_json }: OperationRow) =>
+  receipt_json === null ? undefined : (JSON.parse(receipt_json) as OperationReceipt)
+
+/** The stored operation with what it sends, checked against the version that it publishes. */
+export async function operation(journal: JournalContext, tx: Scope, row: OperationRow): Promise<OutgoingOperation> {
+  const request = requestOf(journal, row)
+  const stored = await version(tx, row.item_id, row.generation)
+  const { itemId, operationId, mutation } = request
+  const isSame = itemId === row.item_id && operationId === row.operation_id && mutation.kind === stored.kind
+  assertJournal(isSame, 'damaged-operation')
+  const common = { request, requestDigest: row.request_digest, generation: row.generation }
+  const capture = captureFromRow(journal, stored)
+  if (capture.kind === 'delete' || mutation.kind === 'delete') return { ...common, ciphertext: null }
+  const { object, metadataCiphertext, pathClaim } = mutation
+  assertJournal(
+    object.kind === 'candidate' &&
+      object.ciphertextSha256 === stored.ciphertext_sha256 &&
+      object.ciphertextBytes === stored.ciphertext_bytes &&
+      metadataCiphertext === stored.metadata_ciphertext &&
+      JSON.stringify(pathClaim) === stored.path_claim_json,
+    'damaged-snapshot',
+  )
+  return { ...common, ciphertext: capture.ciphertext }
+}
+
+type PublishedVersion = Omit<VersionRow, 'ciphertext_base64'>
+
+function mutationOf(current: PublishedVersion, candidateId: string): MutationRequest['mutation'] {
+  if (current.kind === 'delete') return { kind: 'delete' }
+  return {
+    kind: 'put',
+    object: {
+      kind: 'candidate',
+      id: candidateId,
+      ciphertextSha256: current.ciphertext_sha256!,
+      ciphertextBytes: current.ciphertext_bytes!,
+    },
+    metadataCiphertext: current.metadata_ciphertext!,
+    pathClaim: JSON.parse(current.path_claim_json) as PathClaim | null,
+  }
+}
+
+/** What to send for the item, or null. An operation without a receipt comes again as it was, without the new ids. */
+export const prepare = (
+  journal: JournalContext,
+  token: RunToken,
+  itemId: string,
+  operationId: string,
+  candidateId: string,
+): Promise<OutgoingOperation | null> =>
+  inRun(journal, token, async (tx) => {
+    const [item] = await tx.query<ItemRow & PublishedVersion & { is_changed: 0 | 1; is_applying: 0 | 1 }>(
+      `SELECT i.item_type, i.base_revision, i.attention, i.superseded_by, v.item_id, v.generation, v.kind,
+        v.metadata_ciphertext, v.ciphertext_sha256, v.ciphertext_bytes, v.path_claim_json,
+        ${IS_CHANGED} AS is_changed, ${hasOpenApply('i.item_id')} AS is_applying
+      FROM ${ITEMS_WITH_BASE} WHERE i.item_id=?`,
+      [itemId],
+    )
+    if (!item || item.is_applying) return null
+    const [sent] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE item_id=? AND state='pending'", [
+      itemId,
+    ])
+    if (sent) return operation(journal, tx, sent)
+    if (item.attention !== null || item.superseded_by !== null || !item.is_changed) return null
+
+    const request_json = canonicalRequestText(
+      {
+        protocol: SYNC_PROTOCOL_ID,
+        scope: journal.binding.scope,
+        operationId,
+        itemId,
+        itemType: item.item_type,
+        expectedRevision: item.base_revision,
+        mutation: mutationOf(item, candidateId),
+      },
+      journal.limits,
+    )
+    const request_digest = sha256Hex(request_json)
+    const { generation } = item
+    await tx.run(
+      'INSERT INTO sf_operations (operation_id, item_id, generation, request_json, request_digest) VALUES (?,?,?,?,?)',
+      [operationId, itemId, generation, request_json, request_digest],
+    )
+    return operation(journal, tx, {
+      operation_id: operationId,
+      item_id: itemId,
+      generation,
+      request_json,
+      request_digest,
+      state: 'pending',
+      receipt_json: null,
+    })
+  })
+
+export const pending = (
+  journal: JournalContext,
+  token: RunToken,
+  operationId: string,
+): Promise<OutgoingOperation | null> =>
+  inRun(journal, token, async (tx) => {
+    const [row] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE operation_id=? AND state='pending'", [
+      operationId,
+    ])
+    return row ? operation(journal, tx, row) : null
+  })
+
+/** Fails unless the change is what the service makes of the request, and of its receipt. */
+export function checkEcho(change: SyncChange, request: MutationRequest, receipt?: OperationReceipt): void {
+  const { mutation } = request
+  const isSame =
+    change.itemId === request.itemId &&
+    change.itemType === request.itemType &&
+    change.operationId === request.operationId &&
+    change.parentRevision === request.expectedRevision &&
+    change.kind === mutation.kind &&
+    (!receipt || (receipt.outcome === 'accepted' && receipt.revision === change.revision))
+  assertJournal(isSame, 'contradictory-echo')
+  if (change.kind === 'delete' || mutation.kind === 'delete') return
+  const { object } = mutation
+  assertJournal(
+    object.kind === 'candidate' &&
+      object.ciphertextBytes === change.ciphertextBytes &&
+      object.ciphertextSha256 === change.ciphertextSha256 &&
+      mutation.metadataCiphertext === change.metadataCiphertext &&
+      JSON.stringify(mutation.pathClaim) === JSON.stringify(change.pathClaim),
+    'contradictory-echo',
+  )
+}
+
+/** Whether the refused path no longer matters: the item got another one while the operation was on its way. */
+async function hasLeftPath(tx: Scope, { item_id, generation }: OperationRow, reason: RejectionReason) {
+  if (reason !== 'path_occupied') return false
+  const moved = await tx.query(
+    `SELECT 1 FROM sf_items i JOIN sf_versions v USING (item_id, generation)
+    JOIN sf_versions sent ON sent.item_id=i.item_id AND sent.generation=?
+    WHERE i.item_id=? AND v.path_claim_json<>sent.path_claim_json`,
+    [generation, item_id],
+  )
+  return moved.length > 0
+}
+
+/** Settles an operation with the service's receipt. */
+export const acknowledge = (
+  journal: JournalContext,
+  token: RunToken,
+  operationId: string,
+  answer: unknown,
+): Promise<OperationReceipt> =>
+  inRun(journal, token, async (tx) => {
+    const [row] = await tx.query<OperationRow & Pick<ItemRow, 'base_revision'>>(
+      'SELECT o.*, i.base_revision FROM sf_operations o JOIN sf_items i USING (item_id) WHERE o.operation_id=?',
+      [operationId],
+    )
+    assertJournal(row, 'unknown-operation')
+    const request = requestOf(journal, row)
+    const { expectedRevision } = request
+    const expected = { scope: journal.binding.scope, operationId, requestDigest: row.request_digest, expectedRevision }
+    const receipt = parseReceipt(answer, expected)
+    const text = JSON.stringify(receipt)
+    if (row.state !== 'pending') {
+      assertJournal(row.receipt_json === text, 'contradictory-receipt')
+      return receipt
+    }
+    assertJournal(row.base_revision === expectedRevision, 'baseline-changed-with-pending-operation')
+    const [echo] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE operation_id=?', [operationId])
+    if (echo) checkEcho(JSON.parse(echo.change_json) as SyncChange, request, receipt)
+
+    await tx.run('UPDATE sf_operations SET state=?, receipt_json=? WHERE operation_id=?', [
+      receipt.outcome,
+      text,
+      operationId,
+    ])
+    if (receipt.outcome === 'accepted') {
+      await tx.run(
+        `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
+        WHERE item_id=?`,
+        [receipt.revision, row.generation, row.item_id],
+      )
+      await tx.run('UPDATE sf_control SET observed_head=max(observed_head,?)', [receipt.revision])
+      if (echo) {
+        await tx.run('UPDATE sf_inbox SET applied=1 WHERE revision=?', [echo.revision])
+        await advanceApplied(tx)
+      }
+    } else {
+      await tx.run('UPDATE sf_items SET attention=? WHERE item_id=?', [
+        (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason,
+        row.item_id,
+      ])
+      const mode = receipt.reason === 'epoch_mismatch' ? ", mode='rejoin'" : ''
+      await tx.run(`UPDATE sf_control SET observed_head=max(observed_head,?)${mode}`, [receipt.currentRevision])
+    }
+    return receipt
+  })
+
+export const retryRejected = (journal: JournalContext, token: RunToken, itemId: string): Promise<void> =>
+  inRun(journal, token, async (tx) => {
+    const { changes } = await tx.run(
+      `UPDATE sf_items SET attention=NULL WHERE item_id=? AND attention IN (${RETRIED_LIST})`,
+      [itemId],
+    )
+    assertJournal(changes === 1, 'reconciliation-required')
+  })
+
+export const retryRecoverableRejections = (journal: JournalContext, token: RunToken): Promise<void> =>
+  inRun(journal, token, async (tx) => {
+    await tx.run(`UPDATE sf_items SET attention=NULL WHERE attention IN (${RETRIED_LIST})`)
+  })
+
+/** The content that the service has lost, if this device still holds it. */
+export async function ciphertextForRepair(
+  journal: JournalContext,
+  token: RunToken,
+  issue: Pick<IntegrityIssue, 'itemId' | 'ciphertextSha256' | 'ciphertextBytes'>,
+): Promise<Uint8Array | null> {
+  const { itemId, ciphertextSha256, ciphertextBytes } = issue
+  const isValid =
+    isUuidV4(itemId) &&
+    isSha256Hex(ciphertextSha256) &&
+    isIntegerIn(ciphertextBytes, 1, journal.limits.maxCiphertextBytes)
+  assertJournal(isValid, 'invalid-repair')
+  const wanted = [itemId, ciphertextSha256, ciphertextBytes]
+  const capture = await inRun(journal, token, async (tx) => {
+    const [own] = await tx.query<VersionRow>(
+      `SELECT * FROM sf_versions WHERE item_id=? AND ciphertext_sha256=? AND ciphertext_bytes=?
+        AND kind='put' AND ciphertext_base64<>'' ORDER BY generation LIMIT 1`,
+      wanted,
+    )
+    if (own) return captureFromRow(journal, own)
+    const [received] = await tx.query<{ capture_json: string }>(
+      `SELECT r.capture_json FROM sf_inbox c JOIN sf_incoming r USING (revision)
+      WHERE c.item_id=? AND r.kind='put' AND r.capture_json->>'$.hash'=? AND r.capture_json->>'$.bytes'=?
+        AND r.capture_json->>'$.body'<>'' ORDER BY r.revision LIMIT 1`,
+      wanted,
+    )
+    return received ? deserialize(journal, received.capture_json) : null
+  })
+  if (!capture) return null
+  assertJournal(capture.kind === 'put', 'damaged-snapshot')
+  return capture.ciphertext
+}

@@ -1,0 +1,106 @@
+import { isUuidV4 } from '#shared/sync/binding/index.ts'
+import type { ItemCapture } from '../codecs/item-capture.ts'
+import { isSha256Hex, type SyncChange } from '../protocol/index.ts'
+import { captureIn, version } from './captures.ts'
+import { inRun } from './control.ts'
+import { itemState, type ItemState } from './item-state.ts'
+import type { JournalContext, RunToken } from './journal-context.ts'
+import { assertJournal } from './journal-error.ts'
+import { hasOpenApply } from './local-changes.ts'
+import { incomingAncestor } from './receiving.ts'
+import type { InboxRow, ItemRow } from './rows.ts'
+
+/** Versions that claimed a path, through an index that only these very words can use. */
+const CLAIMS = `sf_versions v INDEXED BY sf_versions_path_history JOIN sf_items i USING (item_id)
+  WHERE v.kind='put' AND json_extract(v.path_claim_json,'$.leaf')=?
+    AND i.item_type='file' AND i.superseded_by IS NULL`
+
+/** The items that ever were at the path: none, one, or two of several. */
+export async function filePathOwners(
+  journal: JournalContext,
+  run: RunToken,
+  leaf: string,
+): Promise<{ itemId: string; metadata: string }[]> {
+  assertJournal(isSha256Hex(leaf), 'invalid-path-claim')
+  return inRun(journal, run, async (tx) => {
+    const next = (after: string) =>
+      tx.query<{ itemId: string; metadata: string }>(
+        `SELECT v.item_id AS itemId, v.metadata_ciphertext AS metadata FROM ${CLAIMS} AND v.item_id>?
+        ORDER BY v.item_id, v.generation LIMIT 1`,
+        [leaf, after],
+      )
+    const [first] = await next('')
+    return first ? [first, ...(await next(first.itemId))] : []
+  })
+}
+
+/** The file at the path that the cloud vault has never had, other than `exceptItemId`. */
+export async function unpublishedAtPath(
+  journal: JournalContext,
+  run: RunToken,
+  leaf: string,
+  exceptItemId: string,
+): Promise<ItemState | null> {
+  assertJournal(isSha256Hex(leaf), 'invalid-path-claim')
+  return inRun(journal, run, async (tx) => {
+    const found = await tx.query<{ item_id: string }>(
+      `SELECT i.item_id FROM ${CLAIMS} AND v.generation=i.generation AND i.item_id<>? AND i.base_revision=0
+        AND NOT EXISTS(SELECT 1 FROM sf_inbox c WHERE c.item_id=i.item_id) AND NOT ${hasOpenApply('i.item_id')}
+      LIMIT 2`,
+      [leaf, exceptItemId],
+    )
+    assertJournal(found.length < 2, 'ambiguous-path-identity')
+    return found[0] ? itemState(journal, tx, found[0].item_id) : null
+  })
+}
+
+/**
+ * A file was received for a path that holds a local one, never published: the local one becomes a version of the
+ * received item, so that the two can be compared and merged.
+ */
+export const adoptPathIdentity = (
+  journal: JournalContext,
+  run: RunToken,
+  revision: number,
+  localItemId: string,
+  localGeneration: number,
+  capture: ItemCapture,
+): Promise<void> =>
+  inRun(journal, run, async (tx) => {
+    const leaf = capture.kind === 'put' ? capture.pathClaim?.leaf : undefined
+    assertJournal(leaf && isUuidV4(localItemId), 'invalid-path-adoption')
+    const [received] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE revision=? AND applied=0', [revision])
+    assertJournal(received, 'incoming-not-pending')
+    const change = JSON.parse(received.change_json) as SyncChange
+    const isCreation =
+      change.kind === 'put' &&
+      change.itemType === 'file' &&
+      change.itemId !== localItemId &&
+      change.pathClaim?.leaf === leaf &&
+      (await incomingAncestor(tx, received, 0))
+    assertJournal(isCreation, 'invalid-path-adoption')
+    const staged = await tx.query('SELECT 1 FROM sf_incoming WHERE revision=?', [revision])
+    assertJournal(staged.length === 1, 'incoming-not-staged')
+
+    const [local] = await tx.query<ItemRow>('SELECT * FROM sf_items WHERE item_id=?', [localItemId])
+    const isUnchanged =
+      local?.generation === localGeneration &&
+      local.base_revision === 0 &&
+      local.superseded_by === null &&
+      local.item_type === 'file'
+    assertJournal(isUnchanged, 'adoption-source-changed')
+    const { kind, path_claim_json } = await version(tx, localItemId, localGeneration)
+    const claim = JSON.parse(path_claim_json) as { leaf: string } | null
+    assertJournal(kind === 'put' && claim?.leaf === leaf, 'adoption-path-changed')
+    const settled = await tx.query(
+      `SELECT 1 WHERE NOT EXISTS(SELECT 1 FROM sf_operations WHERE item_id=? AND state IN ('pending','accepted'))
+        AND NOT EXISTS(SELECT 1 FROM sf_inbox WHERE item_id=?)
+        AND NOT EXISTS(SELECT 1 FROM sf_apply_intents WHERE item_id IN (?,?))
+        AND NOT EXISTS(SELECT 1 FROM sf_items WHERE item_id=?)`,
+      [localItemId, localItemId, localItemId, change.itemId, change.itemId],
+    )
+    assertJournal(settled.length === 1, 'adoption-requires-settled-create')
+
+    await captureIn(journal, tx, change.itemId, 'file', capture)
+    await tx.run('UPDATE sf_items SET superseded_by=?, attention=NULL WHERE item_id=?', [change.itemId, localItemId])
+  })

@@ -1,0 +1,83 @@
+import type { Scope } from '#shared/database/index.ts'
+import type { SyncBinding } from '#shared/sync/binding/index.ts'
+import type { ProtocolLimits } from '../protocol/index.ts'
+import { capture, captureDuringRun, stageCapture, stagedCapture } from './captures.ts'
+import { receiveCheckpoint } from './checkpoints.ts'
+import { assertRun, beginRun, setPaused } from './control.ts'
+import { fileApplyScope, item } from './item-state.ts'
+import type { JournalContext } from './journal-context.ts'
+import { captureObservation, localMoveReceipt, observation } from './observations.ts'
+import { openJournal } from './open-journal.ts'
+import {
+  acknowledge,
+  ciphertextForRepair,
+  outgoing,
+  pending,
+  prepare,
+  retryRecoverableRejections,
+  retryRejected,
+} from './outgoing.ts'
+import { adoptPathIdentity, filePathOwners, unpublishedAtPath } from './path-identity.ts'
+import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
+import { compactHistory, dueRecoveryArtifacts, recoveryArtifactsRemoved } from './retention.ts'
+import { status } from './status.ts'
+
+/** The functions of a journal, each without its first argument. */
+function functionsOf(journal: JournalContext) {
+  const of =
+    <Args extends unknown[], Result>(work: (journal: JournalContext, ...args: Args) => Result) =>
+    (...args: Args) =>
+      work(journal, ...args)
+
+  return {
+    db: journal.db,
+    binding: journal.binding,
+    limits: journal.limits,
+    staging: journal.staging,
+
+    beginRun: of(beginRun),
+    assertRun: of(assertRun),
+    setPaused: of(setPaused),
+    status: of(status),
+
+    capture: of(capture),
+    captureDuringRun: of(captureDuringRun),
+    stageCapture: of(stageCapture),
+    stagedCapture: of(stagedCapture),
+
+    receive: of(receive),
+    receiveCheckpoint: of(receiveCheckpoint),
+    observeHead: of(observeHead),
+    inbox: of(inbox),
+    hasIncomingAncestor: of(hasIncomingAncestor),
+
+    outgoing: of(outgoing),
+    prepare: of(prepare),
+    pending: of(pending),
+    acknowledge: of(acknowledge),
+    retryRejected: of(retryRejected),
+    retryRecoverableRejections: of(retryRecoverableRejections),
+    ciphertextForRepair: of(ciphertextForRepair),
+
+    item: of(item),
+    fileApplyScope: of(fileApplyScope),
+    observation: of(observation),
+    captureObservation: of(captureObservation),
+    localMoveReceipt: of(localMoveReceipt),
+    filePathOwners: of(filePathOwners),
+    unpublishedAtPath: of(unpublishedAtPath),
+    adoptPathIdentity: of(adoptPathIdentity),
+
+    compactHistory: of(compactHistory),
+    dueRecoveryArtifacts: of(dueRecoveryArtifacts),
+    recoveryArtifactsRemoved: of(recoveryArtifactsRemoved),
+  }
+}
+
+/** All that is known of one binding's sync: every version captured, sent, received and applied. */
+export type SyncJournal = ReturnType<typeof functionsOf>
+
+export const SyncJournal = {
+  open: async (db: Scope, binding: SyncBinding, limits: ProtocolLimits): Promise<SyncJournal> =>
+    functionsOf(await openJournal(db, binding, limits)),
+}
