@@ -1,3 +1,4 @@
+export { ConnectionPreview, type ConnectionPreviewOptions } from './connection-preview.ts'
 export { deepFreeze, isSameJson, jsonDigest } from './json-digest.ts'
 export {
   parseSetupTarget,
