@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   closeSync,
   constants,
@@ -188,6 +189,10 @@ export function createRootFileAccess(
     confined.readFileBytes = async (path) => readLimited(check(path), maxReadBytes)
     confined.readFile = async (path) => Buffer.from(await readLimited(check(path), maxReadBytes)).toString('utf8')
     confined.readStableFileBytes = async (path) => readStable(check(path), maxReadBytes)
+    confined.hashStableFile = async (path) => {
+      const bytes = await readStable(check(path), maxReadBytes)
+      return { byteLength: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+    }
     confined.readdir = async (path) => listLimited(check(path), maxDirectoryEntries, check)
   }
   return mode === 'owned' ? confined : wrapWithPathLocks(confined)
