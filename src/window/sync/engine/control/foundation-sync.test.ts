@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FoundationError } from '#shared/sync/binding/index.ts'
+import { FoundationObservationError } from '#shared/sync/tree/index.ts'
+import type { SyncPassResult } from '../passes/results.ts'
+import { createFoundationSync } from './foundation-sync.ts'
+import { foundationSyncStore } from './foundation-sync-store.ts'
+import type { EngineSession } from './foundation-sync-types.ts'
+
+const session = { userId: 'a', email: 'a@b.c', sessionToken: 't', vaultKey: new Uint8Array(32) } as EngineSession
+const entry = { binding: { bindingId: 'binding' }, root: { canonicalPath: '/vault', identity: '1' }, state: 'ready' }
+
+/** A connected folder whose passes answer what a test puts into `passes`, and else find nothing to do. */
+function connected() {
+  const status = { mode: 'active', conflicts: 0, caughtUp: true, blockedReason: null as string | null }
+  const passes: (Partial<SyncPassResult> | Error)[] = []
+  const started: number[] = []
+  const journal = {
+    status: async () => ({ ...status }),
+    setup: async () => ({ state: 'active' }),
+    setPaused: async (paused: boolean) => void (status.mode = paused ? 'paused' : 'active'),
+    beginRun: async () => ({ bindingId: 'binding', generation: 1 }),
+    retryRecoverableRejections: async () => {},
+  }
+  const lease = {
+    journal,
+    invalidateObservation: vi.fn<(paths?: string[]) => void>(),
+    close: vi.fn<() => Promise<void>>(async () => {}),
+    async sync() {
+      started.push(Date.now())
+      const result = passes.shift() ?? {}
+      if (result instanceof Error) throw result
+      return { state: 'caught_up', applied: 0, ...result }
+    },
+  }
+  const runtime = {
+    adoptAuthenticatedSession: async () => {},
+    findBinding: async () => ({ binding: entry, obstacle: null }),
+    openBinding: async () => lease,
+    listRemoteVaults: async () => [],
+    retireBinding: vi.fn<(bindingId: string) => Promise<void>>(async () => {}),
+    signOut: vi.fn<() => Promise<void>>(async () => {}),
+    close: vi.fn<() => Promise<void>>(async () => {}),
+  }
+  const refresh = vi.fn<(vaultPath: string, paths?: string[]) => void>()
+  const sync = createFoundationSync({
+    openRuntime: async () => runtime as never,
+    refresh,
+    caughtUp: () => {},
+  })
+  return {
+    sync,
+    status,
+    passes,
+    started,
+    lease,
+    runtime,
+    refresh,
+    bind: () => sync.bind(session, 'https://s', '/vault'),
+  }
+}
+
+const shown = () => {
+  const { state, error } = foundationSyncStore.getState()
+  return error ? `${state}: ${error}` : state
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('changes of files are synced together, and at the latest a minute after the first', async () => {
+  const { sync, bind, started } = connected()
+  await bind()
+  expect(shown()).toBe('synced')
+  const start = Date.now()
+  sync.wake({ paths: ['/vault/a.md'] })
+  expect(shown()).toBe('pending')
+  await vi.advanceTimersByTimeAsync(400)
+  sync.wake({ paths: ['/vault/a.md'] })
+  await vi.advanceTimersByTimeAsync(300)
+  sync.wake({ invalidate: false })
+  await vi.advanceTimersByTimeAsync(400)
+  expect(started.slice(1)).toEqual([start + 1050])
+
+  const next = Date.now()
+  for (let time = 0; time < 70_000; time += 500) {
+    sync.wake({ paths: ['/vault/a.md'] })
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect(started.slice(2)).toEqual([next + 60_000])
+})
+
+test('failed passes are repeated at growing distances, and not before the service allows it', async () => {
+  const { bind, passes, started } = connected()
+  passes.push(...Array.from({ length: 6 }, () => new FoundationError('Sync service', 'request_timeout')))
+  await expect(bind()).rejects.toThrow('request_timeout')
+  expect(shown()).toBe('error: request_timeout')
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(started.slice(1, 7).map((time, index) => (time - started[index]!) / 1000)).toEqual([4, 8, 16, 32, 60, 60])
+  expect(shown()).toBe('synced')
+})
+
+test.each([
+  { result: { blockedReason: 'quota_exceeded' }, shows: 'error: quota_exceeded', next: 60_000 },
+  { result: { blockedReason: 'subscription_required' }, shows: 'error: subscription_required', next: 300_000 },
+  { result: { observation: { settling: 1 } as never }, shows: 'pending', next: 2000 },
+  { result: new FoundationObservationError('listing-changed'), shows: 'pending', next: 2000 },
+  { result: { state: 'pending' as const }, shows: 'pending', next: 1000 },
+  {
+    result: Object.assign(new FoundationError('Sync service', 'busy'), { retryAfterMs: 120_000 }),
+    shows: 'error: busy',
+    next: 120_000,
+  },
+  { result: new FoundationError('Sync service', 'auth'), shows: 'error: auth', next: null },
+])('after a pass that ends with $shows the next one waits $next ms', async ({ result, shows, next }) => {
+  const { sync, bind, passes, started } = connected()
+  passes.push(result)
+  await bind().catch(() => {})
+  expect(shown()).toBe(shows)
+  // A user who goes on writing must not bring it forward.
+  const writing = setInterval(() => sync.wake({ invalidate: false }), 500)
+  await vi.advanceTimersByTimeAsync(next === null ? 1_000_000 : next - 1)
+  expect(started).toHaveLength(1)
+  clearInterval(writing)
+  if (next === null) await sync.syncNow()
+  else await vi.advanceTimersByTimeAsync(700)
+  expect(started).toHaveLength(2)
+  expect(shown()).toBe('synced')
+})
+
+test('after a new epoch the folder can be freed', async () => {
+  const { sync, bind, lease, runtime } = connected()
+  await bind()
+  lease.journal.setPaused = async () => {
+    throw new FoundationError('Sync journal', 'rejoin-required')
+  }
+  await sync.disconnect()
+  expect(runtime.retireBinding).toHaveBeenCalledWith('binding')
+  expect([shown(), foundationSyncStore.getState().binding]).toEqual(['ready', null])
+})
+
+test('what was begun for one account shows nothing to the next', async () => {
+  const { sync, bind, lease, runtime } = connected()
+  await bind()
+  let finish = (_: unknown) => {}
+  lease.sync = () => new Promise((resolve) => (finish = resolve as never))
+  const running = sync.syncNow()
+  await vi.advanceTimersByTimeAsync(0)
+  const signedOut = sync.bind(null, 'https://s', '/vault')
+  finish({ state: 'caught_up', applied: 3 })
+  await Promise.all([running, signedOut])
+  expect([shown(), runtime.signOut.mock.calls.length, runtime.close.mock.calls.length]).toEqual(['signed_out', 1, 1])
+})

@@ -1,0 +1,66 @@
+import type { FileCodec } from '../codecs/index.ts'
+import type { ObservedItem, RunToken, StagedEntry, StageHandle, SyncJournal } from '../journal/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+
+export interface CapturingOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  newId: () => string
+}
+
+/** Lets the window answer the user before the next file. */
+const breathe = () => new Promise<void>((resolve) => void setTimeout(resolve))
+
+/** Seals changed files into the journal's observation stage. What an interrupted observation has sealed is used again. */
+export class Capturing {
+  readonly #options: CapturingOptions
+  readonly #run: RunToken
+  readonly #manifest: string
+  readonly #entries: StagedEntry[] = []
+  #stage: StageHandle | null = null
+
+  constructor(options: CapturingOptions, run: RunToken, manifest: string) {
+    this.#options = options
+    this.#run = run
+    this.#manifest = manifest
+  }
+
+  get count(): number {
+    return this.#entries.length
+  }
+
+  async delete(path: string, itemId: string): Promise<void> {
+    const { journal } = this.#options
+    const entry = { key: path, source: 'delete', itemId }
+    await journal.assertRun(this.#run)
+    await journal.stageCapture(await this.#begin(), entry, { kind: 'delete' })
+    this.#entries.push(entry)
+  }
+
+  /** Answers the file's item: the one it had, the one staged for it before, or a new one. */
+  async put(path: string, bytes: Uint8Array, known?: Pick<ObservedItem, 'itemId' | 'lastMetadataCiphertext'>) {
+    const { journal, codec, newId } = this.#options
+    const stage = await this.#begin()
+    const source = sha256Hex(bytes)
+    const staged = await journal.staging.entry(stage, path)
+    const itemId = known?.itemId ?? staged?.itemId ?? newId()
+    const entry = { key: path, source, itemId }
+    await journal.assertRun(this.#run)
+    if (staged?.source !== source || staged.itemId !== itemId) {
+      const capture = codec.seal({ scope: journal.binding.scope, itemId }, path, bytes, known?.lastMetadataCiphertext)
+      await journal.stageCapture(stage, entry, capture)
+      await breathe()
+    }
+    this.#entries.push(entry)
+    return itemId
+  }
+
+  finish(): { stage: StageHandle | null; entries: StagedEntry[] } {
+    return { stage: this.#stage, entries: this.#entries }
+  }
+
+  async #begin(): Promise<StageHandle> {
+    this.#stage ??= await this.#options.journal.staging.begin('observation', this.#manifest)
+    return this.#stage
+  }
+}

@@ -1,0 +1,42 @@
+import { pathIdentityKey } from '#shared/paths/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import type { ObservationPage, ObservedItem } from '../journal/index.ts'
+import { FoundationObservationError } from '#shared/sync/tree/index.ts'
+import type { SyncScope } from '#shared/sync/binding/index.ts'
+
+/** A file that sync has captured or received, and what it was. */
+export interface KnownFile {
+  item: ObservedItem
+  path: string
+  bytes: number
+  sha256: string
+}
+
+/** By the key of their paths. A path that only deleted files have held belongs to the first of them. */
+export function knownFiles({ items }: ObservationPage, codec: FileCodec, scope: SyncScope): Map<string, KnownFile> {
+  const known = new Map<string, KnownFile>()
+  for (const item of items) {
+    if (!item.lastMetadataCiphertext) continue
+    const header = codec.describe({ scope, itemId: item.itemId }, item.lastMetadataCiphertext)
+    const key = pathIdentityKey(header.path)
+    const other = known.get(key)
+    if (other?.item.kind === 'put' && item.kind === 'put')
+      throw new FoundationObservationError('identity-path-collision')
+    if (other && item.kind === 'delete') continue
+    known.set(key, { item, path: header.path, bytes: header.plaintextBytes, sha256: header.plaintextSha256 })
+  }
+  return known
+}
+
+/** The keys of all paths that received changes will write or are writing. */
+export function reservedKeys(
+  { reservedPaths, incoming }: ObservationPage,
+  codec: FileCodec,
+  scope: SyncScope,
+): Set<string> {
+  const keys = new Set(reservedPaths.map(pathIdentityKey))
+  for (const { itemId, metadataCiphertext } of incoming) {
+    keys.add(pathIdentityKey(codec.describe({ scope, itemId }, metadataCiphertext).path))
+  }
+  return keys
+}

@@ -1,0 +1,259 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { pathIdentityKey } from '#shared/paths/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import {
+  FoundationObservationError,
+  readListed,
+  SYNC_TREE_LIMITS,
+  SyncTreeScanner,
+  type TreeEntry,
+  type TreeLimits,
+  type TreeListing,
+} from '#shared/sync/tree/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import type { ObservationPage, RunToken, SyncJournal } from '../journal/index.ts'
+import { Capturing } from './capturing.ts'
+import { knownFiles, reservedKeys, type KnownFile } from './known-paths.ts'
+import type { FileStamp, ObservationStamps } from './observation-stamps.ts'
+import type { ObservationResult } from './results.ts'
+import type { SettleState } from './settle-state.ts'
+
+const SKIPPED_EXAMPLES = 5
+/** As many as the main process reads at once. */
+const HASHES_AT_ONCE = 4
+
+export interface ObserverOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  /** The canonical path of the folder. */
+  root: string
+  newId: () => string
+  /** Runs work that has the folder to itself. */
+  withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
+  stamps: ObservationStamps
+  settle: SettleState
+  limits?: TreeLimits
+}
+
+interface ListedFile {
+  key: string
+  path: string
+  entry: TreeEntry
+}
+
+interface Content {
+  bytes: number
+  sha256: string
+}
+
+/** The state of one observation. */
+interface Scan {
+  files: FileApi
+  run: RunToken
+  page: ObservationPage
+  now: number
+  listing: TreeListing
+  known: Map<string, KnownFile>
+  reserved: Set<string>
+  listedFiles: Map<string, ListedFile>
+  hashes: Map<string, Content>
+  result: ObservationResult
+}
+
+const contentKey = ({ bytes, sha256 }: Content) => `${bytes}:${sha256}`
+
+/** The groups of one. */
+function uniques<Value>(values: Iterable<[key: string, value: Value]>): Map<string, Value> {
+  const seen = new Map<string, Value | null>()
+  for (const [key, value] of values) seen.set(key, seen.has(key) ? null : value)
+  return new Map([...seen].filter((entry): entry is [string, Value] => entry[1] !== null))
+}
+
+const contentOf = ({ bytes, sha256 }: KnownFile): Content => ({ bytes, sha256 })
+
+/** One look at a connected folder: what has changed since the last becomes new versions in the journal. */
+export class LocalObserver {
+  readonly #options: ObserverOptions
+  readonly #scanner: SyncTreeScanner
+  readonly #limits: TreeLimits
+
+  constructor(options: ObserverOptions) {
+    this.#options = options
+    this.#limits = options.limits ?? SYNC_TREE_LIMITS
+    this.#scanner = new SyncTreeScanner(options.root, this.#limits)
+  }
+
+  observe(run: RunToken): Promise<ObservationResult> {
+    return this.#options.withFiles((files) => this.#observeFiles(files, run))
+  }
+
+  async #observeFiles(files: FileApi, run: RunToken): Promise<ObservationResult> {
+    const { journal, stamps, settle } = this.#options
+    const generation = stamps.stamp()
+    const scan = await this.#list(files, run)
+    const vanished = this.#findVanished(scan)
+    const unclaimed = [...scan.listedFiles.values()].filter(
+      ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
+    )
+    const moved = vanished.length > 0 ? await this.#findMoved(scan, vanished, unclaimed) : new Map<string, KnownFile>()
+    if (vanished.length > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
+      // One of them may be the other's new place.
+      return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
+    }
+
+    const capturing = new Capturing(this.#options, run, this.#manifest(scan))
+    const movedItems = new Set([...moved.values()].map(({ item }) => item.itemId))
+    for (const { item, path } of vanished) {
+      if (!movedItems.has(item.itemId)) await capturing.delete(path, item.itemId)
+    }
+    const compared = await this.#captureFiles(scan, moved, capturing)
+
+    const after = await this.#scanner.listWithSkipped(files)
+    if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(scan.listing.found, true)) {
+      throw new FoundationObservationError('listing-changed')
+    }
+    await journal.captureObservation(run, scan.page.token, capturing.finish(), this.#limits.maxEntries)
+    stamps.commit(generation, new Set(scan.listedFiles.keys()), compared)
+    settle.keepOnly((path) => scan.listedFiles.has(pathIdentityKey(path)))
+    return { ...scan.result, changed: capturing.count }
+  }
+
+  async #list(files: FileApi, run: RunToken): Promise<Scan> {
+    const { journal, codec } = this.#options
+    const page = await journal.observation(run, this.#limits.maxEntries)
+    const known = knownFiles(page, codec, journal.binding.scope)
+    const reserved = reservedKeys(page, codec, journal.binding.scope)
+    const listing = await this.#scanner.listWithSkipped(files)
+    const listedFiles = new Map<string, ListedFile>()
+    for (const entry of listing.found) {
+      if (entry.info.isDirectory) continue
+      const key = pathIdentityKey(entry.path)
+      listedFiles.set(key, { key, path: entry.path, entry })
+    }
+    const { skipped } = listing
+    return {
+      files,
+      run,
+      page,
+      now: Date.now(),
+      listing,
+      known,
+      reserved,
+      listedFiles,
+      hashes: new Map(),
+      result: {
+        files: 0,
+        bytes: 0,
+        changed: 0,
+        deferred: 0,
+        ...(skipped.length > 0 && {
+          skipped: { count: skipped.length, examples: skipped.slice(0, SKIPPED_EXAMPLES) },
+        }),
+      },
+    }
+  }
+
+  /** The work that was staged under an equal text can be used again. */
+  #manifest({ page, listing }: Scan): string {
+    return JSON.stringify({
+      token: page.stagingToken,
+      shape: this.#scanner.shape(listing.found, false),
+      limits: this.#limits,
+    })
+  }
+
+  /** Files of which the folder holds nothing any more. A folder in the place of a file counts as that, too. */
+  #findVanished({ known, reserved, listedFiles, listing, result }: Scan): KnownFile[] {
+    const skipped = new Set(listing.skipped.map(({ path }) => pathIdentityKey(path)))
+    const vanished: KnownFile[] = []
+    for (const [key, file] of known) {
+      if (this.#scanner.isExcluded(file.path) || file.item.blocked || reserved.has(key) || skipped.has(key)) {
+        result.deferred += 1
+      } else if (file.item.kind === 'put' && !listedFiles.has(key)) {
+        vanished.push(file)
+      }
+    }
+    return vanished
+  }
+
+  /** New files that have exactly the content of one that vanished, and of no other: they keep its identity. */
+  async #findMoved(
+    scan: Scan,
+    vanished: readonly KnownFile[],
+    unclaimed: readonly ListedFile[],
+  ): Promise<Map<string, KnownFile>> {
+    const sizes = new Set(vanished.map(({ bytes }) => bytes))
+    const candidates = unclaimed.filter(({ entry }) => sizes.has(entry.info.size))
+    await this.#hashAll(scan, candidates)
+    const places = uniques(candidates.map((file) => [contentKey(scan.hashes.get(file.key)!), file]))
+    const moved = new Map<string, KnownFile>()
+    for (const [content, file] of uniques(vanished.map((gone) => [contentKey(contentOf(gone)), gone]))) {
+      const place = places.get(content)
+      if (place) moved.set(place.key, file)
+    }
+    return moved
+  }
+
+  async #captureFiles(
+    scan: Scan,
+    moved: ReadonlyMap<string, KnownFile>,
+    capturing: Capturing,
+  ): Promise<Map<string, Partial<FileStamp>>> {
+    const { known, reserved, listedFiles, hashes, result } = scan
+    const compared = new Map<string, Partial<FileStamp>>()
+    const current = [...listedFiles.values()].filter(({ key }) => !reserved.has(key) && !known.get(key)?.item.blocked)
+    const unread = current.filter((file) => !this.#isStamped(known.get(file.key), file))
+    await this.#hashAll(scan, unread)
+    const usedItems = new Set(scan.page.items.map(({ itemId }) => itemId))
+    let settling = 0
+    for (const file of current) {
+      const { key, entry } = file
+      const content = hashes.get(key)
+      const before = known.get(key)
+      result.files += 1
+      result.bytes += content?.bytes ?? entry.info.size
+      if (result.bytes > this.#limits.maxTotalBytes) throw new FoundationObservationError('total-size-limit')
+      const stamp = { size: entry.info.size, changeToken: entry.info.changeToken }
+      if (!content || (before?.item.kind === 'put' && contentKey(content) === contentKey(contentOf(before)))) {
+        if (before) compared.set(key, { ...stamp, itemId: before.item.itemId, sha256: before.sha256 })
+        continue
+      }
+      if (this.#isSettling(scan, file)) {
+        settling += 1
+        continue
+      }
+      this.#options.settle.forget(file.path)
+      const identity = before ?? moved.get(key)
+      const bytes = await readListed(scan.files, entry, (path) => scan.files.readStableFileBytes!(path))
+      const itemId = await capturing.put(file.path, bytes, identity?.item)
+      if (!identity && usedItems.has(itemId)) throw new FoundationObservationError('identity-collision')
+      usedItems.add(itemId)
+      compared.set(key, { ...stamp, itemId, sha256: sha256Hex(bytes) })
+    }
+    if (settling > 0) result.settling = settling
+    return compared
+  }
+
+  #isStamped(known: KnownFile | undefined, { key, entry }: ListedFile): boolean {
+    if (known?.item.kind !== 'put') return false
+    const { size, changeToken } = entry.info
+    return this.#options.stamps.matches(key, { itemId: known.item.itemId, sha256: known.sha256, size, changeToken })
+  }
+
+  #isSettling({ now }: Scan, { path, entry }: ListedFile): boolean {
+    return this.#options.settle.isSettling(path, entry.info.modified.getTime(), now)
+  }
+
+  /** Hashes the files where they are, without bringing them here. */
+  async #hashAll(scan: Scan, files: readonly ListedFile[]): Promise<void> {
+    const waiting = files.filter(({ key }) => !scan.hashes.has(key)).values()
+    const work = async () => {
+      for (const { key, path, entry } of waiting) {
+        const { byteLength, sha256 } = await readListed(scan.files, entry, scan.files.hashStableFile!)
+        if (byteLength > this.#limits.maxFileBytes) throw new FoundationObservationError('file-size-limit', path)
+        scan.hashes.set(key, { bytes: byteLength, sha256 })
+      }
+    }
+    await Promise.all(Array.from({ length: HASHES_AT_ONCE }, work))
+  }
+}

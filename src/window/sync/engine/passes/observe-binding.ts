@@ -1,0 +1,35 @@
+import type { RunToken } from '../journal/index.ts'
+import type { ObservationStamps } from './observation-stamps.ts'
+import type { ObservationResult } from './results.ts'
+import type { SettleState } from './settle-state.ts'
+
+export interface BindingObservation {
+  stamps: ObservationStamps
+  settle: SettleState
+  /** Looks at all files, and answers how many notes of the index it has moved after their files. */
+  scan(run: RunToken): Promise<{ result: ObservationResult; repointed: number }>
+  /** Both are told by a text what the state of files and journal is. */
+  observeAttachments(run: RunToken, state: string): Promise<{ pending: number; projected: number }>
+  observeRecords(run: RunToken): Promise<{ pending: number; captured: number }>
+  journalState(): Promise<unknown>
+}
+
+/** Looks for local changes of every kind. The folder is left out while nothing speaks for a change in it. */
+export async function observeBinding(binding: BindingObservation, run: RunToken): Promise<ObservationResult> {
+  const { stamps, settle } = binding
+  const generation = stamps.stamp()
+  const quiet = settle.isEmpty ? stamps.quiet() : null
+  const scanned = quiet ? { result: { ...quiet, changed: 0 }, repointed: 0 } : await binding.scan(run)
+  const { result, repointed } = scanned
+  if (!quiet && !result.settling) stamps.completed(generation, result)
+
+  const state = JSON.stringify([stamps.stamp(), quiet ? 0 : result.changed, await binding.journalState()])
+  const attachments = await binding.observeAttachments(run, state)
+  const records = await binding.observeRecords(run)
+  return {
+    ...result,
+    changed: result.changed + records.captured,
+    statePending: attachments.pending + records.pending,
+    projected: attachments.projected + repointed,
+  }
+}

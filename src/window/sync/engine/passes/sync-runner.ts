@@ -1,0 +1,225 @@
+import type { JournalStatus, RunToken, SyncJournal } from '../journal/index.ts'
+import { FoundationHttpError, type VaultRemote } from '../protocol/index.ts'
+import { Delivery } from './delivery.ts'
+import type { ObservationResult, SyncPassResult } from './results.ts'
+
+export const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
+
+const MAX_REPORTED_APPLIED_PATHS = 500
+
+/** The service takes no uploads for now; everything else goes on. */
+const BLOCKED_UPLOAD_CODES = new Set(['quota_exceeded', 'storage_limit', 'staging_limit', 'subscription_required'])
+
+/** What became of the next received change. */
+export interface ApplyOutcome {
+  outcome: 'idle' | 'waiting' | 'applied' | 'review'
+  /** The sync paths touched. */
+  paths?: readonly string[]
+}
+
+export interface SyncRunnerOptions {
+  journal: SyncJournal
+  transport: VaultRemote
+  newId: () => string
+  applyNext(run: RunToken): Promise<ApplyOutcome>
+  observe(run: RunToken): Promise<ObservationResult>
+  /** Throws when account or folder have changed. */
+  assertCurrent(): Promise<unknown>
+  rejoin(run: RunToken): Promise<void>
+}
+
+const isHttpError = (error: unknown, code: string) => error instanceof FoundationHttpError && error.code === code
+
+/** One pass at a time: receives, sends, applies and looks at the folder, each within its budget. */
+export class SyncRunner {
+  readonly #options: SyncRunnerOptions
+  #active: Promise<SyncPassResult> | null = null
+
+  constructor(options: SyncRunnerOptions) {
+    this.#options = options
+  }
+
+  /** Calls back at the first sign of work. */
+  run(onActivity?: () => void): Promise<SyncPassResult> {
+    this.#active ??= this.#run(onActivity).finally(() => {
+      this.#active = null
+    })
+    return this.#active
+  }
+
+  async #run(onActivity?: () => void): Promise<SyncPassResult> {
+    await this.#options.assertCurrent()
+    return new SyncPass(this.#options, await this.#options.journal.beginRun(), onActivity).run()
+  }
+}
+
+class SyncPass {
+  readonly #options: SyncRunnerOptions
+  readonly #run: RunToken
+  readonly #delivery: Delivery
+  readonly #attempted = new Set<string>()
+  #onActivity: (() => void) | undefined
+  #receivedPages = 0
+  #sent = 0
+  #applied = 0
+  #reviews = 0
+  #blockedCode: string | undefined
+  #observation: ObservationResult | undefined
+  #appliedPaths: Set<string> | null = new Set()
+  /** What is left has to wait for the next pass. */
+  #stopped = false
+  #rejoinedHistory = false
+
+  constructor(options: SyncRunnerOptions, run: RunToken, onActivity?: () => void) {
+    this.#options = options
+    this.#run = run
+    this.#onActivity = onActivity
+    this.#delivery = new Delivery(options)
+  }
+
+  async run(): Promise<SyncPassResult> {
+    await this.#receive(true)
+    if (this.#stopped) return this.#result()
+    await this.#send(true)
+    await this.#receive(false)
+    await this.#applyAndObserve()
+    const sent = this.#sent
+    if (!this.#stopped) await this.#send(false)
+    if (this.#sent > sent) {
+      if (!this.#stopped) await this.#receive(true)
+      await this.#applyAndObserve()
+    }
+    return this.#result()
+  }
+
+  async #applyAndObserve(): Promise<void> {
+    if (!this.#stopped) await this.#apply()
+    if (!this.#stopped) await this.#observe()
+  }
+
+  async #result(): Promise<SyncPassResult> {
+    await this.#fence()
+    const journal = await this.#options.journal.status()
+    await this.#fence()
+    const observation = this.#observation
+    const isDone =
+      !this.#stopped && journal.caughtUp && observation && !observation.statePending && !observation.settling
+    let state: SyncPassResult['state'] = isDone ? 'caught_up' : 'pending'
+    if (this.#blockedCode || journal.attention > 0) state = 'attention'
+    return {
+      state,
+      blockedReason: this.#blockedCode ?? journal.blockedReason ?? undefined,
+      receivedPages: this.#receivedPages,
+      sent: this.#sent,
+      applied: this.#applied + (observation?.projected ?? 0),
+      reviews: this.#reviews,
+      observation,
+      journal,
+      appliedPaths: this.#appliedPaths ? [...this.#appliedPaths] : undefined,
+    }
+  }
+
+  #notify(): void {
+    this.#onActivity?.()
+    this.#onActivity = undefined
+  }
+
+  async #fence(): Promise<void> {
+    await this.#options.assertCurrent()
+    await this.#options.journal.assertRun(this.#run)
+  }
+
+  async #status(): Promise<JournalStatus> {
+    await this.#fence()
+    return this.#options.journal.status()
+  }
+
+  async #receive(forced: boolean): Promise<void> {
+    for (let asked = forced; this.#receivedPages < SYNC_CYCLE_LIMITS.receivePages; asked = false) {
+      const { localPending, transfersPending, received, applied, observed, checked } = await this.#status()
+      if (localPending > 0 || transfersPending > 0 || received > applied || observed > received) this.#notify()
+      if (!asked && checked && received >= observed) return
+      try {
+        await this.#delivery.receive(this.#run)
+      } catch (error) {
+        if (!isHttpError(error, 'rejoin_required')) throw error
+        await this.#rejoin()
+        if (this.#stopped) return
+      }
+      this.#receivedPages += 1
+    }
+  }
+
+  /** What was sent without an answer is settled first, since its echo is in the changes that are passed over. */
+  async #rejoin(): Promise<void> {
+    this.#notify()
+    await this.#send(true)
+    if ((await this.#status()).transfersPending > 0) this.#stopped = true
+    else await this.#options.rejoin(this.#run)
+  }
+
+  async #apply(): Promise<void> {
+    const { received, applied } = await this.#status()
+    if (received > applied) this.#notify()
+    while (this.#applied + this.#reviews < SYNC_CYCLE_LIMITS.applications) {
+      await this.#fence()
+      const result = await this.#applyNext()
+      if (!result) {
+        if (this.#stopped) return
+        continue
+      }
+      if (result.outcome === 'idle' || result.outcome === 'waiting') return
+      if (result.outcome === 'review') this.#reviews += 1
+      else this.#applied += 1
+      this.#remember(result.paths ?? [])
+    }
+  }
+
+  /** Null when the change's content is gone at the service, and a checkpoint was taken in its place. */
+  async #applyNext(): Promise<ApplyOutcome | null> {
+    try {
+      return await this.#options.applyNext(this.#run)
+    } catch (error) {
+      if (!isHttpError(error, 'history_retired') || this.#rejoinedHistory) throw error
+      this.#rejoinedHistory = true
+      if (this.#receivedPages >= SYNC_CYCLE_LIMITS.receivePages) {
+        this.#stopped = true
+        return null
+      }
+      await this.#rejoin()
+      this.#receivedPages += 1
+      return null
+    }
+  }
+
+  #remember(paths: readonly string[]): void {
+    for (const path of paths) this.#appliedPaths?.add(path)
+    if (this.#appliedPaths && this.#appliedPaths.size > MAX_REPORTED_APPLIED_PATHS) this.#appliedPaths = null
+  }
+
+  async #send(pendingOnly: boolean): Promise<void> {
+    const budget = SYNC_CYCLE_LIMITS.publications - this.#attempted.size
+    if (budget <= 0) return
+    for (const itemId of await this.#options.journal.outgoing(this.#run, budget, pendingOnly)) {
+      if (this.#attempted.has(itemId)) continue
+      this.#attempted.add(itemId)
+      this.#notify()
+      await this.#fence()
+      try {
+        if ((await this.#delivery.send(this.#run, itemId)) !== 'idle') this.#sent += 1
+      } catch (error) {
+        if (!(error instanceof FoundationHttpError) || !BLOCKED_UPLOAD_CODES.has(error.code)) throw error
+        this.#blockedCode ??= error.code
+      }
+    }
+  }
+
+  /** The journal refuses to look at the folder before it knows all changes of the service. */
+  async #observe(): Promise<void> {
+    const { checked, received, observed } = await this.#status()
+    if (!checked || received < observed) return
+    const observation = await this.#options.observe(this.#run)
+    this.#observation = observation
+    if (observation.changed > 0 || observation.statePending || observation.projected) this.#notify()
+  }
+}
