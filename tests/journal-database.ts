@@ -1,6 +1,11 @@
 import Database from 'better-sqlite3'
+import { toBase64 } from '#shared/sync/base64.ts'
 import { openJournalConnection } from '#shared/database/index.ts'
 import { guardJournalCommand } from '#shared/sync/binding/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import type { PutCapture } from '#sync/engine/codecs/item-capture.ts'
+import { type OutgoingOperation, SyncJournal } from '#sync/engine/journal/index.ts'
+import { type ChangesPage, ENGINE_LIMITS, type SyncChange, SYNC_PROTOCOL_ID } from '#sync/engine/protocol/index.ts'
 
 /** The database of a sync journal, in memory, behind the checks that the main process makes. */
 export function journalDatabase() {
@@ -22,4 +27,99 @@ export function journalDatabase() {
     guardJournalCommand,
   )
   return { db, handle }
+}
+
+/** A UUID that ends in the number. */
+export const testId = (number: number) => `a0000000-0000-4000-8000-${String(number).padStart(12, '0')}`
+
+export const testBinding = {
+  bindingId: testId(901),
+  accountId: 'account',
+  serverOrigin: 'https://sync.example',
+  rootId: testId(902),
+  scope: { vaultId: `vault_${'0'.repeat(32)}`, epoch: 1 },
+}
+
+export async function openTestJournal() {
+  const { db, handle } = journalDatabase()
+  return { journal: await SyncJournal.open(db, testBinding, ENGINE_LIMITS), handle }
+}
+
+/** A version of a file, as if its text were sealed. */
+export function fileCapture(text: string, path = '/note.md'): PutCapture {
+  return {
+    kind: 'put',
+    fingerprint: sha256Hex(`${path}\n${text}`),
+    metadataCiphertext: toBase64(new TextEncoder().encode(path)),
+    ciphertext: new TextEncoder().encode(text),
+    pathClaim: { leaf: sha256Hex(path), ancestors: [] },
+  }
+}
+
+export const deletion = { kind: 'delete' } as const
+
+/** The change by which another device brings the version to the cloud vault. */
+export function changeOf(
+  revision: number,
+  itemId: string,
+  version: PutCapture | typeof deletion,
+  parentRevision = 0,
+): SyncChange {
+  const common = { revision, itemId, itemType: 'file', parentRevision, operationId: testId(10_000 + revision) } as const
+  if (version.kind === 'delete') return { ...common, kind: 'delete' }
+  const { ciphertext, metadataCiphertext, pathClaim } = version
+  return {
+    ...common,
+    kind: 'put',
+    ciphertextBytes: ciphertext.length,
+    ciphertextSha256: sha256Hex(ciphertext),
+    metadataCiphertext,
+    pathClaim,
+  }
+}
+
+export function pageOf(changes: SyncChange[], headRevision = changes.at(-1)!.revision): ChangesPage {
+  const throughCursor = changes.at(-1)!.revision
+  return {
+    protocol: SYNC_PROTOCOL_ID,
+    scope: testBinding.scope,
+    afterCursor: throughCursor - changes.length,
+    throughCursor,
+    headRevision,
+    minCursor: 0,
+    hasMore: throughCursor < headRevision,
+    changes,
+  }
+}
+
+const decided = ({ request, requestDigest }: OutgoingOperation) => ({
+  protocol: SYNC_PROTOCOL_ID,
+  scope: request.scope,
+  operationId: request.operationId,
+  requestDigest,
+})
+
+export const accepted = (operation: OutgoingOperation, revision: number) => ({
+  ...decided(operation),
+  outcome: 'accepted',
+  revision,
+})
+
+export const rejected = (operation: OutgoingOperation, reason: string, currentRevision = 0) => ({
+  ...decided(operation),
+  outcome: 'rejected',
+  reason,
+  currentRevision,
+  requiredEpoch: reason === 'epoch_mismatch' ? 2 : 1,
+})
+
+/** The change that the service makes of an accepted operation. */
+export function echoOf({ request }: OutgoingOperation, revision: number): SyncChange {
+  const { itemId, itemType, operationId, expectedRevision, mutation } = request
+  const common = { revision, itemId, itemType, parentRevision: expectedRevision, operationId }
+  if (mutation.kind === 'delete') return { ...common, kind: 'delete' }
+  const { object, metadataCiphertext, pathClaim } = mutation
+  if (object.kind !== 'candidate') throw new Error('The engine uploads every content')
+  const { ciphertextBytes, ciphertextSha256 } = object
+  return { ...common, kind: 'put', ciphertextBytes, ciphertextSha256, metadataCiphertext, pathClaim }
 }

@@ -1,16 +1,9 @@
 import { expect, test } from 'vitest'
 import { JOURNAL_SCHEMA, JOURNAL_TABLES } from '#shared/sync/journal-schema.ts'
-import { journalDatabase } from '#tests/journal-database.ts'
+import { journalDatabase, testBinding as binding } from '#tests/journal-database.ts'
 import { ENGINE_LIMITS } from '../protocol/index.ts'
 import { SyncJournal } from './sync-journal.ts'
 
-const binding = {
-  bindingId: 'b0000000-0000-4000-8000-000000000001',
-  accountId: 'account',
-  serverOrigin: 'https://sync.example',
-  rootId: 'b0000000-0000-4000-8000-000000000002',
-  scope: { vaultId: `vault_${'0'.repeat(32)}`, epoch: 1 },
-}
 const anotherEpoch = { ...binding, scope: { ...binding.scope, epoch: 2 } }
 
 type Handle = ReturnType<typeof journalDatabase>['handle']
