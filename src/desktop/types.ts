@@ -140,6 +140,13 @@ export interface Keystore {
   unseal(sealed: Uint8Array): string
 }
 
+export interface SystemKeystore extends Keystore {
+  /** The keyring has answered, or the user takes long to unlock it. A key that comes later is still taken. */
+  ready: Promise<void>
+  /** Waits for the same, and asks again if the keyring had refused. Resolves to whether there is a key. */
+  unlock(): Promise<boolean>
+}
+
 export interface Asset {
   status: number
   contentType: string
@@ -159,7 +166,7 @@ export interface Desktop {
   /** False when the desktop shows no notifications. */
   notify(options: NotificationOptions): Promise<boolean>
   /** Before `ready` the key may only be on its way. */
-  keystore: Keystore & { ready: Promise<void> }
+  keystore: SystemKeystore
   dialogs: {
     chooseFolder(options: { title: string; button?: string; start?: string }): Promise<string | null>
     chooseFile(options: { title: string; filters?: FileFilter[]; start?: string }): Promise<string | null>

@@ -123,6 +123,7 @@ export function fakeDesktop(): FakeDesktop {
     },
     keystore: {
       ready: Promise.resolve(),
+      unlock: async () => has.keystore,
       available: () => has.keystore,
       seal: (text) => seal(heldKey(), text),
       unseal: (sealed) => unseal(heldKey(), sealed),

@@ -29,3 +29,10 @@ test('a keyring that the user unlocks late is still used', async () => {
     expect(() => keystore.unseal(changed)).toThrow()
   }
 })
+
+test('a keyring that refused is asked again on request, once for all who wait', async () => {
+  const answers = [Promise.reject(new Error('no bus')), Promise.resolve(randomBytes(32))]
+  const keystore = createKeystore({ fetchKey: () => answers.shift()!, log: () => {} })
+  expect(await keystore.unlock()).toBe(false)
+  expect(await Promise.all([keystore.unlock(), keystore.unlock()])).toEqual([true, true])
+})

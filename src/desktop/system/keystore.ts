@@ -1,16 +1,12 @@
 import { fork } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { processFile } from '../process-file.ts'
-import type { Keystore } from '../types.ts'
+import type { SystemKeystore } from '../types.ts'
 import { seal, unseal } from './sealing.ts'
-
-export interface SystemKeystore extends Keystore {
-  /** The keyring has answered, or the user takes long to unlock it. A key that comes later is still taken. */
-  ready: Promise<void>
-}
 
 export interface KeystoreOptions {
   fetchKey?(): Promise<Uint8Array>
-  /** For how long `ready` waits. */
+  /** For how long `ready` and `unlock` wait. */
   patience?: number
   log(line: string): void
 }
@@ -18,23 +14,30 @@ export interface KeystoreOptions {
 /** Asks for the key in the background: nothing waits for the keyring but those who ask `ready`. */
 export function createKeystore({ fetchKey = askKeyring, patience = 60_000, log }: KeystoreOptions): SystemKeystore {
   let key: Uint8Array | null = null
-  const keyLoaded = fetchKey().then(
-    (found) => {
-      key = found
-    },
-    (error: Error) => log(`[Desktop] No keyring, secrets can't be stored: ${error.message}`),
-  )
-  let timer: NodeJS.Timeout
-  const late = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, patience)
-    timer.unref()
-  })
+  let asking: Promise<void> | null = null
+  const ask = () => {
+    asking ??= fetchKey()
+      .then(
+        (found) => {
+          key = found
+        },
+        (error: Error) => log(`[Desktop] No keyring, secrets can't be stored: ${error.message}`),
+      )
+      .finally(() => {
+        asking = null
+      })
+    return Promise.race([asking, sleep(patience, undefined, { ref: false })])
+  }
   const needKey = () => {
     if (!key) throw new Error('The keyring of the system is not available')
     return key
   }
   return {
-    ready: Promise.race([keyLoaded, late]).finally(() => clearTimeout(timer)),
+    ready: ask(),
+    async unlock() {
+      if (!key) await ask()
+      return key !== null
+    },
     available: () => key !== null,
     seal: (text) => seal(needKey(), text),
     unseal: (sealed) => unseal(needKey(), sealed),

@@ -1,16 +1,18 @@
 import { errorText } from '#shared/result.ts'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
-import { destructiveFailure, emptyHealthReport } from '#shared/sync/service/index.ts'
+import {
+  configureSyncClientIdentity,
+  destructiveFailure,
+  emptyHealthReport,
+  isActiveRunState,
+  sharedBindingLease,
+} from '#shared/sync/service/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
-import {
-  clearSession,
-  loadSession,
-  saveSession,
-  sessionStorage,
-  SYNC_SESSION_PREFERENCE,
-} from '../sync-host/session-store.ts'
-import { syncSaveSessionSchema } from './input-schemas.ts'
+import { createAccountDeletion } from './account-deletion.ts'
+import { createAccountSession } from './account-session.ts'
+import { deleteAccountSchema, syncRunIdSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
+import { createSyncRunCoordinator } from './run-coordinator.ts'
 import { syncServiceOrigin } from './service-origin.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
@@ -18,39 +20,65 @@ const DISABLED = { ok: false, error: 'sync_disabled' } as const
 const UNAVAILABLE = 'Sync is unavailable in this build.'
 const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'index'>
+type Given = Pick<Context, 'channels' | 'desktop' | 'index' | 'pages'>
+
+/** What holds for one account's vaults and must not reach the next account. */
+const ACCOUNT_PREFERENCES = [
+  VAULT_CONNECTIONS_KEY,
+  'sync.paused_bindings',
+  'sync.disconnected_bindings',
+  'sync.disconnect_journal',
+  'sync.last_connection_completion',
+]
 
 /**
- * The sync service as far as it stands: the signed-in account and the settings of sync are kept; runs, connections and
- * deletions answer that sync is switched off.
+ * The signed-in account, its deletion, and the settings of sync. The blob engine is not there yet: its runs and
+ * connections answer that it is switched off.
  */
-export function registerSyncService({ channels, desktop, index }: Given): void {
+export function registerSyncService({ channels, desktop, index, pages }: Given, version: string): void {
   const { getPreference, storePreference: setPreference } = index
+  configureSyncClientIdentity({
+    platform: process.platform,
+    arch: process.arch,
+    instance: getPreference('sync.client_instance_id') ?? undefined,
+    version,
+  })
   const preferences = { getPreference, setPreference }
-  const storage = () => sessionStorage(desktop.keystore, preferences)
+  const session = createAccountSession(desktop.keystore, preferences)
+  const coordinator = createSyncRunCoordinator({
+    bindingCoordinator: sharedBindingLease,
+    onChanged: (run) => pages.broadcast('sync:run-state', run),
+  })
+  async function signOut(): Promise<void> {
+    for (const key of ACCOUNT_PREFERENCES) if (getPreference(key)) await setPreference(key, '')
+    await session.clear()
+  }
+  const deletion = createAccountDeletion({ coordinator, preferences, session, signOut })
 
   const serviceOrigin = syncServiceOrigin()
   channels.handle('sync-get-service-origin', () => serviceOrigin)
   channels.handle('sync-back-up-vault', () => NOT_CONNECTED)
 
   const sessionCheck = { schema: syncSaveSessionSchema, refusal: { ok: false, error: 'invalid input' } }
-  handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, session) => {
-    await desktop.keystore.ready
+  handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, given) => {
     try {
-      await saveSession(storage(), session)
+      await session.save(given)
       return { ok: true }
     } catch (error) {
       return { ok: false, error: errorText(error) || 'failed to save session' }
     }
   })
-  channels.handle('sync-load-session', async () => {
-    // Asked before the keyring has answered, a signed-in user would count as signed out.
-    if (getPreference(SYNC_SESSION_PREFERENCE)) await desktop.keystore.ready
-    return loadSession(storage())
-  })
-  channels.handle('sync-has-session', () => Boolean(getPreference(SYNC_SESSION_PREFERENCE)))
+  channels.handle('sync-load-session', session.load)
+  channels.handle('sync-has-session', session.isStored)
   channels.handle('sync-clear-session', async () => {
-    await clearSession(storage())
+    if (coordinator.exclusiveLeaseStatus())
+      return { ok: false, error: 'Finish the pending account or cloud-vault deletion before signing out.' }
+    const run = coordinator.status()
+    if (run && isActiveRunState(run.state)) {
+      coordinator.cancel(run.runId)
+      await coordinator.waitForTerminal(run.runId)
+    }
+    await signOut()
     return { ok: true }
   })
 
@@ -80,12 +108,16 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
 
   channels.handle('sync-start-run', () => ({ ok: false, code: 'sync_disabled', message: UNAVAILABLE }))
   channels.handle('sync-now', () => ({ ok: false, error: UNAVAILABLE }))
-  channels.handle('sync-get-run-status', () => null)
-  channels.handle('sync-cancel-run', () => ({
-    ok: false,
-    code: 'run_not_found',
-    message: 'That sync run is no longer available.',
-  }))
+  handleChecked(
+    channels,
+    'sync-get-run-status',
+    { schema: syncRunStatusSchema.default({}), refusal: null },
+    (_page, { runId }) => coordinator.status(runId),
+  )
+  const noRun = { ok: false, code: 'run_not_found', message: 'That sync run is no longer available.' } as const
+  handleChecked(channels, 'sync-cancel-run', { schema: syncRunIdSchema, refusal: noRun }, (_page, { runId }) =>
+    coordinator.cancel(runId),
+  )
 
   channels.handle('sync-preview-connection', () => ({ ok: false, error: UNAVAILABLE }))
   channels.handle('sync-confirm-connection', () => ({ ok: false, error: UNAVAILABLE }))
@@ -107,8 +139,14 @@ export function registerSyncService({ channels, desktop, index }: Given): void {
   channels.handle('sync-delete-remote-vault', () =>
     destructiveFailure('remote_vault_delete', 'operation_busy', UNAVAILABLE),
   )
-  channels.handle('sync-delete-account', () =>
-    destructiveFailure('account_delete', 'operation_busy', 'Account deletion is unavailable in this build.'),
+  handleChecked(
+    channels,
+    'sync-delete-account',
+    {
+      schema: deleteAccountSchema,
+      refusal: destructiveFailure('account_delete', 'scope_mismatch', 'The account deletion request was invalid.'),
+    },
+    (_page, { expectedUserId }) => deletion.execute({ kind: 'account_delete', expectedUserId }),
   )
-  channels.handle('sync-get-destructive-action-status', () => null)
+  channels.handle('sync-get-destructive-action-status', deletion.reconcile)
 }

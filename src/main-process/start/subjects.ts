@@ -37,7 +37,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),
     registerFoundationHost(context),
-    registerSyncService(context),
+    registerSyncService(context, version),
     createAISubject({ ...context, ...connectors }),
     toolServer,
     createLocalModelsSubject(context),

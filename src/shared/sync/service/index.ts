@@ -42,7 +42,6 @@ export {
   type DestructiveFailureCode,
   type DestructivePhase,
 } from './destructive-action.ts'
-export { isServiceOrigin } from './origin.ts'
 export { type Fetcher, requestSyncService, type ServiceAccess, type ServiceRequest } from './request.ts'
 export {
   type BindingEndpoint,

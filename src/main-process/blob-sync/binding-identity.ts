@@ -1,0 +1,28 @@
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import type { BindingEndpoint } from '#shared/sync/service/index.ts'
+
+export const textFingerprint = (text: string): string => sha256Hex(text)
+
+/** Keys a binding in all that is stored about it. The path is taken as it is, so it must be the canonical one. */
+export const bindingFingerprint = ({ localPath, remoteVaultId }: BindingEndpoint): string =>
+  sha256Hex(`${localPath}\0${remoteVaultId}`)
+
+/** The binding of the open vault, if it is the one that was asked for. */
+export function matchActiveBinding(
+  requested: BindingEndpoint,
+  current: BindingEndpoint | null,
+  realPath: (path: string) => string | null | undefined,
+): BindingEndpoint | null {
+  if (current?.remoteVaultId !== requested.remoteVaultId) return null
+  const isSame = current.localPath === requested.localPath || current.localPath === realPath(requested.localPath)
+  return isSame ? current : null
+}
+
+export const isRecoveryIdentity = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9-]{1,200}$/.test(value)
+
+/** What an interrupted sync left can't be trusted. The reason is a token such as "sync_recovery_evidence_unverified". */
+export class SyncSelectiveRecoveryRequiredError extends Error {
+  override readonly name = 'SyncSelectiveRecoveryRequiredError'
+  readonly code = 'recovery_required'
+}
