@@ -1,3 +1,4 @@
+export { activateBinding, type ActivationContext } from './activate-binding.ts'
 export { ConnectionPreview, type ConnectionPreviewOptions } from './connection-preview.ts'
 export { deepFreeze, isSameJson, jsonDigest } from './json-digest.ts'
 export {
@@ -23,3 +24,5 @@ export {
   type PlannedFile,
   type SetupPlan,
 } from './setup-plan.ts'
+export type { SetupJournal, StoredSetup } from './setup-journal.ts'
+export { SetupPreparation } from './setup-preparation.ts'

@@ -1,0 +1,77 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import { SyncTreeScanner } from '#shared/sync/tree/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import type { StageHandle } from '../journal/index.ts'
+import { isSameJson } from './json-digest.ts'
+import { FoundationSetupError } from './setup-errors.ts'
+import type { SetupJournal } from './setup-journal.ts'
+import { assertPlanBinding, parseSetupPlanText, type PlannedFile, type SetupPlan } from './setup-plan.ts'
+
+interface SetupPreparationOptions {
+  journal: SetupJournal
+  codec: FileCodec
+  withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
+  assertCurrent: () => Promise<void>
+}
+
+function require(condition: unknown, code: string): asserts condition {
+  if (!condition) throw new FoundationSetupError(code)
+}
+
+/** Seals all local files of an approved plan and stores both. What was sealed outlasts an interruption. */
+export class SetupPreparation {
+  readonly #options: SetupPreparationOptions
+
+  constructor(options: SetupPreparationOptions) {
+    this.#options = options
+  }
+
+  /** With the digest of the prepared plan that this one replaces, if there is one. */
+  async prepare(approvedPlan: SetupPlan, previousDigest?: string): Promise<SetupPlan> {
+    const { journal, withFiles, assertCurrent } = this.#options
+    const plan = parseSetupPlanText(JSON.stringify(approvedPlan))
+    assertPlanBinding(plan, journal.binding)
+    await assertCurrent()
+    const stored = await journal.setup()
+    if (stored?.plan.digest === plan.digest) return stored.plan
+    require(!stored || stored.plan.digest === previousDigest, 'setup-already-approved')
+
+    const stage = await journal.beginSetupPreparation(plan, previousDigest)
+    const { root, settings, local } = plan.preview
+    const scanner = new SyncTreeScanner(root.canonicalPath, settings.scanLimits, settings.excludedPaths)
+    return withFiles(async (files) => {
+      const before = await scanner.snapshot(files)
+      require(before.digest === local.digest, 'local-changed')
+      for (const [index, planned] of plan.files.entries()) {
+        const listed = before.files[index]
+        require(listed?.path === planned.path, 'local-changed')
+        await this.#stageFile(stage, planned, listed, () => scanner.read(files, planned.path))
+      }
+      require((await scanner.snapshot(files)).digest === before.digest, 'local-changed')
+      await assertCurrent()
+      return journal.prepareSetup(plan, stage, previousDigest)
+    })
+  }
+
+  async #stageFile(
+    stage: StageHandle,
+    { path, itemId }: PlannedFile,
+    { bytes, sha256 }: { bytes: number; sha256: string },
+    read: () => Promise<Uint8Array>,
+  ): Promise<void> {
+    const { journal, codec, assertCurrent } = this.#options
+    const identity = { scope: journal.binding.scope, itemId }
+    const entry = { key: path, source: sha256, itemId }
+    if (isSameJson(await journal.staging.entry(stage, path), entry)) {
+      const capture = await journal.stagedCapture(stage, entry)
+      const header = capture.kind === 'put' ? codec.describe(identity, capture.metadataCiphertext) : null
+      const isSame = header?.path === path && header.plaintextSha256 === sha256 && header.plaintextBytes === bytes
+      return require(isSame, 'setup-capture-mismatch')
+    }
+    const plaintext = await read()
+    require(plaintext.length === bytes && sha256Hex(plaintext) === sha256, 'local-changed')
+    await assertCurrent()
+    await journal.stageCapture(stage, entry, codec.seal(identity, path, plaintext))
+  }
+}
