@@ -21,7 +21,7 @@ export function confirmationFlow(context: SessionContext): Actions {
       if (get().pendingSignupKeys !== keys) return
       const session = { email, ...account, masterKey: null, vaultKey: null }
       set({ authStatus: 'logged_in', session, pendingConfirmationEmail: null, pendingSignupKeys: null })
-      await saveSession(context, session)
+      saveSession(context, session)
     } catch (error) {
       console.warn('[sync] signup confirmation failed', error)
       if (get().pendingSignupKeys === keys)

@@ -35,11 +35,10 @@ export function sessionContext(
   }
 }
 
-/** A session that could not be saved lasts until Yorv ends. */
-export async function saveSession({ get, port }: SessionContext, session: SyncSession): Promise<void> {
-  try {
-    await port().saveSession({ ...session, workerUrl: get().workerUrl })
-  } catch (error) {
-    console.warn('[sync] the session is not saved:', error)
-  }
+/** Nobody waits for it: the keyring may ask for its password first. What can't be saved lasts until Yorv ends. */
+export function saveSession({ get, port }: SessionContext, session: SyncSession): void {
+  port()
+    .saveSession({ ...session, workerUrl: get().workerUrl })
+    .then((answer) => answer.ok || console.warn('[sync] the session is not saved:', answer.error))
+    .catch((error: unknown) => console.warn('[sync] the session is not saved:', error))
 }

@@ -129,7 +129,7 @@ export const newSyncSessionState = (): SyncSessionState => ({
   passwordResetStatus: null,
   reauthenticationEmail: null,
   syncResolutionTarget: null,
-  browserOnline: navigator.onLine ?? true,
+  browserOnline: globalThis.navigator?.onLine !== false,
   schedulerState: 'idle',
   lastSyncAt: null,
   lastSyncResult: null,

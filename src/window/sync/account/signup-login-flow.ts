@@ -3,18 +3,12 @@ import { authErrorMessage } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
 import { saveSession, type SessionContext } from './session-context.ts'
 
-/** Deriving a key holds up the window for a moment: it should show by then that something happens. */
-const untilDrawn = () => new Promise((resolve) => setTimeout(resolve, 30))
-
 export function signupLoginFlow(context: SessionContext): Pick<AccountActions, 'doSignup' | 'doLogin'> {
   const { get, set } = context
-  const begin = () => {
-    set({ authStatus: 'authenticating', errorMessage: null })
-    return untilDrawn()
-  }
+  const begin = () => set({ authStatus: 'authenticating', errorMessage: null })
   return {
     async doSignup(email, accountPassword) {
-      await begin()
+      begin()
       try {
         const { accountAuthKey } = await signupWithPassword(context.authClient(), email, accountPassword)
         set({
@@ -30,13 +24,13 @@ export function signupLoginFlow(context: SessionContext): Pick<AccountActions, '
     },
 
     async doLogin(email, accountPassword) {
-      await begin()
+      begin()
       try {
         const account = await loginWithPassword(context.authClient(), email, accountPassword)
         // Locked, until the vault password is typed.
         const session = { email, ...account, masterKey: null, vaultKey: null }
         set({ authStatus: 'logged_in', session, reauthenticationEmail: null })
-        await saveSession(context, session)
+        saveSession(context, session)
       } catch (error) {
         console.error('[sync] login failed:', error)
         const errorMessage = authErrorMessage(error, "Couldn't sign in. Please try again.")

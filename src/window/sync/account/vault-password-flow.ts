@@ -18,11 +18,11 @@ export function vaultPasswordFlow(context: SessionContext): Actions {
   const { get, set, authClient } = context
 
   /** Not if the user has signed out or in again meanwhile. */
-  async function adopt(session: SyncSession, keys: Partial<SyncSession>) {
+  function adopt(session: SyncSession, keys: Partial<SyncSession>) {
     if (get().session !== session) return
     const next = { ...session, ...keys }
     set({ session: next })
-    await saveSession(context, next)
+    saveSession(context, next)
   }
 
   return {
@@ -35,7 +35,7 @@ export function vaultPasswordFlow(context: SessionContext): Actions {
       try {
         const keys = await unlockVaultKey(encryptionPassword, session.encryptionSalt, session.wrappedVaultKey)
         set({ errorMessage: null })
-        await adopt(session, keys)
+        adopt(session, keys)
       } catch (error) {
         set({ errorMessage: 'Wrong vault password. Please try again.' })
         throw error
@@ -46,7 +46,7 @@ export function vaultPasswordFlow(context: SessionContext): Actions {
       const { session } = get()
       if (!session) throw new Error('not logged in')
       if (session.wrappedVaultKey) throw new Error(HAS_VAULT_PASSWORD)
-      await adopt(session, await setVaultPasswordFlow(authClient(), session, vaultPassword))
+      adopt(session, await setVaultPasswordFlow(authClient(), session, vaultPassword))
     },
 
     async doChangeEncryptionPassword(newPassword) {
@@ -54,7 +54,7 @@ export function vaultPasswordFlow(context: SessionContext): Actions {
       if (!session?.masterKey || !session.wrappedVaultKey) throw new Error('not logged in or vault not unlocked')
       const { sessionToken, masterKey, wrappedVaultKey } = session
       const current = { sessionToken, masterKey, wrappedVaultKey }
-      await adopt(session, await changeEncryptionPasswordFlow(authClient(), current, newPassword))
+      adopt(session, await changeEncryptionPasswordFlow(authClient(), current, newPassword))
     },
 
     async doChangeAccountPassword(newPassword) {

@@ -1,0 +1,139 @@
+import { readFileSync } from 'node:fs'
+import { request } from 'node:https'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Fetcher, SyncSessionRecord } from '#shared/sync/service/index.ts'
+import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { createSyncSessionStore } from './session-store.ts'
+import { syncStore, type SyncStorePort } from './store-port.ts'
+
+let service: SyncService
+beforeAll(async () => {
+  service = await startSyncService(tempFolder())
+})
+afterAll(() => service.stop())
+
+/** The program's requests, with trust in the service's certificate. */
+const fetcher: Fetcher = (url, { method, headers, body }) =>
+  new Promise((resolve, reject) => {
+    const options = { method, headers: headers as Record<string, string>, ca: readFileSync(service.certificatePath) }
+    const sent = request(url, options, (response) => {
+      const chunks: Buffer[] = []
+      response.on('data', (chunk: Buffer) => chunks.push(chunk))
+      response.on('end', () => resolve(new Response(Buffer.concat(chunks), { status: response.statusCode })))
+    })
+    sent.on('error', reject)
+    sent.end(body)
+  })
+
+/** A window whose main process keeps one session. */
+function newWindow(stored: SyncSessionRecord | null = null) {
+  const kept = { session: stored }
+  const port: SyncStorePort = {
+    ...syncStore(),
+    getServiceOrigin: async () => service.origin,
+    loadSession: async () => kept.session,
+    async saveSession(session) {
+      kept.session = { ...session, savedAt: Date.now() }
+      return { ok: true }
+    },
+    async clearSession() {
+      kept.session = null
+    },
+  }
+  const store = createSyncSessionStore({ port: () => port, fetcher })
+  return { kept, port, state: () => store.getState() }
+}
+
+async function signUp(email: string) {
+  const window = newWindow()
+  await window.state().hydrateFromKeychain()
+  await window.state().doSignup(email, 'account password')
+  service.confirm(service.mails().findLast(({ recipient }) => recipient === email)!.link)
+  return window
+}
+
+test('a new account gets its vault password once, and opens with it after each sign-in and start', async () => {
+  const first = await signUp('ada@example.com')
+  await first.state().completeConfirmation()
+  expect(first.state()).toMatchObject({ authStatus: 'logged_in', session: { vaultKey: null, wrappedVaultKey: null } })
+  const second = newWindow(first.kept.session)
+  await second.state().hydrateFromKeychain()
+
+  await first.state().doSetVaultPassword('vault password')
+  const { vaultKey } = first.state().session!
+  expect(vaultKey).toHaveLength(32)
+
+  // This one does not know of the password yet, and a new key would make all data of the first unreadable.
+  await expect(second.state().doSetVaultPassword('another')).rejects.toThrow('already has a vault password')
+  expect(second.state().session!.vaultKey).toBeNull()
+
+  await first.state().doLogout()
+  expect(first.kept.session).toBeNull()
+  expect(first.state()).toMatchObject({ authStatus: 'logged_out', session: null, workerUrl: service.origin })
+
+  await first.state().doLogin('ada@example.com', 'account password')
+  expect(first.state().session!.vaultKey).toBeNull()
+  await expect(first.state().unlockWithEncryptionPassword('wrong')).rejects.toThrow()
+  expect(first.state().errorMessage).toBe('Wrong vault password. Please try again.')
+  await first.state().unlockWithEncryptionPassword('vault password')
+  expect(first.state().session!.vaultKey).toEqual(vaultKey)
+
+  const restarted = newWindow(first.kept.session)
+  await restarted.state().hydrateFromKeychain()
+  expect(restarted.state()).toMatchObject({ authStatus: 'logged_in', session: { vaultKey } })
+  await vi.waitFor(() => expect(restarted.state().accountInfo).toMatchObject({ plan: 'standard' }))
+})
+
+test('a sign-up is confirmed only by the service', async () => {
+  const window = newWindow()
+  await window.state().hydrateFromKeychain()
+  await window.state().completeConfirmation()
+  expect(window.state().errorMessage).toBe('No pending signup to confirm. Please sign up again.')
+
+  await window.state().doSignup('eve@example.com', 'account password')
+  await window.state().completeConfirmation()
+  expect(window.state()).toMatchObject({
+    authStatus: 'confirmation_pending',
+    session: null,
+    errorMessage: 'Email not confirmed yet. Click the link in your inbox first.',
+  })
+  service.play({ endpoint: 'resendConfirmation', fault: { kind: 'refuse', status: 503, code: 'server' } })
+  expect(await window.state().resendConfirmation()).toBe(false)
+  expect(window.state().errorMessage).toMatch("Couldn't reach Yorv right now.")
+  expect(await window.state().resendConfirmation()).toBe(true)
+
+  await window.state().doSignup('eve@example.com', 'account password')
+  expect(window.state().errorMessage).toBe("Couldn't create account. Try signing in instead.")
+  await window.state().doLogin('eve@example.com', 'wrong password')
+  expect(window.state()).toMatchObject({ authStatus: 'error', errorMessage: 'Incorrect email or password.' })
+})
+
+test('a forgotten password is replaced through the mailed link', async () => {
+  const window = await signUp('bob@example.com')
+  window.state().cancelConfirmation()
+  await window.state().requestPasswordReset('bob@example.com')
+  expect(window.state().passwordResetStatus).toBe('email_sent')
+  const { link } = service.mails().at(-1)!
+  window.state().setPasswordResetToken(new URL(link).searchParams.get('token')!)
+  await window.state().resetPassword('new password')
+  expect(window.state().passwordResetStatus).toBe('done')
+  await window.state().doLogin('bob@example.com', 'new password')
+  expect(window.state().authStatus).toBe('logged_in')
+})
+
+test('a sign-in by hand outlives the stored session that the keyring gives late', async () => {
+  const window = await signUp('dan@example.com')
+  await window.state().checkConfirmation()
+  const stored = { ...window.kept.session!, email: 'old@example.com' }
+
+  const restarted = newWindow()
+  let give!: (session: SyncSessionRecord) => void
+  restarted.port.loadSession = () => new Promise((resolve) => (give = resolve))
+  const restored = restarted.state().hydrateFromKeychain()
+  await vi.waitFor(() => expect(give).toBeDefined())
+  await restarted.state().doLogin('dan@example.com', 'account password')
+  give(stored)
+  await restored
+  expect(restarted.state().session!.email).toBe('dan@example.com')
+})
