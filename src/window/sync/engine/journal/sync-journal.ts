@@ -1,6 +1,7 @@
 import type { Scope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
+import { activateSetup } from './activate-setup.ts'
 import { capture, captureDuringRun, stageCapture, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
@@ -20,6 +21,14 @@ import {
 import { adoptPathIdentity, filePathOwners, unpublishedAtPath } from './path-identity.ts'
 import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
 import { compactHistory, dueRecoveryArtifacts, recoveryArtifactsRemoved } from './retention.ts'
+import {
+  beginSetupPreparation,
+  prepareSetup,
+  rememberSetupRemote,
+  setup,
+  setupPreimage,
+  stagedSetupPlan,
+} from './setup.ts'
 import { status } from './status.ts'
 
 /** The functions of a journal, each without its first argument. */
@@ -39,6 +48,14 @@ function functionsOf(journal: JournalContext) {
     assertRun: of(assertRun),
     setPaused: of(setPaused),
     status: of(status),
+
+    setup: of(setup),
+    stagedSetupPlan: of(stagedSetupPlan),
+    beginSetupPreparation: of(beginSetupPreparation),
+    prepareSetup: of(prepareSetup),
+    setupPreimage: of(setupPreimage),
+    rememberSetupRemote: of(rememberSetupRemote),
+    activateSetup: of(activateSetup),
 
     capture: of(capture),
     captureDuringRun: of(captureDuringRun),
