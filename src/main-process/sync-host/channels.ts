@@ -1,38 +1,146 @@
-import type { RequestName } from '#shared/channels'
+import { existsSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import type { RequestAnswer, RequestArgs, RequestName } from '#shared/channels'
+import { mapStorageError, REGISTRY_JOURNAL_ID } from '#shared/sync/binding/index.ts'
+import { sharedBindingLease } from '#shared/sync/service/index.ts'
+import type { Page } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import { inspectSyncRoot } from '../vault/files/index.ts'
+import { createAccountSecretFile } from './account-secret-file.ts'
+import { createFileAccessHost } from './files/file-access-host.ts'
+import { createJournalHost, startJournals } from './journals/journal-host.ts'
+import { createPageAccess } from './page-resources.ts'
+import { openEngineOwner, type EngineOwner, type EngineRegistry } from './registry/engine-owner.ts'
+import { dispatchRegistryCommand } from './registry/registry-command.ts'
 
-/** What a channel's callers know its failures by. */
-const FAILURES: Partial<Record<RequestName, string>> = {
-  'foundation:journal:open': 'journal_native_operation_failed',
-  'foundation:journal:call': 'journal_native_operation_failed',
-  'foundation:registry:open': 'registry_native_operation_failed',
-  'foundation:registry:call': 'registry_native_operation_failed',
-  'foundation:files:open': 'file_native_operation_failed',
-  'foundation:files:call': 'file_native_operation_failed',
-  'foundation:files:begin': 'file_native_operation_failed',
-  'foundation:files:end': 'file_native_operation_failed',
-  'foundation:secret:write': 'secure_storage_unavailable',
-  'foundation:note:call': 'Sync note: unavailable',
-  'foundation:app-move:call': 'Sync app move: unavailable',
-  'foundation:attachment:call': 'Sync attachment: unavailable',
-  'foundation:record:call': 'Sync record: unavailable',
+type HostChannel = Extract<RequestName, `foundation:${'journal' | 'registry' | 'files' | 'root' | 'secret'}:${string}`>
+
+type Handler = (page: Page, ...args: unknown[]) => Promise<never>
+
+type Handlers = {
+  [Name in HostChannel]: (page: Page, ...args: RequestArgs<Name>) => RequestAnswer<Name> | Promise<RequestAnswer<Name>>
 }
 
-/** Stands where the host of the window's sync engine will: no journal opens and no account is stored. */
-export function registerFoundationHost({ channels, getMainPage }: Pick<Context, 'channels' | 'getMainPage'>): void {
-  for (const [channel, failure] of Object.entries(FAILURES)) {
-    channels.handle(channel as 'foundation:journal:open', () => {
-      throw new Error(failure)
+/** All that the window learns of a failure. */
+function failureOf(channel: string, error: unknown): string {
+  const known = mapStorageError(error)
+  if (known) return known
+  if (channel.startsWith('foundation:registry:')) return 'registry_native_operation_failed'
+  if (!channel.startsWith('foundation:files:')) return 'journal_native_operation_failed'
+  // The window tells the user that the folder is too large.
+  const isFolderTooLarge = (error as Error).message === 'directory_read_limit'
+  return isFolderTooLarge ? 'directory_read_limit' : 'file_native_operation_failed'
+}
+
+/** Gives the sync engine in the main window what it needs of this process, and nothing else. */
+export function registerFoundationHost({
+  channels,
+  getMainPage,
+  dataFolder,
+  desktop,
+}: Pick<Context, 'channels' | 'getMainPage' | 'dataFolder' | 'desktop'>) {
+  const folder = join(dataFolder, 'sync-foundation-journals')
+  const jobs = startJournals(folder)
+  const journals = createJournalHost(jobs)
+  const secret = createAccountSecretFile(folder, desktop.keystore)
+  const files = createFileAccessHost()
+  const registries = new Map<string, { page: Page; registry: EngineRegistry }>()
+  let engine: Promise<EngineOwner> | null = null
+
+  /** Kept for the life of the process, also a failure. */
+  const engineOwner = () => (engine ??= openEngineOwner(jobs))
+
+  async function closeRegistry(page: Page, handle: string): Promise<void> {
+    const entry = registries.get(handle)
+    if (!entry) return
+    if (entry.page !== page) throw new Error('registry_handle_closed')
+    registries.delete(handle)
+    await entry.registry.close()
+  }
+
+  async function release(page: Page): Promise<void> {
+    const handles = [...registries].filter(([, entry]) => entry.page === page)
+    const report = (failure: string) => (error: unknown) => console.error(`[foundation] ${failure}:`, error)
+    await Promise.all([
+      ...handles.map(([handle]) => closeRegistry(page, handle).catch(report('Registry handle closure failed'))),
+      journals.closeOwner(page).catch(report('Journal closure failed; application restart required')),
+      files.closeOwner(page).catch(report('File closure failed; application restart required')),
+    ])
+  }
+
+  const access = createPageAccess(getMainPage, release)
+
+  const handlers: Handlers = {
+    async 'foundation:journal:open'(page, identity) {
+      if (identity === REGISTRY_JOURNAL_ID) throw new Error('registry_requires_typed_access')
+      return access.keep(page, await journals.open(page, identity), (lease) => journals.close(page, lease))
+    },
+    'foundation:journal:call': (page, lease, command) => journals.call(page, lease, command),
+    'foundation:journal:close': (page, lease) => journals.close(page, lease),
+
+    async 'foundation:registry:open'(page) {
+      const registry = (await engineOwner()).openRegistry()
+      const handle = randomUUID()
+      registries.set(handle, { page, registry })
+      return access.keep(page, handle, () => closeRegistry(page, handle))
+    },
+    async 'foundation:registry:call'(page, handle, command) {
+      const entry = registries.get(handle)
+      if (entry?.page !== page) throw new Error('registry_handle_closed')
+      return dispatchRegistryCommand(entry.registry, command)
+    },
+    'foundation:registry:close': closeRegistry,
+
+    'foundation:root:inspect': (_page, path) => inspectSyncRoot(path),
+
+    'foundation:files:open': async (page, root) =>
+      access.keep(page, await files.open(page, root), (lease) => files.close(page, lease)),
+    'foundation:files:call': (page, lease, command, exclusive) => files.call(page, lease, command, exclusive),
+    'foundation:files:begin': (page, lease) => files.begin(page, lease),
+    'foundation:files:end': (page, lease, exclusive) => files.end(page, lease, exclusive),
+    'foundation:files:close': (page, lease) => files.close(page, lease),
+
+    'foundation:secret:read': () => secret.read(),
+    'foundation:secret:write': (_page, text) => secret.write(text),
+    'foundation:secret:remove': () => secret.remove(),
+  }
+
+  for (const [name, handler] of Object.entries(handlers) as [HostChannel, Handler][]) {
+    channels.handle(name, (async (page: Page, ...args: unknown[]) => {
+      try {
+        await access.enter(page)
+        return await handler(page, ...args)
+      } catch (error) {
+        throw new Error(failureOf(name, error))
+      }
+    }) satisfies Handler)
+  }
+
+  // Until the index follows what sync does, there is nothing to tell either side.
+  const projections = ['note', 'app-move', 'attachment', 'record'] as const
+  for (const projection of projections) {
+    channels.handle(`foundation:${projection}:call` as 'foundation:note:call', (_page, _bindingId, _root, { kind }) => {
+      if (['paths', 'pending', 'sources', 'links', 'changes'].includes(kind)) return []
+      throw new Error(`Sync ${projection}: unavailable`)
     })
   }
-  channels.handle('foundation:journal:close', () => undefined)
-  channels.handle('foundation:registry:close', () => undefined)
-  channels.handle('foundation:files:close', () => undefined)
-  channels.handle('foundation:secret:read', () => null)
-  channels.handle('foundation:secret:remove', () => undefined)
-  channels.handle('foundation:root:inspect', async (page, path) => {
-    if (page !== getMainPage()) throw new Error('journal_native_operation_failed')
-    return inspectSyncRoot(path)
-  })
+
+  sharedBindingLease.installAdmission(async (path) => (await engineOwner()).acquireLegacy(path))
+
+  async function stop(): Promise<void> {
+    await access.settled()
+    await engine?.then(
+      (owner) => owner.close(),
+      () => {},
+    )
+    await jobs.close()
+  }
+
+  return {
+    stop: { 'sync journals': stop },
+    /** The bindings of this device; null if there never was one, which is known without opening anything. */
+    openRegistry: async (): Promise<EngineRegistry | null> =>
+      engine || existsSync(join(folder, `${REGISTRY_JOURNAL_ID}.sqlite`)) ? (await engineOwner()).openRegistry() : null,
+  }
 }

@@ -1,0 +1,216 @@
+import { randomUUID } from 'node:crypto'
+import type { FileInfo } from '#shared/channels'
+import { FileWorkSession, type FileApi } from '#shared/files/index.ts'
+import {
+  FOUNDATION_FILE_LIMITS,
+  rootsOverlap,
+  sameSyncRoot,
+  validateSyncRoot,
+  type FileCommand,
+  type SyncRoot,
+  type WireFileInfo,
+} from '#shared/sync/binding/index.ts'
+import {
+  createRootFileAccess,
+  inspectSyncRoot,
+  pathLocks,
+  resolvePathAliases,
+  withLockedFileAccess,
+  type LockHandle,
+} from '../../vault/files/index.ts'
+import { isWriting, pathsOf, refuse, validateFileCommand } from './file-command.ts'
+import { removeRecoveryFolder } from './recovery-folder.ts'
+
+const { maxConcurrentCalls, maxOpenRoots } = FOUNDATION_FILE_LIMITS
+const MOST_CALLS = 128
+
+/** While it is open, nobody else in this process can touch the folder. */
+interface ExclusiveAccess {
+  lock: LockHandle
+  session: FileWorkSession
+  ending: Promise<void> | null
+}
+
+interface FileLease {
+  id: string
+  owner: object
+  root: SyncRoot
+  files: FileApi
+  session: FileWorkSession
+  /** Aborted when the lease begins to close. */
+  open: AbortController
+  accesses: Map<string, ExclusiveAccess>
+  closing: Promise<void> | null
+}
+
+const wireInfo = ({ modified, created, ...info }: FileInfo): WireFileInfo => ({
+  ...info,
+  modified: modified.getTime(),
+  created: created.getTime(),
+})
+
+async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
+  switch (command.kind) {
+    case 'read':
+      return files.readFileBytes(command.path)
+    case 'readStable':
+      return files.readStableFileBytes!(command.path)
+    case 'hashStable':
+      return files.hashStableFile!(command.path)
+    case 'exists':
+      return files.exists(command.path)
+    case 'stat':
+      return wireInfo(await files.stat(command.path))
+    case 'list':
+      return (await files.readdir(command.path)).map(wireInfo)
+    case 'mkdir':
+      return files.mkdir(command.path)
+    case 'create':
+      return files.writeFileBytesNoReplace(command.path, command.bytes)
+    case 'move':
+      return files.renameNoReplace!(command.from, command.to)
+    case 'removeRecovery':
+      return removeRecoveryFolder(files, command.path)
+  }
+}
+
+/** The vault's files for the sync engine: it can create and move, but neither overwrite nor delete. */
+export function createFileAccessHost() {
+  const leases = new Map<string, FileLease>()
+  let calls = 0
+  let executing = 0
+  let waitingBegins = 0
+
+  function requireLease(owner: object, id: string): FileLease {
+    const lease = leases.get(id)
+    return lease?.owner === owner && !lease.closing ? lease : refuse()
+  }
+
+  /** Fails when another folder stands at the path now; when none does, the lease also closes itself. */
+  async function checkRoot(lease: FileLease): Promise<void> {
+    if (lease.closing) refuse()
+    let root: SyncRoot
+    try {
+      root = await inspectSyncRoot(lease.root.canonicalPath)
+    } catch (error) {
+      void closeLease(lease).catch((failure) => console.error('[foundation] File closure failed:', failure))
+      throw error
+    }
+    if (!sameSyncRoot(root, lease.root)) refuse()
+  }
+
+  function endAccess(lease: FileLease, id: string): Promise<void> {
+    const access = lease.accesses.get(id)
+    if (!access) return refuse()
+    access.ending ??= access.session.close().then(() => {
+      access.lock.release()
+      lease.accesses.delete(id)
+    })
+    return access.ending
+  }
+
+  function closeLease(lease: FileLease): Promise<void> {
+    lease.closing ??= (async () => {
+      lease.open.abort()
+      await lease.session.close()
+      await Promise.all(Array.from(lease.accesses.keys(), (id) => endAccess(lease, id)))
+      leases.delete(lease.id)
+    })()
+    return lease.closing
+  }
+
+  async function run(files: FileApi, command: FileCommand): Promise<unknown> {
+    if (executing >= maxConcurrentCalls) refuse()
+    executing += 1
+    try {
+      return await execute(files, command)
+    } finally {
+      executing -= 1
+    }
+  }
+
+  return {
+    async open(owner: object, given: SyncRoot): Promise<string> {
+      const root = validateSyncRoot(given)
+      if (!sameSyncRoot(await inspectSyncRoot(root.canonicalPath), root)) refuse()
+      const isTaken = [...leases.values()].some((lease) => rootsOverlap(lease.root, root))
+      if (isTaken || leases.size >= maxOpenRoots) refuse()
+      const lease: FileLease = {
+        id: randomUUID(),
+        owner,
+        root,
+        files: createRootFileAccess(root.canonicalPath, FOUNDATION_FILE_LIMITS, 'owned'),
+        session: new FileWorkSession(() => checkRoot(lease)),
+        open: new AbortController(),
+        accesses: new Map(),
+        closing: null,
+      }
+      leases.set(lease.id, lease)
+      return lease.id
+    },
+
+    /** Resolves once nobody else works in the folder. */
+    async begin(owner: object, id: string): Promise<string> {
+      const lease = requireLease(owner, id)
+      if (waitingBegins >= maxOpenRoots) refuse()
+      waitingBegins += 1
+      const accessId = randomUUID()
+      try {
+        await lease.session.run(lease.files, async () => {
+          const { signal } = lease.open
+          const lock = await pathLocks.acquire(resolvePathAliases(lease.root.canonicalPath), true, signal)
+          const access: ExclusiveAccess = {
+            lock,
+            session: new FileWorkSession(() => void ((lease.closing || access.ending) && refuse())),
+            ending: null,
+          }
+          lease.accesses.set(accessId, access)
+        })
+        return accessId
+      } catch (error) {
+        // The folder was replaced while this waited.
+        if (lease.accesses.has(accessId)) await endAccess(lease, accessId)
+        throw error
+      } finally {
+        waitingBegins -= 1
+      }
+    },
+
+    async end(owner: object, id: string, accessId: string): Promise<void> {
+      await endAccess(requireLease(owner, id), accessId)
+    },
+
+    async call(owner: object, id: string, given: unknown, accessId?: string): Promise<unknown> {
+      const lease = requireLease(owner, id)
+      if (calls >= MOST_CALLS) refuse()
+      const command = validateFileCommand(lease.root.canonicalPath, given)
+      const access = accessId === undefined ? null : (lease.accesses.get(accessId) ?? refuse())
+      if (access?.ending) refuse()
+      calls += 1
+      try {
+        return await lease.session.run(lease.files, (files) =>
+          access
+            ? access.session.run(files, (view) => run(view, command))
+            : withLockedFileAccess(pathsOf(command), () => run(files, command), {
+                exclusive: isWriting(command),
+                signal: lease.open.signal,
+              }),
+        )
+      } finally {
+        calls -= 1
+      }
+    },
+
+    /** Resolves when nothing of the lease is at work any more. */
+    async close(owner: object, id: string): Promise<void> {
+      const lease = leases.get(id)
+      if (lease?.owner !== owner) return refuse()
+      await closeLease(lease)
+    },
+
+    async closeOwner(owner: object): Promise<void> {
+      const owned = [...leases.values()].filter((lease) => lease.owner === owner)
+      await Promise.all(owned.map(closeLease))
+    },
+  }
+}

@@ -1,0 +1,212 @@
+import {
+  FoundationBindingError,
+  sameSyncRoot,
+  validateBinding,
+  validateSyncRoot,
+  type RegistryEntry,
+  type SyncBinding,
+  type SyncRoot,
+} from '#shared/sync/binding/index.ts'
+import type { AccountContext } from '../account/index.ts'
+import { SyncJournal } from '../journal/index.ts'
+import type { FoundationPlatform, JournalConnection, RegistryCatalogue, RegistryHandle } from '../platform/index.ts'
+import type { ProtocolLimits } from '../protocol/index.ts'
+
+export interface RegistryPlatform extends Pick<FoundationPlatform, 'openDatabase' | 'openRegistry' | 'inspectRoot'> {
+  /** The unlocked account, or null. */
+  account(): AccountContext | null
+}
+
+/** The journal of a connected folder, open for work. */
+export interface BindingJournalHandle {
+  allocation: RegistryEntry
+  journal: SyncJournal
+  /** Closes the handle and throws when the account or the folder is another one now. */
+  assertCurrent(): Promise<void>
+  close(): Promise<void>
+}
+
+const refuse = (code: string): never => {
+  throw new FoundationBindingError(code)
+}
+
+/** The bindings of this device and their journals, open for as long as the account is unlocked. */
+export class BindingRegistryOwner {
+  readonly #platform: RegistryPlatform
+  readonly #limits: ProtocolLimits
+  readonly #registry: RegistryHandle
+  /** With the binding that each belongs to. */
+  readonly #connections = new Map<JournalConnection, string>()
+  readonly #operations = new Set<Promise<unknown>>()
+  #closing: Promise<void> | null = null
+
+  private constructor(platform: RegistryPlatform, limits: ProtocolLimits, registry: RegistryHandle) {
+    this.#platform = platform
+    this.#limits = { ...limits }
+    this.#registry = registry
+  }
+
+  static async open(platform: RegistryPlatform, limits: ProtocolLimits): Promise<BindingRegistryOwner> {
+    return new BindingRegistryOwner(platform, limits, await platform.openRegistry())
+  }
+
+  get catalogue(): RegistryCatalogue {
+    return this.#registry.catalogue
+  }
+
+  /** Binds the folder. Calling it again completes what was interrupted. */
+  async prepare(given: SyncBinding, folder: string, expectedRoot?: SyncRoot): Promise<RegistryEntry> {
+    const binding = validateBinding(given)
+    const expected = expectedRoot && validateSyncRoot(expectedRoot)
+    return this.#track(async () => {
+      const context = this.#account(binding)
+      const root = await this.#inspect(folder)
+      if (expected && !sameSyncRoot(expected, root)) refuse('root-changed')
+      this.#account(binding, context)
+      return this.#initialize(await this.catalogue.allocate(binding, root), context)
+    })
+  }
+
+  /** Completes a binding whose journal was never finished. */
+  recover(bindingId: string): Promise<RegistryEntry> {
+    return this.#track(async () => {
+      const entry = (await this.catalogue.find(bindingId)) ?? refuse('binding-not-found')
+      return this.#initialize(entry, this.#account(entry.binding))
+    })
+  }
+
+  openJournal(bindingId: string): Promise<BindingJournalHandle> {
+    return this.#track(async () => {
+      const entry = await this.catalogue.find(bindingId)
+      if (entry?.state !== 'ready') return refuse('binding-not-ready')
+      const context = this.#account(entry.binding)
+      await this.#assertCurrent(entry, context)
+      const connection = await this.#connect(bindingId)
+      try {
+        const journal = await SyncJournal.open(connection.db, entry.binding, this.#limits)
+        await this.#assertCurrent(entry, context)
+        return this.#handleOf(entry, context, connection, journal)
+      } catch (error) {
+        await this.#release(connection)
+        throw error
+      }
+    })
+  }
+
+  /**
+   * Frees the folder; its journal stays. The binding may be one of another account: otherwise the folder would stay
+   * bound for ever once that account is lost.
+   */
+  retire(bindingId: string): Promise<void> {
+    return this.#track(async () => {
+      const entry = (await this.catalogue.find(bindingId)) ?? refuse('binding-not-found')
+      if (!this.#platform.account()) refuse('account-changed')
+      if ([...this.#connections.values()].includes(entry.binding.bindingId)) refuse('binding-in-use')
+      await this.catalogue.retire(bindingId)
+    })
+  }
+
+  /** Work that is under way fails at its next step. */
+  close(): Promise<void> {
+    this.#closing ??= this.#close()
+    return this.#closing
+  }
+
+  async #close(): Promise<void> {
+    const releases = Array.from(this.#connections.keys(), (connection) => this.#release(connection))
+    const outcomes = await Promise.allSettled([...releases, this.#registry.close()])
+    await Promise.allSettled(this.#operations)
+    const isClosed = outcomes.every(({ status }) => status === 'fulfilled') && this.#connections.size === 0
+    if (!isClosed) refuse('native-close-failed')
+  }
+
+  #handleOf(
+    allocation: RegistryEntry,
+    context: AccountContext,
+    connection: JournalConnection,
+    journal: SyncJournal,
+  ): BindingJournalHandle {
+    let closing: Promise<void> | null = null
+    const close = () => (closing ??= this.#release(connection))
+    const assertOpen = () => closing && refuse('lease-closed')
+    const assertCurrent = async () => {
+      try {
+        assertOpen()
+        await this.#assertCurrent(allocation, context)
+        assertOpen()
+      } catch (error) {
+        await close().catch(() => {})
+        throw error
+      }
+    }
+    return { allocation, journal, assertCurrent, close }
+  }
+
+  /** Can be repeated at any point. */
+  async #initialize(entry: RegistryEntry, context: AccountContext): Promise<RegistryEntry> {
+    await this.#assertCurrent(entry, context)
+    if (entry.state === 'ready') return entry
+    const connection = await this.#connect(entry.binding.bindingId)
+    try {
+      const journal = await SyncJournal.open(connection.db, entry.binding, this.#limits)
+      await journal.setPaused(true)
+      await this.#assertCurrent(entry, context)
+      return await this.catalogue.markReady(entry.binding.bindingId)
+    } finally {
+      await this.#release(connection)
+    }
+  }
+
+  async #connect(bindingId: string): Promise<JournalConnection> {
+    this.#assertOpen()
+    const connection = await this.#platform.openDatabase(bindingId)
+    if (this.#closing) {
+      await connection.close()
+      refuse('owner-closed')
+    }
+    this.#connections.set(connection, bindingId)
+    return connection
+  }
+
+  async #release(connection: JournalConnection): Promise<void> {
+    await connection.close()
+    this.#connections.delete(connection)
+  }
+
+  #assertOpen(): void {
+    if (this.#closing) refuse('owner-closed')
+  }
+
+  #account({ accountId, serverOrigin }: SyncBinding, expected?: AccountContext): AccountContext {
+    this.#assertOpen()
+    const context = this.#platform.account()
+    const isSame =
+      context?.accountId === accountId &&
+      context.serverOrigin === serverOrigin &&
+      (!expected || context.generation === expected.generation)
+    return isSame ? { ...context } : refuse('account-changed')
+  }
+
+  async #inspect(folder: string): Promise<SyncRoot> {
+    this.#assertOpen()
+    const root = validateSyncRoot(await this.#platform.inspectRoot(folder))
+    this.#assertOpen()
+    return root
+  }
+
+  async #assertCurrent({ binding, root }: RegistryEntry, context: AccountContext): Promise<void> {
+    this.#account(binding, context)
+    if (!sameSyncRoot(await this.#inspect(root.canonicalPath), root)) refuse('root-changed')
+    // It may have changed while the folder was looked at.
+    this.#account(binding, context)
+  }
+
+  #track<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (this.#closing) return Promise.reject(new FoundationBindingError('owner-closed'))
+    const operation = work()
+    this.#operations.add(operation)
+    const forget = () => void this.#operations.delete(operation)
+    operation.then(forget, forget)
+    return operation
+  }
+}

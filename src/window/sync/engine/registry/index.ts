@@ -1,0 +1,1 @@
+export { BindingRegistryOwner, type BindingJournalHandle } from './binding-registry-owner.ts'
