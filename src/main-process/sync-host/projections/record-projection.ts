@@ -1,0 +1,209 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { FoundationError, isUuidV4 } from '#shared/sync/binding/index.ts'
+import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
+import type { CallbackDb, Scope } from '../../database/index.ts'
+
+export class FoundationRecordError extends FoundationError {
+  override readonly name = 'FoundationRecordError'
+
+  constructor(code: string) {
+    super('Sync record', code)
+  }
+}
+
+export const refuse = (code: string): never => {
+  throw new FoundationRecordError(code)
+}
+
+export const DELETED_RECORD_DIGEST = 'deleted'
+
+/** The fields keep their order, which is part of the digest. */
+export const recordRowDigest = (row: RecordRow | null): string =>
+  row ? createHash('sha256').update(JSON.stringify(row)).digest('hex') : DELETED_RECORD_DIGEST
+
+const TABLE = `
+CREATE TABLE IF NOT EXISTS foundation_record_projection (
+  binding_id TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  natural_key TEXT NOT NULL,
+  digest TEXT NOT NULL,
+  PRIMARY KEY (binding_id, kind, natural_key)
+)`
+
+/** Remembers each record as sync has last seen it. */
+export async function openRecordDigests(db: Scope, bindingId: string) {
+  if (!isUuidV4(bindingId)) refuse('invalid-projection-scope')
+  await db.execute(TABLE)
+  return {
+    async read(scope: Scope, kind: RecordKind, key: string): Promise<string | undefined> {
+      const [row] = await scope.query<{ digest: string }>(
+        'SELECT digest FROM foundation_record_projection WHERE binding_id=? AND kind=? AND natural_key=?',
+        [bindingId, kind, key],
+      )
+      return row?.digest
+    },
+    async readAll(kind: RecordKind): Promise<Map<string, string>> {
+      const rows = await db.query<{ natural_key: string; digest: string }>(
+        'SELECT natural_key, digest FROM foundation_record_projection WHERE binding_id=? AND kind=?',
+        [bindingId, kind],
+      )
+      return new Map(rows.map(({ natural_key, digest }) => [natural_key, digest]))
+    },
+    async write(scope: Scope, kind: RecordKind, key: string, digest: string): Promise<void> {
+      await scope.run('INSERT OR REPLACE INTO foundation_record_projection VALUES (?,?,?,?)', [
+        bindingId,
+        kind,
+        key,
+        digest,
+      ])
+    },
+  }
+}
+
+export type RecordDigests = Awaited<ReturnType<typeof openRecordDigests>>
+
+export interface RecordProjection {
+  changes(limit: number): Promise<RecordChange[]>
+  observed(key: string, digest: string): Promise<void>
+  apply(key: string, row: RecordRow | null): Promise<'applied' | 'local_changed'>
+}
+
+const MOST_CAPTURES = 10_000
+
+const CAPTURE_FIELDS = [
+  'kind',
+  'source',
+  'raw_input',
+  'title',
+  'subtitle',
+  'detail',
+  'description',
+  'source_url',
+  'preview_json',
+  'actions_json',
+  'object_json',
+  'metadata_json',
+  'state',
+  'captured_at',
+  'promoted_note_path',
+]
+const FIELD_LIST = CAPTURE_FIELDS.join(', ')
+
+/** Index and devices know the vault by different paths. */
+function moveBelow(path: RecordRow[string] | undefined, from: string, to: string) {
+  return typeof path === 'string' && path.startsWith(`${from}/`) ? to + path.slice(from.length) : path
+}
+
+function withNotePath(row: RecordRow, from: string, to: string): RecordRow {
+  const path = moveBelow(row.promoted_note_path, from, to)
+  return path === undefined ? row : { ...row, promoted_note_path: path }
+}
+
+/** Inbox captures: each device's rows of one table. */
+export function createCaptureProjection(
+  db: Pick<CallbackDb, 'query' | 'transaction' | 'withReceiveFlag'>,
+  digests: RecordDigests,
+  { canonicalRoot, appRoot }: { canonicalRoot: string; appRoot: string },
+): RecordProjection {
+  const outgoing = (row: RecordRow) => withNotePath(row, appRoot, canonicalRoot)
+
+  return {
+    async changes(limit) {
+      if (!Number.isSafeInteger(limit) || limit < 1 || limit > MOST_CAPTURES) refuse('invalid-projection-limit')
+      const rows = await db.query<RecordRow & { canonical_id: string }>(
+        `SELECT canonical_id, ${FIELD_LIST} FROM inbox_captures ORDER BY canonical_id LIMIT ${MOST_CAPTURES + 1}`,
+      )
+      if (rows.length > MOST_CAPTURES) refuse('projection-item-limit')
+      const known = await digests.readAll('inbox_capture')
+      const changes: RecordChange[] = []
+      for (const { canonical_id: key, ...fields } of rows) {
+        const row = outgoing(fields)
+        const digest = recordRowDigest(row)
+        if (known.get(key) !== digest) changes.push({ kind: 'inbox_capture', key, row, digest })
+        known.delete(key)
+      }
+      for (const [key, digest] of known) {
+        if (digest !== DELETED_RECORD_DIGEST)
+          changes.push({ kind: 'inbox_capture', key, row: null, digest: DELETED_RECORD_DIGEST })
+      }
+      return changes.slice(0, limit)
+    },
+
+    observed: (key, digest) => db.transaction((tx) => digests.write(tx, 'inbox_capture', key, digest)),
+
+    apply(key, given) {
+      const isComplete =
+        given === null ||
+        (Object.keys(given).length === CAPTURE_FIELDS.length &&
+          CAPTURE_FIELDS.every((name) => Object.hasOwn(given, name)))
+      if (!isComplete) refuse('invalid-projection-row')
+      const received = given && Object.fromEntries(CAPTURE_FIELDS.map((name) => [name, given[name]!]))
+      const row = received && withNotePath(received, canonicalRoot, appRoot)
+      const values = row ? Object.values(row) : []
+      // Received, so it must not be queued to be sent.
+      return db.withReceiveFlag(() =>
+        db.transaction(async (tx) => {
+          const [local] = await tx.query<RecordRow>(`SELECT ${FIELD_LIST} FROM inbox_captures WHERE canonical_id=?`, [
+            key,
+          ])
+          const known = await digests.read(tx, 'inbox_capture', key)
+          const expected = local ? recordRowDigest(outgoing(local)) : DELETED_RECORD_DIGEST
+          if (local ? known !== expected : known !== undefined && known !== expected) return 'local_changed'
+          const now = Date.now()
+          if (!row) {
+            const ids = 'SELECT id FROM inbox_captures WHERE canonical_id=?'
+            await tx.run(`DELETE FROM inbox_capture_blobs WHERE capture_id IN (${ids})`, [key])
+            await tx.run('DELETE FROM inbox_captures WHERE canonical_id=?', [key])
+          } else if (local) {
+            const assignments = CAPTURE_FIELDS.map((name) => `${name}=?`).join(', ')
+            await tx.run(`UPDATE inbox_captures SET ${assignments}, updated_at=? WHERE canonical_id=?`, [
+              ...values,
+              now,
+              key,
+            ])
+          } else {
+            await tx.run(
+              `INSERT INTO inbox_captures
+                 (${FIELD_LIST}, id, canonical_id, last_seen_at, capture_count, created_at, updated_at)
+               VALUES (${CAPTURE_FIELDS.map(() => '?').join(', ')}, ?, ?, ?, 1, ?, ?)`,
+              [...values, `capture_${randomUUID()}`, key, row.captured_at!, now, now],
+            )
+          }
+          await digests.write(tx, 'inbox_capture', key, recordRowDigest(received))
+          return 'applied'
+        }),
+      )
+    },
+  }
+}
+
+/** Settings come first, since a long inbox may fill the answer. */
+export async function dispatchRecordCommand(
+  projections: Record<RecordKind, RecordProjection>,
+  command: RecordCommand,
+): Promise<unknown> {
+  const projection = () =>
+    Object.hasOwn(projections, (command as { recordKind: RecordKind }).recordKind)
+      ? projections[(command as { recordKind: RecordKind }).recordKind]
+      : refuse('invalid-projection-command')
+  switch (command?.kind) {
+    case 'changes': {
+      const { limit } = command
+      const settings = await projections.settings.changes(limit)
+      if (settings.length >= limit) return settings
+      return [...settings, ...(await projections.inbox_capture.changes(limit - settings.length))]
+    }
+    case 'observed': {
+      const { key, digest } = command
+      if (!key || typeof key !== 'string' || typeof digest !== 'string') return refuse('invalid-projection-command')
+      return projection().observed(key, digest)
+    }
+    case 'apply': {
+      const { key, row } = command
+      if (!key || typeof key !== 'string' || typeof row !== 'object') return refuse('invalid-projection-command')
+      return projection().apply(key, row)
+    }
+    default:
+      return refuse('invalid-projection-command')
+  }
+}

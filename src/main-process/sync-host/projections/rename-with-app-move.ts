@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { pathIdentityKey, toVaultRelativePath } from '#shared/paths/index.ts'
+import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
+import { FoundationAppMoveError, sameSyncRoot, type RegistryEntry } from '#shared/sync/binding/index.ts'
+import type { AppMove } from '#shared/sync/projections.ts'
+import {
+  FoundationObservationError,
+  SYNC_TREE_LIMITS,
+  syncPathClass,
+  SyncTreeScanner,
+} from '#shared/sync/tree/index.ts'
+import type { IndexDatabase } from '../../database/index.ts'
+import { inspectSyncRoot, runOwnedFileWork, type FileApi } from '../../vault/files/index.ts'
+import { openAppMoveJournal, type AppMoveJournal } from './app-move-journal.ts'
+
+const refuse = (code: string): never => {
+  throw new FoundationAppMoveError(code)
+}
+
+/**
+ * Performs a rename inside a connected folder, noted beforehand with the content of all files that it concerns, so that
+ * the engine sends it as a move. `rename` must use the files that it is given, and leave everything as it was when it
+ * fails. Returns false, without calling it, when the rename is none of the engine's business.
+ */
+export async function renameWithAppMove(
+  index: Pick<IndexDatabase, 'getDb'>,
+  { binding, root }: RegistryEntry,
+  vault: string,
+  { from, to }: { from: string; to: string },
+  rename: (files: FileApi) => Promise<void>,
+): Promise<boolean> {
+  const oldRoot = toVaultRelativePath(vault, from)
+  const newRoot = toVaultRelativePath(vault, to)
+  const isSynced = syncPathClass(oldRoot) === 'content'
+  if (isSynced !== (syncPathClass(newRoot) === 'content')) refuse('rename-crosses-sync-boundary')
+  // A change of letter case alone doesn't travel.
+  if (!isSynced || pathIdentityKey(oldRoot) === pathIdentityKey(newRoot)) return false
+
+  const moves = await openAppMoveJournal(index, binding.bindingId)
+  await runOwnedFileWork(vault, async (files) => {
+    const isSameRoot = async () => sameSyncRoot(await inspectSyncRoot(vault), root)
+    if (!(await isSameRoot())) refuse('rename-root-changed')
+    if (await files.exists(to)) refuse('rename-target-exists')
+    await settleEarlier(moves, vault)
+    const move = await moves.prepare({
+      id: randomUUID(),
+      oldRoot,
+      newRoot,
+      files: await listFiles(files, vault, oldRoot),
+    })
+    try {
+      await rename(files)
+    } catch (error) {
+      // It never happened. Left standing, it would block every later rename.
+      if (existsSync(from) && !existsSync(to)) await moves.acknowledge([move.id])
+      throw error
+    }
+    await moves.applied(move.id)
+    if (!(await isSameRoot())) refuse('rename-root-changed')
+  })
+  return true
+}
+
+/** The end of the program may have cut a rename short, and without an account no engine comes to look after it. */
+async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void> {
+  for (const { id, state, oldRoot, newRoot } of await moves.pending()) {
+    if (state === 'applied') continue
+    const [isOld, isNew] = [existsSync(vault + oldRoot), existsSync(vault + newRoot)]
+    if (isOld && !isNew) await moves.acknowledge([id])
+    if (isNew && !isOld) await moves.applied(id)
+  }
+}
+
+async function listFiles(files: FileApi, vault: string, oldRoot: string): Promise<AppMove['files']> {
+  const scanner = new SyncTreeScanner(vault)
+  const list = () =>
+    scanner.list(files).catch((error: unknown) => {
+      const isTooLarge = error instanceof FoundationObservationError && error.code === 'entry-limit'
+      throw isTooLarge ? new Error(ENTRY_LIMIT_TEXT, { cause: error }) : error
+    })
+  const entries = await list()
+  const moved: AppMove['files'] = []
+  let total = 0
+  for (const { path, info } of entries) {
+    if (info.isDirectory || (path !== oldRoot && !path.startsWith(`${oldRoot}/`))) continue
+    const { byteLength, sha256 } = await files.hashStableFile!(info.path)
+    total += byteLength
+    if (total > SYNC_TREE_LIMITS.maxTotalBytes) refuse('rename-size-limit')
+    moved.push({ path, bytes: byteLength, sha256 })
+  }
+  if (scanner.shape(await list(), true) !== scanner.shape(entries, true)) refuse('rename-source-changed')
+  return moved
+}
