@@ -1,7 +1,7 @@
 import { identifyAnalyticsUser, trackEvent } from '#core/telemetry/index.ts'
 import { CONNECTION_ERROR } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
-import { saveSession, type SessionContext } from './session-context.ts'
+import { persistSession, type SessionContext } from './session-context.ts'
 
 type Actions = Pick<
   AccountActions,
@@ -21,7 +21,7 @@ export function confirmationFlow(context: SessionContext): Actions {
       if (get().pendingSignupKeys !== keys) return
       const session = { email, ...account, masterKey: null, vaultKey: null }
       set({ authStatus: 'logged_in', session, pendingConfirmationEmail: null, pendingSignupKeys: null })
-      saveSession(context, session)
+      persistSession(context, session)
     } catch (error) {
       console.warn('[sync] signup confirmation failed', error)
       if (get().pendingSignupKeys === keys)

@@ -1,6 +1,7 @@
 export type { AuthenticatedAccount, SyncAuthClient } from './auth-client.ts'
 export { authErrorMessage } from './auth-error-message.ts'
 export type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from './connection-review.ts'
+export { onceSignedIn } from './once-signed-in.ts'
 export type { SyncSessionStore } from './session-actions.ts'
 export type {
   AuthStatus,

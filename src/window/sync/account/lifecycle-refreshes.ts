@@ -4,7 +4,7 @@ import type { StorageQuota, SyncHealthReport } from '#shared/sync/service/index.
 import { isSameBinding, openBinding } from './open-vault.ts'
 import type { LifecycleActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
-import { completeLogout } from './sign-out.ts'
+import { completeLogout } from './logout-flow.ts'
 
 type Actions = Pick<
   LifecycleActions,

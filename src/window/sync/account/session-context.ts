@@ -36,7 +36,7 @@ export function sessionContext(
 }
 
 /** Nobody waits for it: the keyring may ask for its password first. What can't be saved lasts until Yorv ends. */
-export function saveSession({ get, port }: SessionContext, session: SyncSession): void {
+export function persistSession({ get, port }: SessionContext, session: SyncSession): void {
   port()
     .saveSession({ ...session, workerUrl: get().workerUrl })
     .then((answer) => answer.ok || console.warn('[sync] the session is not saved:', answer.error))

@@ -10,7 +10,7 @@ import { runActions } from './run-actions.ts'
 import type { SyncSessionStore } from './session-actions.ts'
 import { sessionContext } from './session-context.ts'
 import { newSyncSessionState } from './session-state.ts'
-import { signOutActions } from './sign-out.ts'
+import { logoutFlow } from './logout-flow.ts'
 import { signupLoginFlow } from './signup-login-flow.ts'
 import { syncStore, type SyncStorePort } from './store-port.ts'
 import { createSyncScheduler, type SyncScheduler } from './sync-scheduler.ts'
@@ -41,7 +41,7 @@ export const createSyncSessionStore = ({
       ...confirmationFlow(context),
       ...passwordResetFlow(context),
       ...vaultPasswordFlow(context),
-      ...signOutActions(context),
+      ...logoutFlow(context),
       ...resolutionActions(context),
       ...keychainSessionHydrator(context),
       ...lifecycleRefreshes(context),

@@ -1,7 +1,7 @@
 import { loginWithPassword, signupWithPassword } from './account-keys.ts'
 import { authErrorMessage } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
-import { saveSession, type SessionContext } from './session-context.ts'
+import { persistSession, type SessionContext } from './session-context.ts'
 
 export function signupLoginFlow(context: SessionContext): Pick<AccountActions, 'doSignup' | 'doLogin'> {
   const { get, set } = context
@@ -30,7 +30,7 @@ export function signupLoginFlow(context: SessionContext): Pick<AccountActions, '
         // Locked, until the vault password is typed.
         const session = { email, ...account, masterKey: null, vaultKey: null }
         set({ authStatus: 'logged_in', session, reauthenticationEmail: null })
-        saveSession(context, session)
+        persistSession(context, session)
       } catch (error) {
         console.error('[sync] login failed:', error)
         const errorMessage = authErrorMessage(error, "Couldn't sign in. Please try again.")

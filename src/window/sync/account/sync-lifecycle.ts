@@ -75,7 +75,6 @@ function followOpenVault() {
 /** Restores the signed-in account as the main window starts, and keeps it in step with the program. */
 export function followSyncLifecycle(): () => void {
   identifyWindow()
-  setVaultSwitchGuard(() => state().canChangeSyncEndpoint())
   const stops = [
     syncSessionStore.subscribe(({ session }) => signInStore.setState({ isSignedIn: session !== null })),
     followPresence(),
@@ -85,5 +84,7 @@ export function followSyncLifecycle(): () => void {
   state()
     .hydrateFromKeychain()
     .catch((error: unknown) => console.error('[sync] the account could not be restored:', error))
+    // Not before: the keyring may wait long for its password, and nothing syncs until then.
+    .finally(() => setVaultSwitchGuard(() => state().canChangeSyncEndpoint()))
   return () => stops.forEach((stop) => stop?.())
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SyncRunTrigger } from '#shared/sync/service/index.ts'
+import { createReconnectCatchup } from './reconnect-catchup.ts'
 import { createSyncScheduler } from './sync-scheduler.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -57,4 +58,15 @@ test('one sync follows what came during another, and a pause follows both', asyn
   expect(getState()).toBe('idle')
   trigger('window-focus')
   expect(runs).toHaveLength(3)
+})
+
+test('a live connection that gives up again and again asks for one sync until that has ended', () => {
+  const catchup = createReconnectCatchup()
+  const [setExhausted, scheduleHttpCatchup] = [vi.fn(), vi.fn()]
+  const giveUp = (at: number) => catchup.onReconnectExhausted({ now: () => at, setExhausted, scheduleHttpCatchup })
+  expect([giveUp(1), giveUp(2)]).toEqual([true, false])
+  catchup.completeHttpCatchup()
+  expect(giveUp(3)).toBe(true)
+  expect(setExhausted.mock.calls).toEqual([[1], [3]])
+  expect(scheduleHttpCatchup).toHaveBeenCalledTimes(2)
 })

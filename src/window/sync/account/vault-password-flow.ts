@@ -6,7 +6,7 @@ import {
   unlockVaultKey,
 } from './account-keys.ts'
 import type { AccountActions } from './session-actions.ts'
-import { saveSession, type SessionContext } from './session-context.ts'
+import { persistSession, type SessionContext } from './session-context.ts'
 import type { SyncSession } from './session-state.ts'
 
 type Actions = Pick<
@@ -22,7 +22,7 @@ export function vaultPasswordFlow(context: SessionContext): Actions {
     if (get().session !== session) return
     const next = { ...session, ...keys }
     set({ session: next })
-    saveSession(context, next)
+    persistSession(context, next)
   }
 
   return {

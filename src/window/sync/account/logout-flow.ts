@@ -16,7 +16,7 @@ const hasConnections = ({ vaultConnections }: { vaultConnections: object }) => O
 /** What a deletion leaves of the blob engine, once its local part is done. */
 const WITHOUT_CONNECTIONS = { pausedBindings: [], interruptedRun: null, pendingChange: false }
 
-export function signOutActions(context: SessionContext): Pick<AccountActions, 'doLogout' | 'deleteAccount'> {
+export function logoutFlow(context: SessionContext): Pick<AccountActions, 'doLogout' | 'deleteAccount'> {
   const { get, set, port, scheduler } = context
   return {
     async doLogout() {
