@@ -29,7 +29,14 @@ const allowed = {
     'react',
     'codemirror',
   ],
-  'src/window/sync': ['src/shared', 'src/window/core', 'src/window/settings', 'src/window/workers', 'react'],
+  'src/window/sync': [
+    'src/shared',
+    'src/window/core',
+    'src/window/settings',
+    'src/window/workers',
+    'src/window/editor',
+    'react',
+  ],
   'src/window/features': [
     'src/shared',
     'src/window/core',

@@ -1,5 +1,11 @@
 import { registerFeatureService } from '#core/registry/feature-services.ts'
+import { settingsPages } from '#core/registry/settings-pages.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
+import { noteParts } from '#editor/screen/note-parts.ts'
+
+settingsPages.add({ id: 'account', load: () => import('./screens/account/account-panel.tsx') })
+settingsPages.add({ id: 'sync', load: () => import('./screens/sync-settings-section.tsx') })
+noteParts.status.add({ id: 'sync', load: () => import('./screens/sync-status-badge.tsx') })
 
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()

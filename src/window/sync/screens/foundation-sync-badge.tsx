@@ -12,7 +12,7 @@ function lookOf({ state, error, conflicts }: FoundationSyncStatus) {
   return { icon: RefreshCw, look: '' }
 }
 
-export function FoundationSyncBadge({ onOpenSyncSettings }: { onOpenSyncSettings?(): void }) {
+export function FoundationSyncBadge() {
   const status = foundationSyncStore()
   if (status.state === 'signed_out') return null
   const { icon, look } = lookOf(status)
@@ -21,7 +21,7 @@ export function FoundationSyncBadge({ onOpenSyncSettings }: { onOpenSyncSettings
       type="button"
       className={`${styles.badge} ${look}`}
       data-testid="foundation-sync-badge"
-      onClick={onOpenSyncSettings ?? (() => sendWindowEvent('open-sync-settings'))}
+      onClick={() => sendWindowEvent('open-sync-settings')}
     >
       <Icon of={icon} />
       {syncStatusLine(status)}

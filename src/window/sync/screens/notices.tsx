@@ -16,6 +16,4 @@ export const Busy = ({ children }: { children: ReactNode }) => (
   </>
 )
 
-export const NoService = () => (
-  <p className={styles.about}>No sync service is set up for this copy of Yorv.</p>
-)
+export const NoService = () => <p className={styles.about}>No sync service is set up for this copy of Yorv.</p>

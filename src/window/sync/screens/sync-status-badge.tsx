@@ -1,6 +1,6 @@
 import { FoundationSyncBadge } from './foundation-sync-badge.tsx'
 
 /** The state of sync in the status line of notes, by the engine that this build uses. */
-export default function SyncStatusBadge({ onOpenSyncSettings }: { onOpenSyncSettings?(): void }) {
-  return <FoundationSyncBadge onOpenSyncSettings={onOpenSyncSettings} />
+export default function SyncStatusBadge() {
+  return <FoundationSyncBadge />
 }

@@ -25,8 +25,8 @@ export function DeleteAccountForm({ email, errorMessage, onDeleteAccount }: Dele
     <Card className={styles.card}>
       <h2>Delete account</h2>
       <p>
-        Permanently delete your Yorv account, sign-in session, and hosted encrypted sync data. Notes stored on this device
-        are not deleted.
+        Permanently delete your Yorv account, sign-in session, and hosted encrypted sync data. Notes stored on this
+        device are not deleted.
       </p>
       {typed === null ? (
         <div className={styles.actions}>

@@ -20,13 +20,17 @@ export default function AccountPanel() {
   const [input, setInput] = useState(() => emptySignIn(reauthenticationEmail ?? ''))
   const [isForgotten, setForgotten] = useState(false)
 
-  useEffect(() => {
-    if (reauthenticationEmail)
-      setInput((typed) => ({ ...typed, mode: 'login', email: reauthenticationEmail, password: '' }))
-  }, [reauthenticationEmail])
-  useEffect(() => {
-    if (passwordResetToken) setForgotten(false)
-  }, [passwordResetToken])
+  useEffect(
+    () =>
+      syncSessionStore.subscribe((now, before) => {
+        const email = now.reauthenticationEmail
+        if (email && email !== before.reauthenticationEmail)
+          setInput((typed) => ({ ...typed, mode: 'login', email, password: '' }))
+        // The link in the mail was opened.
+        if (now.passwordResetToken) setForgotten(false)
+      }),
+    [],
+  )
 
   if (!hasService) return <NoService />
   if (passwordResetToken || passwordResetStatus === 'done') return <NewPasswordForm />
@@ -100,14 +104,14 @@ function AccountScreen({ children }: { children: ReactNode }) {
           )}
           <Callout title="Your Yorv account">
             <p>
-              An account is only needed for Yorv's hosted services (<b>sync</b>, <b>managed AI</b>). Creating an account is
-              not required to download or use the app.
+              An account is only needed for Yorv's hosted services (<b>sync</b>, <b>managed AI</b>). Creating an account
+              is not required to download or use the app.
             </p>
           </Callout>
           {children}
           <p className={styles.small}>
-            Your session is stored in the OS keychain (encrypted by your system keys) so you stay signed in across restarts.
-            Sign out to remove it.
+            Your session is stored in the OS keychain (encrypted by your system keys) so you stay signed in across
+            restarts. Sign out to remove it.
           </p>
         </>
       )}

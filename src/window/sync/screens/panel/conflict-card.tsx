@@ -94,7 +94,13 @@ function contentOf({ deleted, previewLoaded, plaintext, path, bytes }: ReviewVer
   return plaintext && READABLE.test(path ?? '') ? new TextDecoder().decode(plaintext) : `${bytes} bytes`
 }
 
-function Version({ review, isBusy, act, title, version }: ConflictCardProps & { title: string; version: ReviewVersion }) {
+function Version({
+  review,
+  isBusy,
+  act,
+  title,
+  version,
+}: ConflictCardProps & { title: string; version: ReviewVersion }) {
   const { id, path, previewLoaded, previewTruncated } = version
   const content = contentOf(version)
   return (

@@ -78,8 +78,8 @@ export function ConnectionPreview({ preview, isBusy, act }: ActionProps & { prev
             {local.files} local files and {remote.files} cloud files in this updated comparison.
           </p>
           <p className={styles.about}>
-            Earlier versions and file identities are preserved. Renamed paths, reused paths and differing versions may need
-            a choice in the Conflict Center.
+            Earlier versions and file identities are preserved. Renamed paths, reused paths and differing versions may
+            need a choice in the Conflict Center.
           </p>
         </>
       ) : (

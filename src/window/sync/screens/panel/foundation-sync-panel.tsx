@@ -100,7 +100,9 @@ function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsPro
     <>
       <p className={styles.path}>Local folder: {vaultPath}</p>
       {obstacle && !binding && (
-        <p>This folder is still connected to a cloud vault of another account or service, or was copied from elsewhere.</p>
+        <p>
+          This folder is still connected to a cloud vault of another account or service, or was copied from elsewhere.
+        </p>
       )}
       {!binding && !obstacle && <ConnectSection {...actions} />}
       {preview && <ConnectionPreview preview={preview} {...actions} />}

@@ -1,0 +1,62 @@
+import type { Locator } from 'playwright-core'
+import type { Driver } from '../driver.ts'
+import type { SyncService } from './service.ts'
+
+export const ACCOUNT = { email: 'ada@example.com', password: 'a quiet harbour', vaultPassword: 'nine green lanterns' }
+
+/** Opens a category of the settings, as a user does. */
+export async function openSettings(yorv: Driver, category: 'Account' | 'Sync'): Promise<Locator> {
+  const settings = yorv.page.getByRole('dialog', { name: 'Settings' })
+  if (!(await settings.isVisible())) await yorv.press('Control+,')
+  await settings.getByRole('button', { name: category, exact: true }).click()
+  return settings
+}
+
+export const closeSettings = (yorv: Driver) => yorv.press('Escape')
+
+export const syncStatus = (yorv: Driver) => yorv.page.getByTestId('foundation-sync-status')
+
+/** Makes the account, follows the link in the mail and sets the vault password. */
+export async function signUp(yorv: Driver, service: SyncService, account = ACCOUNT): Promise<void> {
+  const settings = await openSettings(yorv, 'Account')
+  await settings.getByRole('radio', { name: 'Sign up' }).click()
+  await settings.getByLabel('Email', { exact: true }).fill(account.email)
+  await settings.getByRole('textbox', { name: 'Password', exact: true }).fill(account.password)
+  await settings.getByLabel('Confirm password').fill(account.password)
+  await settings.getByRole('button', { name: 'Create account' }).click()
+  await settings.getByRole('heading', { name: 'Check your inbox' }).waitFor()
+  service.confirm(service.mails().at(-1)!.link)
+  await settings.getByRole('button', { name: "I've confirmed my email" }).click()
+  await settings.getByRole('heading', { name: 'Signed in' }).waitFor()
+  await openSettings(yorv, 'Sync')
+  await settings.getByLabel('Vault password', { exact: true }).fill(account.vaultPassword)
+  await settings.getByLabel('Confirm vault password').fill(account.vaultPassword)
+  await settings.getByRole('button', { name: 'Set password & connect' }).click()
+}
+
+/** Signs in on another device and unlocks the vault. */
+export async function signIn(yorv: Driver, account = ACCOUNT): Promise<void> {
+  const settings = await openSettings(yorv, 'Account')
+  await settings.getByLabel('Email', { exact: true }).fill(account.email)
+  await settings.getByRole('textbox', { name: 'Password', exact: true }).fill(account.password)
+  await settings.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await settings.getByRole('heading', { name: 'Signed in' }).waitFor()
+  await openSettings(yorv, 'Sync')
+  await settings.getByRole('textbox', { name: 'Encryption password' }).fill(account.vaultPassword)
+  await settings.getByRole('button', { name: 'Unlock' }).click()
+}
+
+/** Connects the open folder to a cloud vault, by default a new one, and returns what the preview said. */
+export async function connect(yorv: Driver, existing?: string): Promise<string> {
+  const settings = await openSettings(yorv, 'Sync')
+  await settings.getByRole('button', { name: existing ?? 'Preview connection', exact: true }).click()
+  const preview = settings.getByTestId('foundation-connection-preview')
+  const text = await preview.innerText()
+  await preview.getByRole('button', { name: 'Connect and sync' }).click()
+  return text
+}
+
+export const untilSynced = (yorv: Driver) =>
+  syncStatus(yorv)
+    .filter({ hasText: /^Synced$/ })
+    .waitFor()
