@@ -12,11 +12,7 @@ export async function openSettings(yorv: Driver, category: 'Account' | 'Sync'): 
   return settings
 }
 
-export const closeSettings = (yorv: Driver) => yorv.press('Escape')
-
-export const syncStatus = (yorv: Driver) => yorv.page.getByTestId('foundation-sync-status')
-
-/** Makes the account, follows the link in the mail and sets the vault password. */
+/** Makes the account and follows the link in the mail. */
 export async function signUp(yorv: Driver, service: SyncService, account = ACCOUNT): Promise<void> {
   const settings = await openSettings(yorv, 'Account')
   await settings.getByRole('radio', { name: 'Sign up' }).click()
@@ -28,35 +24,25 @@ export async function signUp(yorv: Driver, service: SyncService, account = ACCOU
   service.confirm(service.mails().at(-1)!.link)
   await settings.getByRole('button', { name: "I've confirmed my email" }).click()
   await settings.getByRole('heading', { name: 'Signed in' }).waitFor()
-  await openSettings(yorv, 'Sync')
+}
+
+export async function setVaultPassword(yorv: Driver, account = ACCOUNT): Promise<void> {
+  const settings = await openSettings(yorv, 'Sync')
   await settings.getByLabel('Vault password', { exact: true }).fill(account.vaultPassword)
   await settings.getByLabel('Confirm vault password').fill(account.vaultPassword)
   await settings.getByRole('button', { name: 'Set password & connect' }).click()
 }
 
-/** Signs in on another device and unlocks the vault. */
 export async function signIn(yorv: Driver, account = ACCOUNT): Promise<void> {
   const settings = await openSettings(yorv, 'Account')
   await settings.getByLabel('Email', { exact: true }).fill(account.email)
   await settings.getByRole('textbox', { name: 'Password', exact: true }).fill(account.password)
   await settings.getByRole('button', { name: 'Sign in', exact: true }).click()
   await settings.getByRole('heading', { name: 'Signed in' }).waitFor()
-  await openSettings(yorv, 'Sync')
+}
+
+export async function unlock(yorv: Driver, account = ACCOUNT): Promise<void> {
+  const settings = await openSettings(yorv, 'Sync')
   await settings.getByRole('textbox', { name: 'Encryption password' }).fill(account.vaultPassword)
   await settings.getByRole('button', { name: 'Unlock' }).click()
 }
-
-/** Connects the open folder to a cloud vault, by default a new one, and returns what the preview said. */
-export async function connect(yorv: Driver, existing?: string): Promise<string> {
-  const settings = await openSettings(yorv, 'Sync')
-  await settings.getByRole('button', { name: existing ?? 'Preview connection', exact: true }).click()
-  const preview = settings.getByTestId('foundation-connection-preview')
-  const text = await preview.innerText()
-  await preview.getByRole('button', { name: 'Connect and sync' }).click()
-  return text
-}
-
-export const untilSynced = (yorv: Driver) =>
-  syncStatus(yorv)
-    .filter({ hasText: /^Synced$/ })
-    .waitFor()

@@ -1,0 +1,35 @@
+import { afterEach, expect, test } from 'vitest'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import { openSettings, setVaultPassword, signIn, signUp, unlock } from './sync-service/sync-steps.ts'
+
+let devices: Devices
+afterEach(() => devices?.close())
+
+const OPEN = 'Create a cloud vault'
+
+test('the vault password is set once for all devices, and survives a restart', async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const [a, b] = await Promise.all([devices.start(), devices.start()])
+  await signUp(a, service)
+  // Signed in while there was no vault password yet.
+  await signIn(b)
+  await setVaultPassword(a)
+  await a.page.getByText(OPEN).waitFor()
+
+  const keysSet = () => service.requests().filter(({ endpoint }) => endpoint === 'changeEncryptionPassword').length
+  expect(keysSet()).toBe(1)
+  await setVaultPassword(b)
+  await b.page.getByRole('alert').getByText('This account already has a vault password.').waitFor()
+  expect(keysSet()).toBe(1)
+  const settings = await openSettings(b, 'Account')
+  await settings.getByRole('button', { name: 'Sign out' }).click()
+  await signIn(b)
+  await unlock(b)
+  await b.page.getByText(OPEN).waitFor()
+
+  await a.quit()
+  await a.launch()
+  await openSettings(a, 'Sync')
+  await a.page.getByText(OPEN).waitFor()
+})
