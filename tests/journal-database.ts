@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3'
+import { type JournalCommand, openJournalConnection } from '#shared/database/index.ts'
 import { toBase64 } from '#shared/sync/base64.ts'
-import { openJournalConnection } from '#shared/database/index.ts'
 import { guardJournalCommand } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { PutCapture } from '#sync/engine/codecs/item-capture.ts'
@@ -8,11 +8,14 @@ import { type OutgoingOperation, SyncJournal } from '#sync/engine/journal/index.
 import { type ChangesPage, ENGINE_LIMITS, type SyncChange, SYNC_PROTOCOL_ID } from '#sync/engine/protocol/index.ts'
 
 /** The database of a sync journal, in memory, behind the checks that the main process makes. */
-export function journalDatabase() {
-  const handle = new Database(':memory:')
+export function journalDatabase(
+  handle = new Database(':memory:'),
+  beforeCall: (command: JournalCommand) => void = () => {},
+) {
   const { db } = openJournalConnection(
     {
       async call(command) {
+        beforeCall(command)
         if (!('sql' in command)) return void handle.exec(command.kind)
         if (command.kind === 'execute') return void handle.exec(command.sql)
         const statement = handle.prepare(command.sql)

@@ -1,11 +1,23 @@
+export type { ApplyIntent, ApplyRequest, ObservationLocation, ReviewReason } from './apply-intents.ts'
+export type { CommitMode } from './apply-outcome.ts'
 export { type CaptureStaging, type StagedEntry, type StageHandle, type StageSlot } from './capture-staging.ts'
 export type { ItemState } from './item-state.ts'
 export type { JournalContext, RunToken } from './journal-context.ts'
 export { FoundationJournalError } from './journal-error.ts'
 export type { LocalMove, ObservationCommit, ObservationPage, ObservedItem } from './observations.ts'
 export type { OutgoingOperation } from './outgoing.ts'
+export type {
+  Resolution,
+  ResolutionChange,
+  ResolutionDecision,
+  ResolutionGuard,
+  ResolutionPlan,
+  ReviewChoice,
+} from './resolutions.ts'
 export type { RetentionOptions, RetentionPass } from './retention.ts'
 export type { StoredSetup } from './setup.ts'
+export type { MetadataCapture } from './review-captures.ts'
+export type { ReviewCase, ReviewMetadata } from './review-cases.ts'
 export type { JournalStatus } from './status.ts'
 export { sameCapture } from './stored-capture.ts'
 export { SyncJournal } from './sync-journal.ts'

@@ -2,10 +2,19 @@ import type { Scope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import { activateSetup } from './activate-setup.ts'
+import { applyIntent, prepareApply } from './apply-intents.ts'
+import {
+  applyObservations,
+  assertApply,
+  commitApply,
+  preserveApplyObservation,
+  requireApplyReview,
+} from './apply-outcome.ts'
 import { capture, captureDuringRun, stageCapture, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileApplyScope, item } from './item-state.ts'
+import { isPathTaken } from './item-fingerprints.ts'
 import type { JournalContext } from './journal-context.ts'
 import { captureObservation, localMoveReceipt, observation } from './observations.ts'
 import { openJournal } from './open-journal.ts'
@@ -20,6 +29,15 @@ import {
 } from './outgoing.ts'
 import { adoptPathIdentity, filePathOwners, unpublishedAtPath } from './path-identity.ts'
 import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
+import { incoming, isIncomingStaged, readyIncoming, stageIncoming } from './received-versions.ts'
+import {
+  assertResolution,
+  commitResolution,
+  preparedResolutions,
+  prepareResolution,
+  requireResolutionReview,
+  resolution,
+} from './resolutions.ts'
 import { compactHistory, dueRecoveryArtifacts, recoveryArtifactsRemoved } from './retention.ts'
 import {
   beginSetupPreparation,
@@ -29,6 +47,8 @@ import {
   setupPreimage,
   stagedSetupPlan,
 } from './setup.ts'
+import { reviewCapture } from './review-captures.ts'
+import { resolutionsMetadataForCase, reviewMetadata, reviews, reviewToken, reviewUnstaged } from './review-cases.ts'
 import { status } from './status.ts'
 
 /** The functions of a journal, each without its first argument. */
@@ -84,6 +104,33 @@ function functionsOf(journal: JournalContext) {
     filePathOwners: of(filePathOwners),
     unpublishedAtPath: of(unpublishedAtPath),
     adoptPathIdentity: of(adoptPathIdentity),
+
+    isPathTaken: of(isPathTaken),
+
+    readyIncoming: of(readyIncoming),
+    stageIncoming: of(stageIncoming),
+    isIncomingStaged: of(isIncomingStaged),
+    incoming: of(incoming),
+    applyIntent: of(applyIntent),
+    prepareApply: of(prepareApply),
+    assertApply: of(assertApply),
+    commitApply: of(commitApply),
+    requireApplyReview: of(requireApplyReview),
+    preserveApplyObservation: of(preserveApplyObservation),
+    applyObservations: of(applyObservations),
+
+    reviews: of(reviews),
+    reviewUnstaged: of(reviewUnstaged),
+    reviewMetadata: of(reviewMetadata),
+    reviewCapture: of(reviewCapture),
+    reviewToken: of(reviewToken),
+    resolutionsMetadataForCase: of(resolutionsMetadataForCase),
+    preparedResolutions: of(preparedResolutions),
+    resolution: of(resolution),
+    prepareResolution: of(prepareResolution),
+    assertResolution: of(assertResolution),
+    requireResolutionReview: of(requireResolutionReview),
+    commitResolution: of(commitResolution),
 
     compactHistory: of(compactHistory),
     dueRecoveryArtifacts: of(dueRecoveryArtifacts),

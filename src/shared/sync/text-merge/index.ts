@@ -1,0 +1,2 @@
+export { mergeText, mergeTextBytes } from './merge-text.ts'
+export { createTokenTable, type TokenChange, tokenChanges } from './token-changes.ts'

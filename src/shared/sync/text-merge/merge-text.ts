@@ -1,0 +1,99 @@
+import { createTokenTable, type TokenChange, tokenChanges } from './token-changes.ts'
+
+const MAX_BYTES = 256 * 1024
+const MAX_TOKENS = 24_000
+const MAX_CHANGES = 256
+const DIFF_SECONDS = 0.05
+
+const BINARY = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
+const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
+
+/** The text with the changes of both sides, or null if they touch the same place or the texts are too large. */
+export function mergeText(base: string, local: string, remote: string, diffSeconds = DIFF_SECONDS): string | null {
+  if ([base, local, remote].some((text) => BINARY.test(text) || new TextEncoder().encode(text).length > MAX_BYTES)) {
+    return null
+  }
+  if (local === remote || remote === base) return local
+  if (local === base) return remote
+
+  const table = createTokenTable()
+  const encoded: string[] = []
+  for (const text of [base, local, remote]) {
+    const tokens = tokenize(text)
+    const codes = tokens && table.encode(tokens)
+    if (codes === null) return null
+    encoded.push(codes)
+  }
+  const [baseCodes = '', localCodes = '', remoteCodes = ''] = encoded
+  const localChanges = tokenChanges(baseCodes, localCodes, diffSeconds)
+  const remoteChanges = tokenChanges(baseCodes, remoteCodes, diffSeconds)
+  if (localChanges.length > MAX_CHANGES || remoteChanges.length > MAX_CHANGES) return null
+  const changes = combine(localChanges, remoteChanges)
+  return changes && table.decode(apply(baseCodes, changes))
+}
+
+/** The same for files; null also if one of them is not UTF-8. */
+export function mergeTextBytes(base: Uint8Array, local: Uint8Array, remote: Uint8Array): Uint8Array | null {
+  if ([base, local, remote].some((bytes) => bytes.length > MAX_BYTES)) return null
+  const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+  let merged: string | null
+  try {
+    merged = mergeText(decoder.decode(base), decoder.decode(local), decoder.decode(remote))
+  } catch (error) {
+    if (error instanceof TypeError) return null
+    throw error
+  }
+  return merged === null ? null : new TextEncoder().encode(merged)
+}
+
+/** Words, and every other character as readers see it, by itself. Null if there are too many. */
+function tokenize(text: string): string[] | null {
+  const segmenter = new Intl.Segmenter('und', { granularity: 'grapheme' })
+  const tokens: string[] = []
+  let word = ''
+  // Line by line, since segmenting a long text at once takes quadratic time in some versions.
+  for (const line of text.split(/(?<=\n)/)) {
+    for (const { segment } of segmenter.segment(line)) {
+      if (WORD.test(segment)) {
+        word += segment
+        continue
+      }
+      if (word) tokens.push(word)
+      word = ''
+      tokens.push(segment)
+    }
+    if (tokens.length > MAX_TOKENS) return null
+  }
+  if (word) tokens.push(word)
+  return tokens.length > MAX_TOKENS ? null : tokens
+}
+
+function combine(local: TokenChange[], remote: TokenChange[]): TokenChange[] | null {
+  const added: TokenChange[] = []
+  for (const change of remote) {
+    if (local.some((other) => isSame(other, change))) continue
+    if (local.some((other) => isConflict(other, change))) return null
+    added.push(change)
+  }
+  return [...local, ...added].sort((a, b) => a.start - b.start || a.end - b.end)
+}
+
+function isSame(a: TokenChange, b: TokenChange): boolean {
+  return a.start === b.start && a.end === b.end && a.insert === b.insert
+}
+
+/** Ranges may touch, but which of two texts comes first at an edge, nobody knows. */
+function isConflict(a: TokenChange, b: TokenChange): boolean {
+  const isInsertion = a.start === a.end || b.start === b.end
+  return isInsertion ? a.start <= b.end && b.start <= a.end : a.start < b.end && b.start < a.end
+}
+
+function apply(base: string, changes: TokenChange[]): string {
+  let merged = ''
+  let position = 0
+  for (const { start, end, insert } of changes) {
+    merged += base.slice(position, start) + insert
+    position = end
+  }
+  return merged + base.slice(position)
+}

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { testDevice } from '#tests/sync-engine/test-device.ts'
+
+const A = 'c0000000-0000-4000-8000-00000000000a'
+const B = 'c0000000-0000-4000-8000-00000000000b'
+const TWO = 'First.\n\nSecond.\n'
+
+type Device = Awaited<ReturnType<typeof testDevice>>
+/** A device on which one note is in sync. */
+async function deviceWithNote(text = TWO) {
+  const device = await testDevice()
+  device.publish(A, '/Notes/Plan.md', text)
+  expect(await device.sync()).toEqual(['applied'])
+  return device
+}
+
+interface Case {
+  here?: (device: Device) => void
+  there: (device: Device) => void
+  outcome: 'applied' | 'review'
+  notes: Record<string, string>
+}
+
+const cases: Record<string, Case> = {
+  'a changed note': {
+    there: (device) => device.publish(A, '/Notes/Plan.md', 'New.'),
+    outcome: 'applied',
+    notes: { '/Notes/Plan.md': 'New.' },
+  },
+  'a moved note': {
+    there: (device) => device.publish(A, '/Old/Plan.md', TWO),
+    outcome: 'applied',
+    notes: { '/Old/Plan.md': TWO },
+  },
+  'a deleted note': { there: (device) => device.publish(A, '', null), outcome: 'applied', notes: {} },
+  'changes of different paragraphs': {
+    here: (device) => device.write('/Notes/Plan.md', TWO.replace('First', 'Here')),
+    there: (device) => device.publish(A, '/Notes/Plan.md', TWO.replace('Second', 'There')),
+    outcome: 'applied',
+    notes: { '/Notes/Plan.md': 'Here.\n\nThere.\n' },
+  },
+  'a note changed here and moved there': {
+    here: (device) => device.write('/Notes/Plan.md', 'Here.'),
+    there: (device) => device.publish(A, '/Old/Plan.md', TWO),
+    outcome: 'applied',
+    notes: { '/Old/Plan.md': 'Here.' },
+  },
+  'changes of the same sentence': {
+    here: (device) => device.write('/Notes/Plan.md', 'Here.'),
+    there: (device) => device.publish(A, '/Notes/Plan.md', 'There.'),
+    outcome: 'review',
+    notes: { '/Notes/Plan.md': 'Here.' },
+  },
+  'a note changed here and deleted there': {
+    here: (device) => device.write('/Notes/Plan.md', 'Here.'),
+    there: (device) => device.publish(A, '', null),
+    outcome: 'review',
+    notes: { '/Notes/Plan.md': 'Here.' },
+  },
+  'a new note whose place is taken': {
+    here: (device) => device.write('/Notes/New.md', 'Here.'),
+    there: (device) => device.publish(B, '/Notes/New.md', 'There.'),
+    outcome: 'review',
+    notes: { '/Notes/New.md': 'Here.', '/Notes/Plan.md': TWO },
+  },
+  'a new note that lies here already': {
+    here: (device) => device.write('/Notes/New.md', 'Same.'),
+    there: (device) => device.publish(B, '/Notes/New.md', 'Same.'),
+    outcome: 'applied',
+    notes: { '/Notes/New.md': 'Same.', '/Notes/Plan.md': TWO },
+  },
+  'a note whose new name differs only in case': {
+    there: (device) => device.publish(A, '/Notes/plan.md', 'New.'),
+    outcome: 'applied',
+    notes: { '/Notes/Plan.md': 'New.' },
+  },
+  'a note where a link lies': {
+    here: (device) => void device.files.set('/Notes/New.md', null),
+    there: (device) => device.publish(B, '/Notes/New.md', 'There.'),
+    outcome: 'review',
+    notes: { '/Notes/Plan.md': TWO },
+  },
+}
+
+test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, outcome, notes }) => {
+  const device = await deviceWithNote()
+  here?.(device)
+  there(device)
+  expect(await device.sync()).toEqual([outcome])
+  expect(device.notes()).toEqual(notes)
+})
+
+test('stopped before any write, a device goes on where it was and has lost no text', async () => {
+  for (const [name, { here, there, notes }] of Object.entries(cases)) {
+    for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
+      const device = await deviceWithNote()
+      here?.(device)
+      there(device)
+      const before = Object.values(device.notes())
+      wasStopped = await device.stopAfter(steps, () => device.sync())
+      const where = `${name}, stopped after ${steps} writes`
+      expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
+      await device.sync()
+      expect(device.notes(), where).toEqual(notes)
+      expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
+    }
+  }
+})
+
+test('what changes while a note is replaced is kept for the user to choose', async () => {
+  const device = await deviceWithNote()
+  device.publish(A, '/Notes/Plan.md', 'There.')
+  // The decision is stored; then the user writes on.
+  for (let steps = 1; ; steps += 1) {
+    await device.stopAfter(steps, () => device.sync())
+    if (device.everyText().includes('There.')) break
+  }
+  device.write('/Notes/Plan.md', 'Here.')
+  expect(await device.sync()).toEqual(['review'])
+  expect(device.notes()).toEqual({ '/Notes/Plan.md': 'Here.' })
+  const { reason, versions } = await device.firstConflict()
+  expect(reason).toBe('preimage_changed')
+  const texts = versions.flatMap(({ plaintext }) => (plaintext ? [new TextDecoder().decode(plaintext)] : []))
+  expect(texts.toSorted()).toEqual(['Here.', 'There.'])
+})

@@ -1,0 +1,285 @@
+import { pathIdentityKey } from '#shared/paths/index.ts'
+import type { FileCodec, ItemCapture } from '../codecs/index.ts'
+import {
+  type ApplyIntent,
+  FoundationJournalError,
+  type ItemState,
+  type ReviewReason,
+  type RunToken,
+  sameCapture,
+  type SyncJournal,
+} from '../journal/index.ts'
+import type { NotePort } from '../platform/index.ts'
+import type { SyncChange } from '../protocol/index.ts'
+import { FoundationFileApplyError } from './errors.ts'
+import { ItemVersions, measureOf } from './item-versions.ts'
+import { mergeVersions } from './merge-versions.ts'
+import { isSameContent, type VaultFiles } from './vault-files.ts'
+import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
+
+export type ApplyResult =
+  /** The paths are those of the file before and after. */
+  | { outcome: 'applied'; itemId: string; revision: number; paths: string[] }
+  | { outcome: 'review'; itemId: string; revision: number }
+  /** Something is left, but can't be applied now. */
+  | { outcome: 'waiting' }
+  | { outcome: 'idle' }
+
+export interface FileApplyOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  files: VaultFiles
+  newId: () => string
+  notes: NotePort | null
+}
+
+/** What applying a change would do, and why it may need the user. */
+interface Decision {
+  sourcePath: string | null
+  targetPath: string | null
+  targetBefore: ItemCapture | null
+  merged: ItemCapture | null
+  review: ReviewReason | null
+}
+
+function fail(code: string): never {
+  throw new FoundationFileApplyError(code)
+}
+
+const isUnsupported = (error: unknown) =>
+  error instanceof FoundationFileApplyError && error.code === 'unsupported-entry'
+
+/** Brings one received file into the vault, or to the Conflict Center when that could lose something. */
+export class FileApply {
+  readonly #options: FileApplyOptions
+  readonly #journal: SyncJournal
+  readonly #files: VaultFiles
+  readonly #versions: ItemVersions
+
+  constructor(options: FileApplyOptions) {
+    this.#options = options
+    this.#journal = options.journal
+    this.#files = options.files
+    this.#versions = new ItemVersions(options.codec, options.journal.binding.scope, fail)
+  }
+
+  async applyNext(run: RunToken, revision: number): Promise<ApplyResult> {
+    const [change] = await this.#journal.readyIncoming(run, 1, { revision })
+    if (!change) return { outcome: 'idle' }
+    const incoming = change.itemType === 'file' ? await this.#journal.incoming(run, revision) : null
+    if (!incoming) return { outcome: 'waiting' }
+    const item = await this.#currentItem(run, change, incoming)
+    if (item === 'busy') return { outcome: 'waiting' }
+
+    const intent =
+      (await this.#journal.applyIntent(run, change.itemId)) ?? (await this.#decide(run, change, item, incoming))
+    if (intent.state === 'review') return reviewed(intent)
+    try {
+      return await this.execute(run, intent)
+    } catch (error) {
+      if (isUnsupported(error)) return this.#review(run, intent, 'unsupported_path')
+      throw error
+    }
+  }
+
+  /** The local state of the received item. A file that lies at its path, never published, becomes that item. */
+  async #currentItem(run: RunToken, change: SyncChange, incoming: ItemCapture): Promise<ItemState | null | 'busy'> {
+    const item = await this.#journal.item(run, change.itemId)
+    if (item) return item.pending ? 'busy' : item
+    if (incoming.kind !== 'put' || !incoming.pathClaim) return null
+    if (!(await this.#journal.hasIncomingAncestor(run, change.revision, 0))) return null
+    const local = await this.#journal.unpublishedAtPath(run, incoming.pathClaim.leaf, change.itemId)
+    if (!local) return null
+    if (local.pending) return 'busy'
+    const opened = this.#versions.open(local.itemId, local.current)!
+    const adopted = this.#versions.seal(change.itemId, opened.header.path, opened.plaintext)
+    await this.#journal.adoptPathIdentity(run, change.revision, local.itemId, local.generation, adopted)
+    return this.#journal.item(run, change.itemId)
+  }
+
+  async #decide(
+    run: RunToken,
+    change: SyncChange,
+    known: ItemState | null,
+    incoming: ItemCapture,
+  ): Promise<ApplyIntent> {
+    const { itemId, revision } = change
+    const target = this.#versions.describe(itemId, incoming)?.path ?? null
+    const decision: Decision = {
+      sourcePath: await this.#sourcePath(run, known),
+      targetPath: target,
+      targetBefore: null,
+      merged: null,
+      review: null,
+    }
+    let item = known
+    if (decision.sourcePath !== null) {
+      try {
+        item = await this.#recordLocalChange(run, known!, decision.sourcePath)
+      } catch (error) {
+        if (!isUnsupported(error)) throw error
+        decision.review = 'unsupported_path'
+      }
+    }
+    const isDiverged = hasDiverged(item, incoming)
+    if (isDiverged && !decision.review) await this.#merge(run, change, item!, incoming, decision)
+    await this.#checkTarget(run, change, item, incoming, decision)
+    if (isDiverged && !decision.merged) decision.review ??= 'diverged'
+    if (decision.review) decision.merged = null
+    return this.#journal.prepareApply(run, {
+      id: this.#options.newId(),
+      revision,
+      expectedGeneration: item?.generation ?? 0,
+      expectedBaseRevision: item?.baseRevision ?? 0,
+      before: item?.current ?? null,
+      ...decision,
+    })
+  }
+
+  /** Where the item's file is, or was when it has been deleted here. */
+  async #sourcePath(run: RunToken, item: ItemState | null): Promise<string | null> {
+    if (!item) return null
+    const current = this.#versions.describe(item.itemId, item.current)
+    if (current) return this.#files.localSpelling(current.path)
+    const base = this.#versions.describe(item.itemId, item.base)
+    // Another file may have taken the place of a deleted one.
+    if (!base || (await this.#journal.isPathTaken(run, this.#versions.pathClaim(base.path), item.itemId))) return null
+    return this.#files.localSpelling(base.path)
+  }
+
+  /** Captures what the file holds by now, so that it counts as a version of its own. */
+  async #recordLocalChange(run: RunToken, item: ItemState, path: string): Promise<ItemState> {
+    const { itemId, current } = item
+    const known = measureOf(this.#versions.describe(itemId, current))
+    if (isSameContent(await this.#files.measure(path), known)) return item
+    const found = this.#versions.seal(itemId, path, await this.#files.read(path), current)
+    if (sameCapture(found, current)) return item
+    await this.#journal.captureDuringRun(run, itemId, found)
+    const updated = await this.#journal.item(run, itemId)
+    if (!updated || !sameCapture(updated.current, found)) return fail('preparation-generation-changed')
+    return updated
+  }
+
+  async #merge(run: RunToken, change: SyncChange, item: ItemState, incoming: ItemCapture, decision: Decision) {
+    const { itemId, baseRevision, current, base } = item
+    if (baseRevision === 0 || !(await this.#journal.hasIncomingAncestor(run, change.revision, baseRevision))) return
+    const [old, local, remote] = [base, current, incoming].map((version) => this.#versions.open(itemId, version))
+    const merged = mergeVersions(old!, local!, remote!)
+    if (!merged) return
+    decision.merged = this.#versions.seal(itemId, merged.path, merged.bytes, current)
+    decision.targetPath = merged.path
+  }
+
+  /** Looks for another file where the new version goes. */
+  async #checkTarget(
+    run: RunToken,
+    change: SyncChange,
+    item: ItemState | null,
+    incoming: ItemCapture,
+    decision: Decision,
+  ): Promise<void> {
+    const { sourcePath, targetPath } = decision
+    if (decision.review || targetPath === null || targetPath === sourcePath || keepsLocal(item, incoming, decision)) {
+      return
+    }
+    if (sourcePath !== null && pathIdentityKey(sourcePath) === pathIdentityKey(targetPath)) {
+      decision.targetPath = sourcePath
+      return
+    }
+    try {
+      const occupant = await this.#files.measure(targetPath)
+      if (!occupant) return
+      const isReceived = isSameContent(occupant, measureOf(this.#versions.describe(change.itemId, incoming)))
+      if (isReceived && !decision.merged && !(await this.#isClaimed(run, targetPath))) return
+      const bytes = await this.#files.read(targetPath)
+      decision.targetBefore = bytes && this.#versions.seal(change.itemId, targetPath, bytes)
+      decision.review = 'path_occupied'
+    } catch (error) {
+      if (!isUnsupported(error)) throw error
+      decision.review = 'unsupported_path'
+    }
+  }
+
+  async #isClaimed(run: RunToken, path: string): Promise<boolean> {
+    return (await this.#journal.filePathOwners(run, this.#versions.pathClaim(path))).length > 0
+  }
+
+  /** Carries out a prepared intent, from wherever an earlier attempt has stopped. */
+  async execute(run: RunToken, intent: ApplyIntent): Promise<ApplyResult> {
+    const { id, itemId, revision, before, merged, incoming, sourcePath, targetPath } = intent
+    if (!(await this.#stillCurrent(run, id))) return this.#review(run, intent, 'generation_changed')
+    const paths = [...new Set([sourcePath, targetPath])].filter((path) => path !== null)
+    const applied: ApplyResult = { outcome: 'applied', itemId, revision, paths }
+
+    const item = await this.#journal.item(run, itemId)
+    const expected = measureOf(this.#versions.describe(itemId, before))
+    if (keepsLocal(item, incoming, intent)) {
+      if (sourcePath !== null && !isSameContent(await this.#files.measure(sourcePath), expected)) {
+        const bytes = await this.#files.read(sourcePath)
+        const found: Finding = { path: sourcePath, logicalPath: sourcePath, location: 'source', bytes }
+        return this.#review(run, intent, 'preimage_changed', found)
+      }
+      await this.#journal.commitApply(run, id, 'keep_local')
+      return applied
+    }
+
+    const opened = this.#versions.open(itemId, merged ?? incoming)
+    const after = opened && { ...measureOf(opened.header)!, bytes: opened.plaintext }
+    const folder = `/.yorv/sync-foundation/${this.#journal.binding.bindingId}/intents/${id}`
+    const changes: PublicationChange[] = paths.map((path) => ({
+      path,
+      before: path === sourcePath ? expected : null,
+      after: path === targetPath ? after : null,
+      stage: `${folder}/incoming`,
+      quarantine: `${folder}/${path === sourcePath ? 'before' : 'target-before'}`,
+    }))
+    const { notes } = this.#options
+    const moves = sourcePath !== null && sourcePath !== targetPath
+    if (moves) await notes?.prepare({ id, source: sourcePath, target: targetPath })
+    const result = await new VaultPublisher(this.#files, () => this.#stillCurrent(run, id)).publish(changes)
+    if (result.outcome === 'review') return this.#review(run, intent, result.reason, result.found)
+    if (moves) await notes?.commit(id)
+    await this.#journal.commitApply(run, id, merged ? 'merge' : 'adopt')
+    return applied
+  }
+
+  async #stillCurrent(run: RunToken, id: string): Promise<boolean> {
+    try {
+      await this.#journal.assertApply(run, id)
+      return true
+    } catch (error) {
+      if (error instanceof FoundationJournalError && error.code === 'apply-precondition-changed') return false
+      throw error
+    }
+  }
+
+  async #review(
+    run: RunToken,
+    intent: ApplyIntent,
+    reason: ReviewReason,
+    found: Finding | null = null,
+  ): Promise<ApplyResult> {
+    if (found) {
+      const capture = this.#versions.seal(intent.itemId, found.logicalPath, found.bytes, intent.before)
+      await this.#journal.preserveApplyObservation(run, intent.id, found.location, capture, reason)
+    } else {
+      await this.#journal.requireApplyReview(run, intent.id, reason)
+    }
+    return reviewed(intent)
+  }
+}
+
+const reviewed = ({ itemId, revision }: ApplyIntent): ApplyResult => ({ outcome: 'review', itemId, revision })
+
+/** Whether nothing has to be written: the received version brings nothing new. */
+function keepsLocal(item: ItemState | null, incoming: ItemCapture, { merged }: Pick<Decision, 'merged'>): boolean {
+  return !merged && item !== null && (sameCapture(incoming, item.base) || sameCapture(incoming, item.current))
+}
+
+function hasDiverged(item: ItemState | null, incoming: ItemCapture): boolean {
+  if (!item) return false
+  const { current, base, generation, baseRevision } = item
+  // A file that was deleted before the cloud vault had it.
+  if (current.kind === 'delete' && generation > 1 && baseRevision === 0 && incoming.kind === 'put') return true
+  return !sameCapture(current, base) && !sameCapture(incoming, base) && !sameCapture(incoming, current)
+}

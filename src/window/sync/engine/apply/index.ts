@@ -1,0 +1,5 @@
+export { FoundationFileApplyError, FoundationReviewError } from './errors.ts'
+export type { ApplyResult } from './file-apply.ts'
+export { FileLease, type FileLeaseOptions } from './file-lease.ts'
+export { Reconciler, type ReconcilerOptions } from './reconciler.ts'
+export type { ResolutionResult, ReviewVersion, ReviewView } from './review-store.ts'

@@ -1,0 +1,31 @@
+import { mergeTextBytes } from '#shared/sync/text-merge/index.ts'
+import type { OpenedFile } from '../codecs/index.ts'
+import { isSameContent } from './vault-files.ts'
+import { measureOf } from './item-versions.ts'
+
+const TEXT_FILE = /\.(?:md|markdown|txt)$/i
+
+/** What both sides made of a file, if their changes don't touch. */
+export function mergeVersions(
+  base: OpenedFile | null,
+  local: OpenedFile | null,
+  remote: OpenedFile | null,
+): { path: string; bytes: Uint8Array } | null {
+  if (!base || !local || !remote) return null
+  const path = mergePaths(base.header.path, local.header.path, remote.header.path)
+  const bytes = path === null ? null : mergeContents(base, local, remote)
+  return path !== null && bytes ? { path, bytes } : null
+}
+
+function mergePaths(base: string, local: string, remote: string): string | null {
+  if (local === remote || remote === base) return local
+  return local === base ? remote : null
+}
+
+function mergeContents(base: OpenedFile, local: OpenedFile, remote: OpenedFile): Uint8Array | null {
+  const isSame = (one: OpenedFile, other: OpenedFile) => isSameContent(measureOf(one.header), measureOf(other.header))
+  if (isSame(local, remote) || isSame(remote, base)) return local.plaintext
+  if (isSame(local, base)) return remote.plaintext
+  const areTexts = [base, local, remote].every(({ header }) => TEXT_FILE.test(header.path))
+  return areTexts ? mergeTextBytes(base.plaintext, local.plaintext, remote.plaintext) : null
+}

@@ -1,0 +1,142 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { sharedBindingLease, type SyncBindingLease } from '#shared/sync/service/index.ts'
+import type { FileCodec, ItemCapture } from '../codecs/index.ts'
+import type { ResolutionDecision, ReviewCase, RunToken, SyncJournal } from '../journal/index.ts'
+import type { NotePort } from '../platform/index.ts'
+import type { SyncChange, VaultRemote } from '../protocol/index.ts'
+import { type ApplyResult, FileApply } from './file-apply.ts'
+import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
+import { VaultFiles } from './vault-files.ts'
+
+export interface ReconcilerOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  /** Canonical path of the folder. */
+  root: string
+  transport: Pick<VaultRemote, 'download'>
+  newId: () => string
+  /** Runs the job with the folder to itself. Without `paths`, absolute ones, it may touch all files. */
+  withFiles: <Result>(job: (files: FileApi) => Promise<Result>, paths?: string[]) => Promise<Result>
+  coordinator?: Pick<SyncBindingLease, 'runExclusive'>
+  /** Captures what the program itself has renamed, before a received file is applied. */
+  beforeApply?: (run: RunToken, files: FileApi) => Promise<unknown>
+  openNotes?: () => NotePort | null
+}
+
+/** Brings received files into the folder and settles conflicts, one after the other. */
+export class Reconciler {
+  readonly #options: ReconcilerOptions
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(options: ReconcilerOptions) {
+    this.#options = options
+  }
+
+  /** Applies at most one received file. */
+  applyNext(run: RunToken): Promise<ApplyResult> {
+    return this.#queued(run, async () => {
+      const { journal, beforeApply } = this.#options
+      const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
+      if (!change) {
+        const others = await journal.readyIncoming(run, 1)
+        return { outcome: others.length > 0 ? 'waiting' : 'idle' }
+      }
+      await this.#stage(run, change)
+      const paths = await this.#affectedPaths(run, change)
+      return this.#withFiles(async (files, api) => {
+        await beforeApply?.(run, api)
+        const known = new Set(paths)
+        // The editors of further paths are not held; the next pass will ask for them.
+        if ((await this.#affectedPaths(run, change)).some((path) => !known.has(path))) return { outcome: 'waiting' }
+        return new FileApply({ ...this.#options, files, notes: this.#notes() }).applyNext(run, change.revision)
+      }, paths)
+    })
+  }
+
+  /** Conflicts in the order of their ids. A choice that was cut off is carried out first. */
+  async list(run: RunToken, after = '', limit = 50): Promise<ReviewCase[]> {
+    const { journal } = this.#options
+    const interrupted = await journal.preparedResolutions(run)
+    for (const { id } of interrupted) await this.resume(run, id)
+    return journal.reviews(run, after, limit)
+  }
+
+  /** Null when a choice that was cut off has settled the conflict by now. */
+  preview(run: RunToken, caseId: string, versionId?: string): Promise<ReviewView | null> {
+    return this.#queued(run, async () => {
+      const interrupted = (await this.#options.journal.preparedResolutions(run)).find((one) => one.caseId === caseId)
+      if (interrupted) {
+        const { outcome } = await this.#review((store) => store.resume(run, interrupted.id))
+        if (outcome === 'resolved') return null
+      }
+      await this.#stageReview(run, caseId)
+      return this.#review((store) => store.preview(run, caseId, versionId))
+    })
+  }
+
+  resolve(run: RunToken, given: ResolutionDecision): Promise<ResolutionResult> {
+    const decision = structuredClone(given)
+    return this.#queued(run, async () => {
+      const stored = await this.#options.journal.resolution(run, decision.id)
+      if (!stored) await this.#stageReview(run, decision.caseId)
+      return this.#review((store) => store.resolve(run, decision))
+    })
+  }
+
+  resume(run: RunToken, decisionId: string): Promise<ResolutionResult> {
+    return this.#queued(run, () => this.#review((store) => store.resume(run, decisionId)))
+  }
+
+  #queued<Result>(given: RunToken, work: () => Promise<Result>): Promise<Result> {
+    const run = { ...given }
+    const result = this.#last.then(async () => {
+      await this.#options.journal.assertRun(run)
+      return work()
+    })
+    this.#last = result.catch(() => {})
+    return result
+  }
+
+  #notes(): NotePort | null {
+    return this.#options.openNotes?.() ?? null
+  }
+
+  #withFiles<Result>(job: (files: VaultFiles, api: FileApi) => Promise<Result>, paths?: string[]): Promise<Result> {
+    const { root, journal, withFiles, coordinator = sharedBindingLease } = this.#options
+    const binding = { localVaultPath: root, remoteVaultId: journal.binding.scope.vaultId }
+    return withFiles((api) => coordinator.runExclusive(binding, () => job(new VaultFiles(api, root), api)), paths)
+  }
+
+  #review<Result>(work: (store: ReviewStore) => Promise<Result>): Promise<Result> {
+    return this.#withFiles((files) => work(new ReviewStore({ ...this.#options, files, notes: this.#notes() })))
+  }
+
+  /** Downloads the change's content, unless that was done. */
+  async #stage(run: RunToken, change: SyncChange): Promise<void> {
+    const { journal } = this.#options
+    if (await journal.isIncomingStaged(run, change.revision)) return
+    await journal.stageIncoming(run, change.revision, await this.#download(change))
+  }
+
+  async #download(change: SyncChange): Promise<ItemCapture> {
+    if (change.kind === 'delete') return { kind: 'delete' }
+    const { journal, codec, transport } = this.#options
+    const identity = { scope: journal.binding.scope, itemId: change.itemId }
+    return codec.openSnapshot(identity, change, await transport.download(change)).capture
+  }
+
+  async #stageReview(run: RunToken, caseId: string): Promise<void> {
+    for (const change of await this.#options.journal.reviewUnstaged(run, caseId)) await this.#stage(run, change)
+  }
+
+  /** Absolute. */
+  async #affectedPaths(run: RunToken, change: SyncChange): Promise<string[]> {
+    const { journal, codec, root } = this.#options
+    const identity = { scope: journal.binding.scope, itemId: change.itemId }
+    const { metadata, paths } = await journal.fileApplyScope(run, change.itemId)
+    const described = change.kind === 'put' ? [...metadata, change.metadataCiphertext] : metadata
+    const all = [...paths, ...described.map((text) => codec.describe(identity, text).path)]
+    return [...new Set(all)].toSorted().map((path) => toAbsoluteVaultPath(root, path))
+  }
+}

@@ -1,0 +1,330 @@
+import { assertNoPortableCollisions, pathIdentityKey } from '#shared/paths/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import type { FileCodec, ItemCapture, OpenedFile } from '../codecs/index.ts'
+import {
+  FoundationJournalError,
+  type Resolution,
+  type ResolutionChange,
+  type ResolutionDecision,
+  type ResolutionPlan,
+  type ReviewReason,
+  type RunToken,
+  type SyncJournal,
+} from '../journal/index.ts'
+import type { NotePort } from '../platform/index.ts'
+import { assertReview, FoundationReviewError } from './errors.ts'
+import { ItemVersions, measureOf } from './item-versions.ts'
+import { keptCopyPath } from './kept-copy-path.ts'
+import { type FoundVersion, type InspectedCase, inspectCase, recoveryFolder, versionId } from './review-case.ts'
+import { isSameContent, type VaultFiles } from './vault-files.ts'
+import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
+
+/** One version of a file in conflict. */
+export interface ReviewVersion {
+  id: string
+  /** Where it was found. */
+  labels: string[]
+  path: string | null
+  bytes: number
+  deleted: boolean
+  /** The beginning, once it was loaded. */
+  plaintext: Uint8Array | null
+  previewLoaded: boolean
+  previewTruncated: boolean
+}
+
+export interface ReviewView {
+  caseId: string
+  itemId: string
+  /** Names what is shown; a choice is refused when that has changed. */
+  token: string
+  reason: ReviewReason | null
+  path: string | null
+  localVersionId: string | null
+  remoteRevision: number
+  /** An earlier choice has not ended yet. */
+  resolving: boolean
+  versions: ReviewVersion[]
+}
+
+export type ResolutionResult =
+  | { outcome: 'resolved'; id: string; copyItemId: string | null; paths: string[] }
+  /** The files had changed: the user has to choose again. */
+  | { outcome: 'review_required'; id: string }
+
+export interface ReviewStoreOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  files: VaultFiles
+  newId: () => string
+  notes: NotePort | null
+}
+
+const PREVIEW_BYTES = 16_384
+/** Larger versions are decrypted only when asked for. */
+const LARGE_BYTES = 256 * 1024
+
+function fail(code: string): never {
+  throw new FoundationReviewError(code)
+}
+
+/** Shows all versions of a file in conflict, and carries out what the user chooses. None of the others is discarded. */
+export class ReviewStore {
+  readonly #options: ReviewStoreOptions
+  readonly #journal: SyncJournal
+  readonly #files: VaultFiles
+  readonly #versions: ItemVersions
+
+  constructor(options: ReviewStoreOptions) {
+    this.#options = options
+    this.#journal = options.journal
+    this.#files = options.files
+    this.#versions = new ItemVersions(options.codec, options.journal.binding.scope, fail)
+  }
+
+  async preview(run: RunToken, caseId: string, requested?: string): Promise<ReviewView> {
+    const found = await this.#inspect(run, caseId)
+    assertReview(requested === undefined || found.versions.has(requested), 'version-not-reviewed')
+    const view = viewOf(caseId, found)
+    const isShown = ({ id, labels }: ReviewVersion) =>
+      id === found.localVersionId || labels.includes(`Remote version ${view.remoteRevision}`)
+    for (const version of view.versions) {
+      if (version.id !== requested && (version.bytes > LARGE_BYTES || !isShown(version))) continue
+      const stored = found.versions.get(version.id)!
+      const capture = await this.#load(run, caseId, stored)
+      version.plaintext = this.#versions.preview(stored.itemId, capture, PREVIEW_BYTES)
+      version.previewLoaded = true
+      version.previewTruncated = version.bytes > PREVIEW_BYTES
+    }
+    assertReview((await this.#journal.reviewToken(run, caseId)) === found.metadata.journalToken, 'review-changed')
+    return view
+  }
+
+  async resolve(run: RunToken, decision: ResolutionDecision): Promise<ResolutionResult> {
+    const stored = await this.#journal.resolution(run, decision.id)
+    if (stored) {
+      const isSame = JSON.stringify(stored.plan.decision) === JSON.stringify(decision)
+      assertReview(isSame, 'decision-id-reused')
+      return this.execute(run, stored)
+    }
+    const found = await this.#inspect(run, decision.caseId)
+    assertReview(viewOf(decision.caseId, found).token === decision.token, 'review-changed')
+    assertReview(!found.resolving, 'resolution-in-progress')
+    const plan = await this.#plan(run, decision, found)
+    return this.execute(run, await this.#journal.prepareResolution(run, plan))
+  }
+
+  async resume(run: RunToken, decisionId: string): Promise<ResolutionResult> {
+    const stored = await this.#journal.resolution(run, decisionId)
+    assertReview(stored, 'resolution-missing')
+    return this.execute(run, stored)
+  }
+
+  #inspect(run: RunToken, caseId: string): Promise<InspectedCase> {
+    return inspectCase({ journal: this.#journal, files: this.#files, versions: this.#versions }, run, caseId)
+  }
+
+  async #load(run: RunToken, caseId: string, { capture }: FoundVersion): Promise<ItemCapture> {
+    return 'ref' in capture ? this.#journal.reviewCapture(run, caseId, capture) : capture
+  }
+
+  async #openVersion(run: RunToken, caseId: string, found: InspectedCase, id: string): Promise<OpenedFile | null> {
+    const version = found.versions.get(id)
+    assertReview(version, 'version-not-reviewed')
+    return this.#versions.open(version.itemId, await this.#load(run, caseId, version))
+  }
+
+  async #plan(run: RunToken, decision: ResolutionDecision, found: InspectedCase): Promise<ResolutionPlan> {
+    const { caseId, choice } = decision
+    const { metadata, guards } = found
+    const { itemId } = metadata.intent
+    const chosenId = choice.kind === 'version' ? choice.versionId : choice.primaryVersionId
+    const chosen = await this.#openVersion(run, caseId, found, chosenId)
+    const cleared = pathsToClear(found)
+    // A file keeps its spelling here when the chosen version differs only in that.
+    const key = chosen && pathIdentityKey(chosen.header.path)
+    const primaryPath = chosen && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosen.header.path)
+    const primary = this.#versions.seal(itemId, primaryPath ?? '', chosen?.plaintext ?? null)
+
+    const changes: ResolutionChange[] = []
+    for (const path of cleared) {
+      if (path === primaryPath) continue
+      changes.push({ path, before: await this.#preimage(found, path), after: null, afterItemId: itemId })
+    }
+    if (primaryPath !== null) {
+      if (!guards.some(({ path }) => path === primaryPath)) fail('missing-reviewed-path')
+      const before = await this.#preimage(found, primaryPath)
+      changes.push({ path: primaryPath, before, after: primary, afterItemId: itemId })
+    }
+
+    let copy: ResolutionPlan['copy'] = null
+    if (choice.kind === 'keep_both') {
+      const other = await this.#openVersion(run, caseId, found, choice.copyVersionId)
+      assertReview(chosen && other && choice.copyVersionId !== chosenId, 'keep-both-needs-two-files')
+      const copyId = this.#options.newId()
+      const path = keptCopyPath(other.header.path, copyId)
+      const isFree = !guards.some((guard) => guard.path === path) && !(await this.#files.exists(path))
+      assertReview(isFree, 'copy-path-occupied')
+      copy = { itemId: copyId, capture: this.#versions.seal(copyId, path, other.plaintext) }
+      guards.push({ path, logicalPath: path, before: null })
+      changes.push({ path, before: null, after: copy.capture, afterItemId: copyId })
+    }
+    assertNoPortableCollisions(changes.map(({ path }) => path))
+    return {
+      decision,
+      itemId,
+      journalToken: metadata.journalToken,
+      remoteRevision: metadata.remotes.at(-1)!.change.revision,
+      primary,
+      copy,
+      guards,
+      changes: changes.toSorted((one, other) => (one.path < other.path ? -1 : 1)),
+    }
+  }
+
+  /** What the path holds now, which must be what the user has seen. */
+  async #preimage({ guards, metadata }: InspectedCase, path: string): Promise<ItemCapture | null> {
+    const guard = guards.find((one) => one.path === path)
+    assertReview(guard, 'missing-reviewed-path')
+    const bytes = await this.#files.read(path)
+    const current = bytes && this.#versions.seal(metadata.intent.itemId, guard.logicalPath, bytes)
+    assertReview(versionId(current) === versionId(guard.before), 'review-changed')
+    return current
+  }
+
+  /** Carries out a stored choice, from wherever an earlier attempt has stopped. */
+  async execute(run: RunToken, { state, plan }: Resolution): Promise<ResolutionResult> {
+    const { decision, itemId, copy, guards, changes } = plan
+    const { id, caseId } = decision
+    if (state === 'review') return { outcome: 'review_required', id }
+    const paths = changes.map(({ path }) => path)
+    const resolved: ResolutionResult = { outcome: 'resolved', id, copyItemId: copy?.itemId ?? null, paths }
+    if (state === 'committed') {
+      await this.#releasePins(run, caseId)
+      return resolved
+    }
+
+    const folder = recoveryFolder(this.#journal, 'resolutions', id)
+    const publication = changes.map(({ path, before, after, afterItemId }, index): PublicationChange => {
+      const opened = this.#versions.open(afterItemId, after)
+      assertReview(!opened || opened.header.path === path, 'plan-path-mismatch')
+      return {
+        path,
+        before: measureOf(this.#versions.describe(itemId, before)),
+        after: opened && { ...measureOf(opened.header)!, bytes: opened.plaintext },
+        stage: `${folder}/staged/${index}`,
+        quarantine: `${folder}/before/${index}`,
+      }
+    })
+    const expected = guards.map(({ path, logicalPath, before }) => {
+      const header = this.#versions.describe(itemId, before)
+      assertReview(!header || header.path === logicalPath, 'guard-path-mismatch')
+      return { path, logicalPath, before: measureOf(header) }
+    })
+
+    const transitions = noteTransitions(plan, this.#versions.describe(itemId, plan.primary)?.path ?? null)
+    for (const transition of transitions) await this.#options.notes?.prepare(transition)
+    const publisher = new VaultPublisher(this.#files, () => this.#stillCurrent(run, id))
+    const result = await publisher.publish(publication, expected)
+    if (result.outcome === 'review') return this.#stop(run, plan, result.reason, result.found)
+    for (const transition of transitions) await this.#options.notes?.commit(transition.id)
+    await this.#journal.commitResolution(run, id)
+    await this.#releasePins(run, caseId)
+    return resolved
+  }
+
+  async #stillCurrent(run: RunToken, id: string): Promise<boolean> {
+    try {
+      await this.#journal.assertResolution(run, id)
+      return true
+    } catch (error) {
+      if (error instanceof FoundationJournalError && error.code === 'review-changed') return false
+      throw error
+    }
+  }
+
+  async #stop(
+    run: RunToken,
+    { decision, itemId }: ResolutionPlan,
+    reason: ReviewReason,
+    found: Finding | null,
+  ): Promise<ResolutionResult> {
+    const { id, caseId } = decision
+    if (found) {
+      const capture = this.#versions.seal(itemId, found.logicalPath, found.bytes)
+      await this.#journal.preserveApplyObservation(run, caseId, found.location, capture, reason)
+    }
+    await this.#journal.requireResolutionReview(run, id, reason)
+    return { outcome: 'review_required', id }
+  }
+
+  /** Forgets the moves that the index was told to expect and that never came. */
+  async #releasePins(run: RunToken, caseId: string): Promise<void> {
+    const { notes } = this.#options
+    if (!notes) return
+    await notes.cancel(caseId)
+    for (const { plan } of await this.#journal.resolutionsMetadataForCase(run, caseId)) {
+      for (const { path } of plan.changes) await notes.cancel(transitionId(plan.decision.id, path))
+    }
+  }
+}
+
+function viewOf(caseId: string, { metadata, versions, guards, ...found }: InspectedCase): ReviewView {
+  const ids = [...versions.keys()].toSorted()
+  const held = guards.map(({ path, before }) => [path, before?.kind === 'put' ? before.fingerprint : 'delete'])
+  return {
+    caseId,
+    itemId: metadata.intent.itemId,
+    token: sha256Hex(JSON.stringify({ journal: metadata.journalToken, versions: ids, guards: held })),
+    reason: metadata.intent.reason,
+    path: found.path,
+    localVersionId: found.localVersionId,
+    remoteRevision: metadata.remotes.at(-1)!.change.revision,
+    resolving: found.resolving,
+    versions: ids.map((id) => {
+      const { header, labels } = versions.get(id)!
+      return {
+        id,
+        labels: [...labels].toSorted(),
+        path: header?.path ?? null,
+        bytes: header?.plaintextBytes ?? 0,
+        deleted: !header,
+        plaintext: null,
+        previewLoaded: false,
+        previewTruncated: false,
+      }
+    }),
+  }
+}
+
+/** Where files of the item are that the chosen version takes the place of. */
+function pathsToClear({ metadata, versions, guards }: InspectedCase): string[] {
+  const { item, intent, previousResolutions } = metadata
+  const holds = (path: string, version: Parameters<typeof versionId>[0]) => {
+    const before = guards.find((guard) => guard.path === path)?.before
+    const header = versions.get(versionId(version))?.header
+    const current = before && versions.get(versionId(before))?.header
+    return Boolean(header && current && isSameContent(measureOf(header), measureOf(current)))
+  }
+  const paths = new Set<string>()
+  const add = (path: string | null | undefined) => path && paths.add(path)
+  add(item && versions.get(versionId(item.current))?.header?.path)
+  add(intent.sourcePath)
+  const received = versions.get(versionId(intent.incoming))?.header?.path
+  if (received && holds(received, intent.incoming)) add(received)
+  for (const { plan } of previousResolutions) {
+    for (const { path, after } of plan.changes) if (after?.kind === 'put' && holds(path, after)) add(path)
+  }
+  return [...paths]
+}
+
+function transitionId(decisionId: string, path: string): string {
+  const hash = sha256Hex(`note-resolution:${decisionId}:${path}`)
+  const parts = [hash.slice(0, 8), hash.slice(8, 12), `4${hash.slice(13, 16)}`, `8${hash.slice(17, 20)}`]
+  return [...parts, hash.slice(20, 32)].join('-')
+}
+
+const noteTransitions = ({ decision, changes }: ResolutionPlan, target: string | null) =>
+  changes
+    .filter(({ after, path }) => !after && path !== target)
+    .map(({ path }) => ({ id: transitionId(decision.id, path), source: path, target }))

@@ -1,0 +1,111 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
+import { FoundationFileApplyError } from './errors.ts'
+
+/** Tells one content from another. */
+export interface FileMeasure {
+  byteLength: number
+  sha256: string
+}
+
+export const isSameContent = (one: FileMeasure | null, other: FileMeasure | null): boolean =>
+  one?.byteLength === other?.byteLength && one?.sha256 === other?.sha256
+
+type RequiredFiles = FileApi & Required<Pick<FileApi, 'hashStableFile' | 'readStableFileBytes' | 'renameNoReplace'>>
+
+const splitPath = (path: string) => {
+  const slash = path.lastIndexOf('/')
+  return { folder: path.slice(0, slash), name: path.slice(slash + 1) }
+}
+
+/** The files of a synced folder by their sync paths. Nothing is ever overwritten or deleted. */
+export class VaultFiles {
+  readonly #files: RequiredFiles
+  readonly #root: string
+
+  constructor(files: FileApi, root: string) {
+    const { hashStableFile, readStableFileBytes, renameNoReplace } = files
+    if (!hashStableFile || !readStableFileBytes || !renameNoReplace) {
+      throw new FoundationFileApplyError('atomic-file-driver-required')
+    }
+    this.#files = files as RequiredFiles
+    this.#root = root
+  }
+
+  absolute(path: string): string {
+    return toAbsoluteVaultPath(this.#root, path)
+  }
+
+  exists(path: string): Promise<boolean> {
+    return this.#at(path, (absolute) => this.#files.exists(absolute))
+  }
+
+  /** What the file holds, without fetching it; null when there is none. */
+  async measure(path: string): Promise<FileMeasure | null> {
+    if (!(await this.exists(path))) return null
+    return this.#at(path, (absolute) => this.#files.hashStableFile(absolute))
+  }
+
+  async read(path: string): Promise<Uint8Array | null> {
+    if (!(await this.exists(path))) return null
+    return this.#at(path, (absolute) => this.#files.readStableFileBytes(absolute))
+  }
+
+  create(path: string, bytes: Uint8Array): Promise<void> {
+    return this.#at(path, (absolute) => this.#files.writeFileBytesNoReplace(absolute, bytes))
+  }
+
+  async move(from: string, to: string): Promise<void> {
+    await this.#at(to, (absolute) => this.#files.renameNoReplace(this.absolute(from), absolute))
+  }
+
+  async createFolderOf(path: string): Promise<void> {
+    const { folder } = splitPath(path)
+    if (folder) await this.#at(path, () => this.#files.mkdir(this.absolute(folder)))
+  }
+
+  /** The path as the folder spells the file's name, if one of its files differs only in case or Unicode form. */
+  async localSpelling(path: string): Promise<string> {
+    const { folder, name } = splitPath(path)
+    if (!(await this.exists(folder || '/'))) return path
+    const names = (await this.#at(path, () => this.#files.readdir(this.absolute(folder)))).map((entry) => entry.name)
+    if (names.includes(name)) return path
+    const key = pathIdentityKey(path)
+    const alike = names.filter((other) => !other.includes('\\') && keyOf(`${folder}/${other}`) === key)
+    return alike.length === 1 ? `${folder}/${alike[0]}` : path
+  }
+
+  /** Failures of the main process don't say what is wrong with a path. */
+  async #at<Result>(path: string, work: (absolute: string) => Promise<Result>): Promise<Result> {
+    try {
+      return await work(this.absolute(path))
+    } catch (error) {
+      if (await this.#isUnsupported(path)) throw new FoundationFileApplyError('unsupported-entry')
+      throw error
+    }
+  }
+
+  /** Whether a link, a folder, or a file too large for sync is in the way. */
+  async #isUnsupported(path: string): Promise<boolean> {
+    const names = path.slice(1).split('/')
+    for (const [index, name] of names.entries()) {
+      const folder = names.slice(0, index).join('/')
+      const entries = await this.#files.readdir(this.absolute(folder && `/${folder}`)).catch(() => [])
+      const entry = entries.find((other) => other.name === name)
+      if (!entry) return false
+      const isLast = index === names.length - 1
+      if (entry.isSymbolicLink || entry.isDirectory === isLast) return true
+      if (isLast && entry.size > FOUNDATION_FILE_LIMITS.maxReadBytes) return true
+    }
+    return false
+  }
+}
+
+function keyOf(path: string): string | null {
+  try {
+    return pathIdentityKey(path)
+  } catch {
+    return null
+  }
+}

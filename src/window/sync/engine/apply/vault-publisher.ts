@@ -1,0 +1,166 @@
+import type { ObservationLocation, ReviewReason } from '../journal/index.ts'
+import { type FileMeasure, isSameContent, type VaultFiles } from './vault-files.ts'
+
+export interface NewContent extends FileMeasure {
+  bytes: Uint8Array
+}
+
+export interface PublicationChange {
+  path: string
+  /** What the path must hold now. */
+  before: FileMeasure | null
+  /** What it will hold. */
+  after: NewContent | null
+  /** Where the new file is written first. */
+  stage: string
+  /** Where the old file stays. */
+  quarantine: string
+}
+
+/** A file that must not change while others are published. */
+export interface PublicationGuard {
+  path: string
+  /** The path that its content belongs to. */
+  logicalPath: string
+  before: FileMeasure | null
+}
+
+interface Place {
+  path: string
+  /** The path that the content belongs to. */
+  logicalPath: string
+  location: ObservationLocation
+}
+
+/** What stood somewhere in place of what was expected. */
+export interface Finding extends Place {
+  bytes: Uint8Array | null
+}
+
+export type PublicationResult =
+  | { outcome: 'published' }
+  | { outcome: 'review'; reason: ReviewReason; found: Finding | null }
+
+/** Ends a publication; thrown and caught within it. */
+class Obstacle {
+  readonly reason: ReviewReason
+  readonly place: Place | null
+
+  constructor(reason: ReviewReason, place: Place | null = null) {
+    this.reason = reason
+    this.place = place
+  }
+}
+
+/**
+ * Moves new contents into place, one rename at a time. At every moment a file is at its path or in quarantine, and what
+ * has been done already is passed over: a publication that was cut off goes on when it is called again.
+ */
+export class VaultPublisher {
+  readonly #files: VaultFiles
+  readonly #stillCurrent: () => Promise<boolean>
+
+  constructor(files: VaultFiles, stillCurrent: () => Promise<boolean>) {
+    this.#files = files
+    this.#stillCurrent = stillCurrent
+  }
+
+  async publish(
+    changes: readonly PublicationChange[],
+    guards: readonly PublicationGuard[] = [],
+  ): Promise<PublicationResult> {
+    try {
+      await this.#assertCurrent()
+      await this.#checkGuards(changes, guards)
+      for (const change of changes) await this.#stage(change)
+      for (const change of changes) await this.#displace(change)
+      for (const change of changes) await this.#place(change)
+      for (const change of changes) await this.#verify(change)
+      await this.#checkGuards(changes, guards)
+      await this.#assertCurrent()
+      return { outcome: 'published' }
+    } catch (error) {
+      if (!(error instanceof Obstacle)) throw error
+      const { reason, place } = error
+      const found = place && { ...place, bytes: await this.#files.read(place.path) }
+      for (const change of changes) await this.#putBack(change)
+      return { outcome: 'review', reason, found }
+    }
+  }
+
+  /** Until the user decides, the folder shows the old file rather than none. */
+  async #putBack({ path, before, quarantine }: PublicationChange): Promise<void> {
+    if (!before || (await this.#files.exists(path)) || !(await this.#files.exists(quarantine))) return
+    await this.#files.move(quarantine, path)
+  }
+
+  async #assertCurrent(): Promise<void> {
+    if (!(await this.#stillCurrent())) throw new Obstacle('generation_changed')
+  }
+
+  async #checkGuards(changes: readonly PublicationChange[], guards: readonly PublicationGuard[]): Promise<void> {
+    const changed = new Set(changes.map(({ path }) => path))
+    for (const { path, logicalPath, before } of guards) {
+      if (changed.has(path) || isSameContent(await this.#files.measure(path), before)) continue
+      const location = path.startsWith('/.yorv/sync-foundation/') ? 'quarantine' : 'source'
+      throw new Obstacle('preimage_changed', { path, logicalPath, location })
+    }
+  }
+
+  async #stage({ path, after, stage }: PublicationChange): Promise<void> {
+    if (!after || isSameContent(await this.#files.measure(path), after)) return
+    const staged = await this.#files.measure(stage)
+    if (!staged) await this.#files.create(stage, after.bytes)
+    else if (!isSameContent(staged, after)) throw artifactChanged(path, stage, 'stage')
+  }
+
+  async #displace({ path, before, after, quarantine }: PublicationChange): Promise<void> {
+    const current = await this.#files.measure(path)
+    const displaced = await this.#files.measure(quarantine)
+    if (before === null) {
+      if (displaced) throw artifactChanged(path, quarantine, 'quarantine')
+      return
+    }
+    if (displaced) {
+      if (isSameContent(displaced, before)) return
+      throw new Obstacle('preimage_changed', { path: quarantine, logicalPath: path, location: 'quarantine' })
+    }
+    if (isSameContent(current, before) && isSameContent(current, after)) return
+    if (!isSameContent(current, before)) {
+      const place: Place = { path, logicalPath: path, location: 'source' }
+      throw new Obstacle(current ? 'preimage_changed' : 'missing_source', place)
+    }
+    await this.#files.createFolderOf(quarantine)
+    await this.#assertCurrent()
+    await this.#files.move(path, quarantine)
+    if (!isSameContent(await this.#files.measure(quarantine), before)) {
+      throw new Obstacle('preimage_changed', { path: quarantine, logicalPath: path, location: 'quarantine' })
+    }
+  }
+
+  async #place({ path, after, stage }: PublicationChange): Promise<void> {
+    const current = await this.#files.measure(path)
+    if (isSameContent(current, after)) return
+    if (current || !after) {
+      const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
+      throw new Obstacle(after ? 'path_occupied' : 'preimage_changed', place)
+    }
+    if (!isSameContent(await this.#files.measure(stage), after)) throw artifactChanged(path, stage, 'stage')
+    await this.#files.createFolderOf(path)
+    await this.#assertCurrent()
+    await this.#files.move(stage, path)
+  }
+
+  async #verify({ path, before, after, quarantine }: PublicationChange): Promise<void> {
+    if (!isSameContent(await this.#files.measure(path), after)) {
+      const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
+      throw new Obstacle(after ? 'publication_changed' : 'preimage_changed', place)
+    }
+    const displaced = await this.#files.measure(quarantine)
+    const isExpected = displaced ? isSameContent(displaced, before) : !before || isSameContent(before, after)
+    if (!isExpected) throw artifactChanged(path, quarantine, 'quarantine')
+  }
+}
+
+const artifactChanged = (logicalPath: string, path: string, location: ObservationLocation) =>
+  new Obstacle('artifact_changed', { path, logicalPath, location })

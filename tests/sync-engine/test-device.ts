@@ -1,0 +1,148 @@
+import Database from 'better-sqlite3'
+import { changeOf, deletion, journalDatabase, pageOf, testBinding } from '../journal-database.ts'
+import { FileCodec, type PutCapture } from '#sync/engine/codecs/index.ts'
+import { type RunToken, SyncJournal } from '#sync/engine/journal/index.ts'
+import type { NotePort } from '#sync/engine/platform/index.ts'
+import { ENGINE_LIMITS, type SyncChange } from '#sync/engine/protocol/index.ts'
+import { Reconciler } from '#sync/engine/apply/reconciler.ts'
+import type { ReviewView } from '#sync/engine/apply/review-store.ts'
+import { memoryFiles } from './memory-files.ts'
+
+const ROOT = '/vault'
+const encode = (text: string) => new TextEncoder().encode(text)
+const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
+
+/**
+ * A device that receives changes: a real journal and a folder in memory. It can be stopped before any of its writes and
+ * started again.
+ */
+export async function testDevice() {
+  const handle = new Database(':memory:')
+  const files = new Map<string, Uint8Array | null>()
+  const codec = new FileCodec(new Uint8Array(32).fill(7), ENGINE_LIMITS)
+  const changes: SyncChange[] = []
+  const contents = new Map<number, PutCapture>()
+  const movedNotes: [string, string | null][] = []
+  let stepsLeft = Infinity
+  let ids = 0
+
+  const newId = () => `a0000000-0000-4000-8000-${String((ids += 1)).padStart(12, '0')}`
+
+  /** Nothing works any more once the steps are used up. */
+  function effect(isWrite = true): void {
+    if (stepsLeft <= 0) throw new Error('stopped')
+    if (isWrite) stepsLeft -= 1
+  }
+
+  function notes(): NotePort {
+    const prepared = new Map<string, { id: string; source: string; target: string | null }>()
+    return {
+      paths: async () => [],
+      prepare: async (change) => void prepared.set(change.id, change),
+      cancel: async (id) => void prepared.delete(id),
+      async commit(id) {
+        effect()
+        const change = prepared.get(id)!
+        movedNotes.push([change.source, change.target])
+        return change
+      },
+    }
+  }
+
+  async function start() {
+    if (handle.inTransaction) handle.exec('ROLLBACK')
+    const { db } = journalDatabase(handle, ({ kind }) => effect(kind === 'commit'))
+    const journal = await SyncJournal.open(db, testBinding, ENGINE_LIMITS)
+    const port = notes()
+    const reconciler = new Reconciler({
+      journal,
+      codec,
+      root: ROOT,
+      newId,
+      transport: { download: async ({ revision }) => contents.get(revision)!.ciphertext.slice() },
+      withFiles: (job) => job(memoryFiles(ROOT, files, effect)),
+      openNotes: () => port,
+    })
+    return { journal, reconciler }
+  }
+  let running = await start()
+
+  const device = {
+    files,
+    movedNotes,
+    newId,
+    get journal() {
+      return running.journal
+    },
+    get reconciler() {
+      return running.reconciler
+    },
+
+    /** Another device has written the file, or deleted it. */
+    publish(itemId: string, path: string, text: string | null): void {
+      const revision = changes.length + 1
+      const parentRevision = changes.findLast((change) => change.itemId === itemId)?.revision ?? 0
+      if (text === null) {
+        changes.push(changeOf(revision, itemId, deletion, parentRevision))
+        return
+      }
+      const capture = codec.seal({ scope: testBinding.scope, itemId }, path, encode(text))
+      changes.push(changeOf(revision, itemId, capture, parentRevision))
+      contents.set(revision, capture)
+    },
+
+    async receive(): Promise<RunToken> {
+      const { journal } = running
+      const run = await journal.beginRun()
+      const { received } = await journal.status()
+      const page = changes.slice(received)
+      if (page.length > 0) await journal.receive(run, received, 100, pageOf(page))
+      return run
+    },
+
+    /** Receives and applies all that can be applied. */
+    async sync(): Promise<string[]> {
+      const run = await device.receive()
+      const outcomes: string[] = []
+      for (;;) {
+        const { outcome } = await running.reconciler.applyNext(run)
+        if (outcome === 'idle' || outcome === 'waiting') return outcomes
+        outcomes.push(outcome)
+      }
+    },
+
+    async firstConflict(): Promise<ReviewView> {
+      const run = await running.journal.beginRun()
+      const [first] = await running.reconciler.list(run)
+      return (await running.reconciler.preview(run, first!.id))!
+    },
+
+    write: (path: string, text: string) => void files.set(path, encode(text)),
+
+    /** The notes, without what sync keeps in its private folder. */
+    notes: () =>
+      Object.fromEntries(
+        [...files]
+          .filter(([path, bytes]) => bytes && !path.startsWith('/.yorv/'))
+          .map(([path, bytes]) => [path, decode(bytes!)])
+          .toSorted(),
+      ),
+    everyText: () => [...files.values()].flatMap((bytes) => (bytes ? [decode(bytes)] : [])),
+
+    /** Runs the work until that many writes are done. Returns whether it was cut off. */
+    async stopAfter(steps: number, work: () => Promise<unknown>): Promise<boolean> {
+      stepsLeft = steps
+      try {
+        await work()
+        return false
+      } catch (error) {
+        if (stepsLeft > 0) throw error
+        return true
+      } finally {
+        stepsLeft = Infinity
+        running = await start()
+      }
+    },
+  }
+  return device
+}
