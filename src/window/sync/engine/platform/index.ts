@@ -1,4 +1,5 @@
 export { createFoundationPlatform } from './create-platform.ts'
+export { repointVanishedNotes } from './repoint-vanished-notes.ts'
 export type {
   AppMovePort,
   AttachmentPort,
