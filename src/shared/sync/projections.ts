@@ -1,7 +1,11 @@
+import type { AttachmentState } from './items/index.ts'
+
 /**
  * What sync and the index tell each other. Paths of notes and moves are sync paths; those of attachments are absolute,
  * below the canonical path of the connected folder.
  */
+
+export type { AttachmentState }
 
 /** A note that sync moves, or deletes when it has no target. */
 export interface NoteTransition {
@@ -29,17 +33,6 @@ export type AppMoveCommand =
   | { kind: 'pending' }
   | { kind: 'applied'; id: string }
   | { kind: 'acknowledge'; ids: string[] }
-
-export const SYNC_ATTACHMENT_FORMAT = 'yorv-sync-attachment/1'
-
-/** An attachment as it is synced: which note has which file. */
-export interface AttachmentState {
-  format: typeof SYNC_ATTACHMENT_FORMAT
-  noteItemId: string
-  fileItemId: string
-  fileName: string
-  createdAt: number
-}
 
 /** An attachment of the index that sync doesn't know yet. */
 export interface AttachmentSource {

@@ -1,6 +1,6 @@
 import { FoundationError, isUuidV4 } from '../binding/index.ts'
 
-export const ATTACHMENT_STATE_FORMAT = 'yorv-sync-attachment/1'
+export const SYNC_ATTACHMENT_FORMAT = 'yorv-sync-attachment/1'
 const MAX_FILE_NAME_BYTES = 1024
 
 export class FoundationAttachmentStateError extends FoundationError {
@@ -13,7 +13,7 @@ export class FoundationAttachmentStateError extends FoundationError {
 
 /** Says which note an attached file belongs to. Note and file are named by their items, so both can move. */
 export interface AttachmentState {
-  format: typeof ATTACHMENT_STATE_FORMAT
+  format: typeof SYNC_ATTACHMENT_FORMAT
   noteItemId: string
   fileItemId: string
   fileName: string
@@ -39,7 +39,7 @@ export function validateAttachmentState(value: unknown): AttachmentState {
   }
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return refuse('invalid-state')
   const { format, noteItemId, fileItemId, fileName, createdAt } = value as Record<string, unknown>
-  if (format !== ATTACHMENT_STATE_FORMAT || Object.keys(value).length !== 5) return refuse('invalid-state')
+  if (format !== SYNC_ATTACHMENT_FORMAT || Object.keys(value).length !== 5) return refuse('invalid-state')
   const names = ['noteItemId', 'fileItemId', 'fileName', 'createdAt']
   if (!names.every((name) => Object.hasOwn(value, name))) return refuse('invalid-state')
   if (!isUuidV4(noteItemId) || !isUuidV4(fileItemId) || noteItemId === fileItemId) return refuse('invalid-reference')

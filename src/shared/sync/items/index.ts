@@ -1,5 +1,5 @@
 export {
-  ATTACHMENT_STATE_FORMAT,
+  SYNC_ATTACHMENT_FORMAT,
   FoundationAttachmentStateError,
   validateAttachmentState,
   type AttachmentState,

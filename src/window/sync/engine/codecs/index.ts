@@ -15,5 +15,5 @@ export {
   type RecordDocument,
   type RowValues,
 } from './record-document.ts'
-export type { RecordKind, RecordValue } from './record-schemas.ts'
+export type { RecordValue } from './record-schemas.ts'
 export { referenceOf, type StateEnvelopeHeader } from './state-envelope-codec.ts'

@@ -1,9 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
+import type { RecordKind } from '#shared/sync/projections.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import type { ChangeReference, ItemCapture, ItemIdentity, PutCapture } from './item-capture.ts'
 import { canonicalRecordJson, MAX_RECORD_BYTES, type RecordDocument, validateRecord } from './record-document.ts'
-import type { RecordKind } from './record-schemas.ts'
 import { StateEnvelopeCodec, type StateEnvelopeHeader } from './state-envelope-codec.ts'
 
 function fail(code: string): never {

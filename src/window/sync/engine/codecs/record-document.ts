@@ -1,6 +1,7 @@
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
+import type { RecordKind } from '#shared/sync/projections.ts'
 import { hasExactFields, isIntegerIn } from '../protocol/index.ts'
-import { fieldSchema, isRecordKind, type RecordKind, type RecordValue, validateRecordValue } from './record-schemas.ts'
+import { fieldSchema, isRecordKind, type RecordValue, validateRecordValue } from './record-schemas.ts'
 
 const RECORD_FORMAT = 'yorv-sync-record/1'
 export const MAX_RECORD_BYTES = 65_536

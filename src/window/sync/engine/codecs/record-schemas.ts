@@ -1,7 +1,7 @@
 import { PORTABLE_SETTINGS_KEYS } from '#shared/settings/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
+import type { RecordKind } from '#shared/sync/projections.ts'
 
-export type RecordKind = 'inbox_capture' | 'settings'
 export type RecordValue = string | boolean | null
 
 interface FieldSchema {
