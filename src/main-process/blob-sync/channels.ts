@@ -13,6 +13,8 @@ import { createAccountDeletion } from './account-deletion.ts'
 import { createAccountSession } from './account-session.ts'
 import { deleteAccountSchema, syncRunIdSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
 import { createSyncRunCoordinator } from './run-coordinator.ts'
+import type { SyncProjections } from '../sync-host/projections/index.ts'
+import { registerWeeklyBackup } from './weekly-backup.ts'
 import { syncServiceOrigin } from './service-origin.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
@@ -20,7 +22,8 @@ const DISABLED = { ok: false, error: 'sync_disabled' } as const
 const UNAVAILABLE = 'Sync is unavailable in this build.'
 const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'index' | 'pages'>
+type Given = Pick<Context, 'channels' | 'desktop' | 'index' | 'pages' | 'getMainPage' | 'getVaultPath'> &
+  Pick<SyncProjections, 'isVaultConnected'>
 
 /** What holds for one account's vaults and must not reach the next account. */
 const ACCOUNT_PREFERENCES = [
@@ -35,7 +38,8 @@ const ACCOUNT_PREFERENCES = [
  * The signed-in account, its deletion, and the settings of sync. The blob engine is not there yet: its runs and
  * connections answer that it is switched off.
  */
-export function registerSyncService({ channels, desktop, index, pages }: Given, version: string): void {
+export function registerSyncService(context: Given, version: string): void {
+  const { channels, desktop, index, pages } = context
   const { getPreference, storePreference: setPreference } = index
   configureSyncClientIdentity({
     platform: process.platform,
@@ -57,7 +61,7 @@ export function registerSyncService({ channels, desktop, index, pages }: Given, 
 
   const serviceOrigin = syncServiceOrigin()
   channels.handle('sync-get-service-origin', () => serviceOrigin)
-  channels.handle('sync-back-up-vault', () => NOT_CONNECTED)
+  registerWeeklyBackup(context)
 
   const sessionCheck = { schema: syncSaveSessionSchema, refusal: { ok: false, error: 'invalid input' } }
   handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, given) => {

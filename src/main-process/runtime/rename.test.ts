@@ -28,6 +28,7 @@ function rename(from: string, to: string, changes: Partial<IndexDatabase> = {}) 
     pendingRenames: new Set<string>(),
     index: { ...index, ...changes },
     protection: { moveProtectedKeys() {} },
+    renameConnected: async () => false,
     getDb: () => createCallbackDb(getTransactionScope(index.getDb())),
     getVaultPath: () => vault,
     getSetting: (_key: string, fallback: unknown) => fallback,

@@ -16,7 +16,7 @@ type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath' | 'getSetting'> & 
  * be taken for a deletion.
  */
 export async function renameInVault(
-  { pendingRenames, index, protection, getDb, getVaultPath, getSetting }: Given,
+  { pendingRenames, index, protection, renameConnected, getDb, getVaultPath, getSetting }: Given,
   files: FileApi,
   oldPath: string,
   newPath: string,
@@ -30,24 +30,28 @@ export async function renameInVault(
   try {
     const exists = await files.exists(to)
     if (exists && !(await files.isSameFile?.(from, to))) throw new Error('Rename target already exists.')
-    const isFolder = async () => (await files.stat(from)).isDirectory
-    const endRename = await beginRename(index, from, to)
-    try {
-      await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, async () => {
-        // If only the letter case changes, the target exists: it is the source.
-        if (exists) return files.rename(from, to)
-        await files.mkdir(dirname(to))
-        await (files.renameNoReplace ?? files.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
-          throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
-        })
+    const moveFiles = async (moving: FileApi) => {
+      // If only the letter case changes, the target exists: it is the source.
+      if (exists) return moving.rename(from, to)
+      await moving.mkdir(dirname(to))
+      await (moving.renameNoReplace ?? moving.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
+        throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
       })
+    }
+    const move = async (moving: FileApi) => {
+      const isFolder = async () => (await moving.stat(from)).isDirectory
+      await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, () => moveFiles(moving))
       try {
         await index.moveNotePaths(from, to)
       } catch (error) {
         // Restore everything on failure.
-        await files.rename(to, from)
+        await moving.rename(to, from)
         throw error
       }
+    }
+    const endRename = await beginRename(index, from, to)
+    try {
+      if (!(await renameConnected(from, to, move))) await move(files)
     } finally {
       await endRename()
     }

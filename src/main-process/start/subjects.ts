@@ -10,6 +10,7 @@ import { createNoticesSubject } from '../notices/index.ts'
 import { registerRuntimeBridge } from '../runtime/index.ts'
 import { createSettingsSubject } from '../settings/index.ts'
 import { registerFoundationHost } from '../sync-host/channels.ts'
+import { createSyncProjections } from '../sync-host/projections/index.ts'
 import { registerUrlMetadataHandler } from '../url-metadata/index.ts'
 import { createVaultSubject } from '../vault/index.ts'
 import type { Core } from './core.ts'
@@ -20,7 +21,9 @@ import type { Subject } from './subject.ts'
  * they start in its order, and stop in reverse. One whose services others need gets a name above it.
  */
 export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
-  const vault = createVaultSubject(context)
+  const syncHost = registerFoundationHost(context)
+  const projections = createSyncProjections({ ...context, ...syncHost, settings })
+  const vault = createVaultSubject({ ...context, ...projections })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
@@ -36,8 +39,8 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),
-    registerFoundationHost(context),
-    registerSyncService(context, version),
+    syncHost,
+    registerSyncService({ ...context, ...projections }, version),
     createAISubject({ ...context, ...connectors }),
     toolServer,
     createLocalModelsSubject(context),

@@ -117,15 +117,6 @@ export function registerFoundationHost({
     }) satisfies Handler)
   }
 
-  // Until the index follows what sync does, there is nothing to tell either side.
-  const projections = ['note', 'app-move', 'attachment', 'record'] as const
-  for (const projection of projections) {
-    channels.handle(`foundation:${projection}:call` as 'foundation:note:call', (_page, _bindingId, _root, { kind }) => {
-      if (['paths', 'pending', 'sources', 'links', 'changes'].includes(kind)) return []
-      throw new Error(`Sync ${projection}: unavailable`)
-    })
-  }
-
   sharedBindingLease.installAdmission(async (path) => (await engineOwner()).acquireLegacy(path))
 
   async function stop(): Promise<void> {

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Context } from '../start/context.ts'
+import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { registerVaultFileHandlers } from './channels/index.ts'
 import { createLockedFileApi } from './files/index.ts'
 import { registerFindInFilesHandlers } from './find/index.ts'
@@ -15,15 +16,17 @@ export interface VaultServices {
   /** Old paths of renames under way, with forward slashes: the watcher stays silent about them. */
   pendingRenames: Set<string>
   unsavedTexts: UnsavedTexts
+  renameConnected: SyncProjections['renameConnected']
 }
 
-export function createVaultSubject(context: Context) {
-  const { channels, getVaultPath } = context
+export function createVaultSubject(context: Context & Pick<SyncProjections, 'renameConnected'>) {
+  const { channels, getVaultPath, renameConnected } = context
   const protection = createProtectionSessions(createLockedFileApi(), getVaultPath)
   const services: VaultServices = {
     protection,
     pendingRenames: new Set(),
     unsavedTexts: createUnsavedTexts(join(context.dataFolder, 'unsaved-texts'), protection),
+    renameConnected,
   }
   const marks = createSyncWriteMarks()
   const watcher = createVaultWatcher({ ...context, ...services, ...marks })

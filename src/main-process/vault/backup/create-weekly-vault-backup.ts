@@ -80,9 +80,9 @@ async function packInto(
 
 /**
  * Packs the vault into its own private folder, at most once in seven days, and keeps the newest two archives.
- * For use after a sync run that went well: it resolves when done and never fails its caller.
+ * For use after a sync pass that went well: never throws, and returns false when it failed.
  */
-export async function createWeeklyVaultBackup(vaultPath: string, options: VaultBackupOptions): Promise<void> {
+export async function createWeeklyVaultBackup(vaultPath: string, options: VaultBackupOptions): Promise<boolean> {
   const { runner = sharedVaultOperationRunner, now = () => new Date(), createId = randomUUID } = options
   try {
     await runner.runExclusive(vaultPath, 'backup', async (key) => {
@@ -103,7 +103,9 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
         releaseBackupName(name)
       }
     })
+    return true
   } catch {
     console.warn('[backup] vault backup failed')
+    return false
   }
 }
