@@ -5,7 +5,13 @@ import { guardJournalCommand } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { PutCapture } from '#sync/engine/codecs/item-capture.ts'
 import { type OutgoingOperation, SyncJournal } from '#sync/engine/journal/index.ts'
-import { type ChangesPage, ENGINE_LIMITS, type SyncChange, SYNC_PROTOCOL_ID } from '#sync/engine/protocol/index.ts'
+import {
+  type ChangesPage,
+  createdVaultId,
+  ENGINE_LIMITS,
+  type SyncChange,
+  SYNC_PROTOCOL_ID,
+} from '#sync/engine/protocol/index.ts'
 
 /** The database of a sync journal, in memory, behind the checks that the main process makes. */
 export function journalDatabase(
@@ -40,7 +46,8 @@ export const testBinding = {
   accountId: 'account',
   serverOrigin: 'https://sync.example',
   rootId: testId(902),
-  scope: { vaultId: `vault_${'0'.repeat(32)}`, epoch: 1 },
+  // The cloud vault that the operation with this id creates.
+  scope: { vaultId: createdVaultId(testId(900)), epoch: 1 },
 }
 
 export async function openTestJournal() {
