@@ -10,6 +10,7 @@ function createProgram() {
     events,
     tasks: [] as string[],
     fail: '',
+    connected: [] as unknown[],
     persisted: [] as boolean[],
     isDone: false,
     settings: {} as Record<string, unknown>,
@@ -41,6 +42,12 @@ function createProgram() {
       track: (name, given) => events.push([name, given]) > 0,
     }),
     workspace: { getState: () => ({ notes: [], completeOnboarding: () => void (world.isDone = true) }) },
+    sync: {
+      getState: () => ({
+        connectToVault: async (...given) => world.connected.push(given) as never,
+        refreshBindingControls: async () => true,
+      }),
+    },
     scanVaultNotes: async () => [showcase],
     scanVaultPreview: () => Promise.reject(new Error('unused')),
     applyThemeAndAccent: () => {},
@@ -109,4 +116,22 @@ test.each([
   ['###', 'My first note'],
 ])('the title of %j', (text, title) => {
   expect(firstNoteTitle(text)).toBe(title)
+})
+
+test('a folder is chosen for the notes of a cloud vault, and opens once it is connected', async () => {
+  const { world, wizard, services } = createProgram()
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await expect(wizard.connectSyncFolder('vault-1')).rejects.toThrow('Choose a folder before connecting sync.')
+  services.vault.selectFolder = async () => '/home/ada/Notes'
+  await wizard.connectSyncFolder('vault-1')
+  expect(world.connected).toEqual([['vault-1', '/home/ada/Notes', 'separate_folder']])
+
+  const opened = vi.fn<typeof services.vault.setVaultPath>()
+  services.vault.setVaultPath = opened
+  services.scanVaultNotes = () => Promise.reject(new Error('unreadable'))
+  await wizard.finishSyncConnect()
+  expect(opened).toHaveBeenCalledWith('/home/ada/Notes')
+  expect(world.isDone).toBe(true)
+  expect(world.events.at(-1)).toMatchObject(['onboarding_completed', { flow: 'sync_connect', vault_note_count: 0 }])
+  log.mockRestore()
 })

@@ -9,6 +9,7 @@ import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { ACCENT_CHOICES } from '#core/ui/appearance-choices.ts'
 import { errorText } from '#shared/result.ts'
+import { syncSessionStore, type ConnectionCompletion } from '#sync/account/index.ts'
 import { scanVaultNotes, scanVaultPreview, type VaultPreviewStats } from '../vault-preview.ts'
 import { applyThemeAndAccent } from './apply-theme-and-accent.ts'
 import { onboardingAnalytics, type FirstValueAction, type OnboardingFlow } from './onboarding-analytics.ts'
@@ -37,6 +38,7 @@ const program = {
   experiment: onboardingExperiment,
   analytics: onboardingAnalytics,
   workspace: appStore,
+  sync: syncSessionStore,
   scanVaultNotes,
   scanVaultPreview,
   applyThemeAndAccent,
@@ -47,7 +49,7 @@ type Methods<Service, Names extends keyof Service> = Pick<Service, Names>
 
 export interface WizardServices extends Omit<
   typeof program,
-  'vault' | 'notes' | 'tasks' | 'settings' | 'experiment' | 'workspace'
+  'vault' | 'notes' | 'tasks' | 'settings' | 'experiment' | 'workspace' | 'sync'
 > {
   vault: Methods<typeof vaultController, 'canCreateFreshVault' | 'createFreshVault' | 'selectFolder' | 'setVaultPath'>
   notes: Methods<typeof notesController, 'create' | 'open' | 'replaceNotes'>
@@ -55,6 +57,7 @@ export interface WizardServices extends Omit<
   settings: Methods<typeof settingsService, 'setSetting'>
   experiment: Methods<typeof onboardingExperiment, 'route' | 'seed'>
   workspace: { getState(): Pick<ReturnType<typeof appStore.getState>, 'notes' | 'completeOnboarding'> }
+  sync: { getState(): Pick<ReturnType<typeof syncSessionStore.getState>, 'connectToVault' | 'refreshBindingControls'> }
 }
 
 type OnboardingVault =
@@ -99,6 +102,8 @@ export function createOnboardingWizard(services: WizardServices = program) {
   }))
   const { getState: state, setState: set } = store
   let captureStart = 0
+  /** Chosen for the notes of a cloud vault. */
+  let syncFolder: string | null = null
   /** A retry goes on with the task that failed. */
   let savedTasks = 0
 
@@ -277,6 +282,38 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }
       complete('fresh_direct', made.noteCount)
       return null
+    },
+
+    /** Rejects with a text for the user. */
+    async connectSyncFolder(vaultId: string): Promise<void> {
+      try {
+        syncFolder = await vault.selectFolder()
+        if (!syncFolder) throw new Error('Choose a folder before connecting sync.')
+        await services.sync.getState().connectToVault(vaultId, syncFolder, 'separate_folder')
+      } catch (error) {
+        console.error('[Onboarding] Error in sync connect flow:', error)
+        throw error
+      }
+    },
+
+    async finishSyncConnect(activation?: Pick<ConnectionCompletion, 'localPath'>): Promise<void> {
+      const folder = activation?.localPath ?? syncFolder
+      let noteCount = 0
+      if (folder) {
+        await vault.setVaultPath(folder)
+        try {
+          const entries = await services.scanVaultNotes(folder)
+          entries.sort((one, other) => other.modified.getTime() - one.modified.getTime())
+          notes.replaceNotes(entries)
+          noteCount = entries.length
+        } catch (error) {
+          console.error('[Onboarding] Could not refresh the newly synced folder:', error)
+        }
+        await services.sync.getState().refreshBindingControls()
+      }
+      skipNews()
+      saveLook()
+      complete('sync_connect', noteCount)
     },
 
     finishExistingVault(): void {

@@ -13,6 +13,8 @@ import { ReadingVaultStep } from '../steps/reading-vault-step.tsx'
 import { ReadyStep } from '../steps/ready-step.tsx'
 import { StartStep } from '../steps/start-step.tsx'
 import { VaultReadyStep } from '../steps/vault-ready-step.tsx'
+import { hasPendingConnection, onPendingConnection } from '../sync-connect/pending-connection.ts'
+import { SyncConnectStep } from '../sync-connect/sync-connect-step.tsx'
 import { createOnboardingWizard, type OnboardingWizard } from './onboarding-wizard.ts'
 import { STEP_BEFORE, WIZARD_STEPS, type WizardStep } from './wizard-steps.ts'
 
@@ -75,6 +77,14 @@ function StepScreen({ wizard, step }: { wizard: OnboardingWizard; step: WizardSt
       const taskCount = firstTasks.length + Number(firstValueAction === 'task')
       return <ReadyStep taskCount={taskCount} calendarConnected={calendarConnected} onEnter={wizard.finishFreshSetup} />
     }
+    case 'sync-connect':
+      return (
+        <SyncConnectStep
+          onBack={() => wizard.goTo('welcome')}
+          onConnected={wizard.connectSyncFolder}
+          onDone={(activation) => void wizard.finishSyncConnect(activation)}
+        />
+      )
     case 'scanning':
       return <ReadingVaultStep />
     case 'insight':
@@ -85,6 +95,11 @@ function StepScreen({ wizard, step }: { wizard: OnboardingWizard; step: WizardSt
 /** Asks for what the first workspace shall be. */
 export function Onboarding() {
   const [wizard] = useState(createOnboardingWizard)
+  useEffect(() => {
+    const connect = () => wizard.goTo('sync-connect')
+    if (hasPendingConnection()) connect()
+    return onPendingConnection(connect)
+  }, [wizard])
   const { step, theme, accent } = useStore(wizard.store)
   const { label, progress } = WIZARD_STEPS[step]
   const before = STEP_BEFORE[step]

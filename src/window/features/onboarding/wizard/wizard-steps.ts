@@ -6,6 +6,7 @@ export const WIZARD_STEPS = {
   'onboard-tasks': { label: '04 · Tasks', progress: 60 },
   'onboard-calendar': { label: '05 · Calendar', progress: 80 },
   ready: { label: '06 · Ready', progress: 100 },
+  'sync-connect': { label: '02 · Connect', progress: 50 },
   scanning: { label: '02 · Reading', progress: 66 },
   insight: { label: '03 · Your vault', progress: 100 },
 } as const
@@ -15,6 +16,7 @@ export type WizardStep = keyof typeof WIZARD_STEPS
 /** Where the phone's back button leads. */
 export const STEP_BEFORE: Partial<Record<WizardStep, WizardStep>> = {
   'mobile-first-value': 'welcome',
+  'sync-connect': 'welcome',
   scanning: 'welcome',
   insight: 'welcome',
   customize: 'mobile-first-value',
