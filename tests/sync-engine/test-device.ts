@@ -1,5 +1,6 @@
 import Database from 'better-sqlite3'
 import { changeOf, deletion, journalDatabase, pageOf, testBinding } from '../journal-database.ts'
+import { syncPathClass } from '#shared/sync/tree/index.ts'
 import { FileCodec, type PutCapture } from '#sync/engine/codecs/index.ts'
 import { type RunToken, SyncJournal } from '#sync/engine/journal/index.ts'
 import type { NotePort } from '#sync/engine/platform/index.ts'
@@ -123,7 +124,7 @@ export async function testDevice() {
     notes: () =>
       Object.fromEntries(
         [...files]
-          .filter(([path, bytes]) => bytes && !path.startsWith('/.yorv/'))
+          .filter(([path, bytes]) => bytes && syncPathClass(path) === 'content')
           .map(([path, bytes]) => [path, decode(bytes!)])
           .toSorted(),
       ),

@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest'
+import { testDevice } from '#tests/sync-engine/test-device.ts'
+import type { ReviewChoice } from '../journal/index.ts'
+import type { ReviewView } from './review-store.ts'
+
+const A = 'c0000000-0000-4000-8000-00000000000a'
+const LONG = `/${'ä'.repeat(120)}.md`
+
+type Device = Awaited<ReturnType<typeof testDevice>>
+
+const versionOf = (view: ReviewView, label: string) => view.versions.find(({ labels }) => labels.includes(label))!.id
+const remote = (view: ReviewView) => versionOf(view, `Remote version ${view.remoteRevision}`)
+const take = (versionId: string): ReviewChoice => ({ kind: 'version', versionId })
+const takeBoth = (view: ReviewView): ReviewChoice => ({
+  kind: 'keep_both',
+  primaryVersionId: view.localVersionId!,
+  copyVersionId: remote(view),
+})
+
+interface Case {
+  path?: string
+  here: (device: Device, path: string) => void
+  there: (device: Device, path: string) => void
+  choose: (view: ReviewView) => ReviewChoice
+  /** The number in the name of a copy is left out. */
+  notes: Record<string, string>
+  moved?: [string, string | null][]
+}
+
+const bothChanged: Pick<Case, 'here' | 'there'> = {
+  here: (device, path) => device.write(path, 'Here.'),
+  there: (device, path) => device.publish(A, path, 'There.'),
+}
+
+const cases: Record<string, Case> = {
+  'both versions': {
+    ...bothChanged,
+    choose: takeBoth,
+    notes: { '/Plan.md': 'Here.', '/Plan (kept copy).md': 'There.' },
+  },
+  'both versions of a note with a long name': {
+    path: LONG,
+    ...bothChanged,
+    choose: takeBoth,
+    notes: { [LONG]: 'Here.', [`/${'ä'.repeat(103)} (kept copy).md`]: 'There.' },
+  },
+  'the version of this device': {
+    ...bothChanged,
+    choose: (view) => take(view.localVersionId!),
+    notes: { '/Plan.md': 'Here.' },
+  },
+  'the remote version of an attachment': {
+    path: '/.yorv/attachments/plan.pdf',
+    ...bothChanged,
+    choose: (view) => take(remote(view)),
+    notes: { '/.yorv/attachments/plan.pdf': 'There.' },
+  },
+  'the remote version, which has moved': {
+    here: (device, path) => device.write(path, 'Here.'),
+    there: (device) => device.publish(A, '/Old/Plan.md', 'There.'),
+    choose: (view) => take(remote(view)),
+    notes: { '/Old/Plan.md': 'There.' },
+    moved: [['/Plan.md', '/Old/Plan.md']],
+  },
+  'the deletion': {
+    here: (device, path) => device.write(path, 'Here.'),
+    there: (device, path) => device.publish(A, path, null),
+    choose: (view) => take(remote(view)),
+    notes: {},
+    moved: [['/Plan.md', null]],
+  },
+}
+
+const notesOf = (device: Device) =>
+  Object.fromEntries(Object.entries(device.notes()).map(([path, text]) => [path.replace(/ [0-9a-f]{32}\)/, ')'), text]))
+
+async function deviceWithConflict({ path = '/Plan.md', here, there }: Case) {
+  const device = await testDevice()
+  device.publish(A, path, 'Old.')
+  await device.sync()
+  here(device, path)
+  there(device, path)
+  expect(await device.sync()).toEqual(['review'])
+  const view = await device.firstConflict()
+  return { device, view }
+}
+
+async function resolve(device: Device, { caseId, token }: ReviewView, choice: ReviewChoice) {
+  const run = await device.journal.beginRun()
+  return device.reconciler.resolve(run, { id: device.newId(), caseId, token, choice })
+}
+
+async function expectSettled(device: Device, { notes, moved = [] }: Case, where: string) {
+  expect(notesOf(device), where).toEqual(notes)
+  expect(device.movedNotes.slice(-1), where).toEqual(moved)
+  expect((await device.journal.status()).conflicts, where).toBe(0)
+}
+
+test.each(Object.entries(cases))('choosing %s', async (name, given) => {
+  const { device, view } = await deviceWithConflict(given)
+  expect(await resolve(device, view, given.choose(view))).toMatchObject({ outcome: 'resolved' })
+  await expectSettled(device, given, name)
+})
+
+test('a choice that was stopped before any of its writes ends when the conflicts are opened again', async () => {
+  for (const [name, given] of Object.entries(cases)) {
+    for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
+      const { device, view } = await deviceWithConflict(given)
+      wasStopped = await device.stopAfter(steps, () => resolve(device, view, given.choose(view)))
+      const where = `${name}, stopped after ${steps} writes`
+      expect(device.everyText(), where).toContain('Here.')
+      const run = await device.journal.beginRun()
+      // Before the choice is stored, there is nothing to go on with.
+      if ((await device.reconciler.list(run)).length > 0) {
+        const again = await device.firstConflict()
+        await resolve(device, again, given.choose(again))
+      }
+      await expectSettled(device, given, where)
+    }
+  }
+})
+
+test('a choice counts only for what was shown', async () => {
+  const { device, view } = await deviceWithConflict(cases['both versions']!)
+  device.write('/Plan.md', 'Later.')
+  await expect(resolve(device, view, takeBoth(view))).rejects.toThrow('Sync review: review-changed')
+  device.publish(A, '/Plan.md', 'Even later.')
+  const current = await device.firstConflict()
+  await device.receive()
+  await expect(resolve(device, current, takeBoth(current))).rejects.toThrow('Sync review: review-changed')
+  expect(device.notes()).toEqual({ '/Plan.md': 'Later.' })
+
+  const latest = await device.firstConflict()
+  await resolve(device, latest, takeBoth(latest))
+  expect(notesOf(device)).toEqual({ '/Plan.md': 'Later.', '/Plan (kept copy).md': 'Even later.' })
+})
