@@ -207,13 +207,13 @@ export class FileApply {
   /** Carries out a prepared intent, from wherever an earlier attempt has stopped. */
   async execute(run: RunToken, intent: ApplyIntent): Promise<ApplyResult> {
     const { id, itemId, revision, before, merged, incoming, sourcePath, targetPath } = intent
-    if (!(await this.#stillCurrent(run, id))) return this.#review(run, intent, 'generation_changed')
     const paths = [...new Set([sourcePath, targetPath])].filter((path) => path !== null)
     const applied: ApplyResult = { outcome: 'applied', itemId, revision, paths }
 
     const item = await this.#journal.item(run, itemId)
     const expected = measureOf(this.#versions.describe(itemId, before))
     if (keepsLocal(item, incoming, intent)) {
+      if (!(await this.#stillCurrent(run, id))) return this.#review(run, intent, 'generation_changed')
       if (sourcePath !== null && !isSameContent(await this.#files.measure(sourcePath), expected)) {
         const bytes = await this.#files.read(sourcePath)
         const found: Finding = { path: sourcePath, logicalPath: sourcePath, location: 'source', bytes }

@@ -126,7 +126,8 @@ test('a choice counts only for what was shown', async () => {
   await expect(resolve(device, view, takeBoth(view))).rejects.toThrow('Sync review: review-changed')
   device.publish(A, '/Plan.md', 'Even later.')
   const current = await device.firstConflict()
-  await device.receive()
+  // What comes later waits behind the conflict.
+  expect(await device.sync()).toEqual([])
   await expect(resolve(device, current, takeBoth(current))).rejects.toThrow('Sync review: review-changed')
   expect(device.notes()).toEqual({ '/Plan.md': 'Later.' })
 

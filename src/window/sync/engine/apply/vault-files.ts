@@ -67,10 +67,9 @@ export class VaultFiles {
 
   /** The path as the folder spells the file's name, if one of its files differs only in case or Unicode form. */
   async localSpelling(path: string): Promise<string> {
-    const { folder, name } = splitPath(path)
-    if (!(await this.exists(folder || '/'))) return path
+    const { folder } = splitPath(path)
+    if ((await this.exists(path)) || !(await this.exists(folder || '/'))) return path
     const names = (await this.#at(path, () => this.#files.readdir(this.absolute(folder)))).map((entry) => entry.name)
-    if (names.includes(name)) return path
     const key = pathIdentityKey(path)
     const alike = names.filter((other) => !other.includes('\\') && keyOf(`${folder}/${other}`) === key)
     return alike.length === 1 ? `${folder}/${alike[0]}` : path

@@ -41,6 +41,12 @@ export type PublicationResult =
   | { outcome: 'published' }
   | { outcome: 'review'; reason: ReviewReason; found: Finding | null }
 
+/** A change with what its two places hold by now. */
+interface Step extends PublicationChange {
+  current: FileMeasure | null
+  displaced: FileMeasure | null
+}
+
 /** Ends a publication; thrown and caught within it. */
 class Obstacle {
   readonly reason: ReviewReason
@@ -72,10 +78,11 @@ export class VaultPublisher {
     try {
       await this.#assertCurrent()
       await this.#checkGuards(changes, guards)
-      for (const change of changes) await this.#stage(change)
-      for (const change of changes) await this.#displace(change)
-      for (const change of changes) await this.#place(change)
-      for (const change of changes) await this.#verify(change)
+      const steps: Step[] = []
+      for (const change of changes) steps.push(await this.#stage(change))
+      for (const step of steps) await this.#displace(step)
+      for (const step of steps) await this.#place(step)
+      for (const step of steps) await this.#verify(step)
       await this.#checkGuards(changes, guards)
       await this.#assertCurrent()
       return { outcome: 'published' }
@@ -107,58 +114,56 @@ export class VaultPublisher {
     }
   }
 
-  async #stage({ path, after, stage }: PublicationChange): Promise<void> {
-    if (!after || isSameContent(await this.#files.measure(path), after)) return
-    const staged = await this.#files.measure(stage)
-    if (!staged) await this.#files.create(stage, after.bytes)
-    else if (!isSameContent(staged, after)) throw artifactChanged(path, stage, 'stage')
+  async #stage(change: PublicationChange): Promise<Step> {
+    const { path, after, stage, quarantine } = change
+    const current = await this.#files.measure(path)
+    if (after && !isSameContent(current, after)) {
+      const staged = await this.#files.measure(stage)
+      if (!staged) await this.#files.create(stage, after.bytes)
+      else if (!isSameContent(staged, after)) throw artifactChanged(path, stage, 'stage')
+    }
+    return { ...change, current, displaced: await this.#files.measure(quarantine) }
   }
 
-  async #displace({ path, before, after, quarantine }: PublicationChange): Promise<void> {
-    const current = await this.#files.measure(path)
-    const displaced = await this.#files.measure(quarantine)
+  async #displace(step: Step): Promise<void> {
+    const { path, before, after, current, displaced, quarantine } = step
     if (before === null) {
       if (displaced) throw artifactChanged(path, quarantine, 'quarantine')
       return
     }
-    if (displaced) {
-      if (isSameContent(displaced, before)) return
-      throw new Obstacle('preimage_changed', { path: quarantine, logicalPath: path, location: 'quarantine' })
+    if (!displaced) {
+      if (!isSameContent(current, before)) {
+        const place: Place = { path, logicalPath: path, location: 'source' }
+        throw new Obstacle(current ? 'preimage_changed' : 'missing_source', place)
+      }
+      if (isSameContent(before, after)) return
+      await this.#files.createFolderOf(quarantine)
+      await this.#assertCurrent()
+      await this.#files.move(path, quarantine)
+      step.displaced = await this.#files.measure(quarantine)
+      step.current = await this.#files.measure(path)
     }
-    if (isSameContent(current, before) && isSameContent(current, after)) return
-    if (!isSameContent(current, before)) {
-      const place: Place = { path, logicalPath: path, location: 'source' }
-      throw new Obstacle(current ? 'preimage_changed' : 'missing_source', place)
-    }
-    await this.#files.createFolderOf(quarantine)
-    await this.#assertCurrent()
-    await this.#files.move(path, quarantine)
-    if (!isSameContent(await this.#files.measure(quarantine), before)) {
+    // Somebody may have written to the file just before it was moved away.
+    if (!isSameContent(step.displaced, before)) {
       throw new Obstacle('preimage_changed', { path: quarantine, logicalPath: path, location: 'quarantine' })
     }
   }
 
-  async #place({ path, after, stage }: PublicationChange): Promise<void> {
-    const current = await this.#files.measure(path)
+  async #place({ path, after, stage, current }: Step): Promise<void> {
     if (isSameContent(current, after)) return
     if (current || !after) {
       const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
       throw new Obstacle(after ? 'path_occupied' : 'preimage_changed', place)
     }
-    if (!isSameContent(await this.#files.measure(stage), after)) throw artifactChanged(path, stage, 'stage')
     await this.#files.createFolderOf(path)
     await this.#assertCurrent()
     await this.#files.move(stage, path)
   }
 
-  async #verify({ path, before, after, quarantine }: PublicationChange): Promise<void> {
-    if (!isSameContent(await this.#files.measure(path), after)) {
-      const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
-      throw new Obstacle(after ? 'publication_changed' : 'preimage_changed', place)
-    }
-    const displaced = await this.#files.measure(quarantine)
-    const isExpected = displaced ? isSameContent(displaced, before) : !before || isSameContent(before, after)
-    if (!isExpected) throw artifactChanged(path, quarantine, 'quarantine')
+  async #verify({ path, after }: Step): Promise<void> {
+    if (isSameContent(await this.#files.measure(path), after)) return
+    const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
+    throw new Obstacle(after ? 'publication_changed' : 'preimage_changed', place)
   }
 }
 

@@ -3,7 +3,7 @@ import { normalizeSyncPath } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
-import { inRun } from './control.ts'
+import { inRun, queryInRun } from './control.ts'
 import { type ItemFingerprints, itemFingerprints } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
@@ -85,14 +85,15 @@ export async function readApply(journal: JournalContext, tx: Scope, row: ApplyIn
 }
 
 /** What is under way for the item, also if it waits for the user. */
-export const applyIntent = (journal: JournalContext, run: RunToken, itemId: string): Promise<ApplyIntent | null> =>
-  inRun(journal, run, async (tx) => {
-    const [row] = await tx.query<ApplyIntentRow>(
-      "SELECT * FROM sf_apply_intents WHERE item_id=? AND state IN ('prepared','review')",
-      [itemId],
-    )
-    return row ? readApply(journal, tx, row) : null
-  })
+export async function applyIntent(journal: JournalContext, run: RunToken, itemId: string): Promise<ApplyIntent | null> {
+  const [row] = await queryInRun<ApplyIntentRow>(
+    journal,
+    run,
+    "SELECT * FROM sf_apply_intents WHERE item_id=? AND state IN ('prepared','review')",
+    [itemId],
+  )
+  return row ? readApply(journal, journal.db, row) : null
+}
 
 function assertPath(path: string | null): void {
   const isSound = path === null || (path.length <= 4096 && normalizeSyncPath(path) === path)

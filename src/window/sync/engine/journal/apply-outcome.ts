@@ -3,7 +3,7 @@ import type { ItemCapture } from '../codecs/item-capture.ts'
 import type { ItemType } from '../protocol/index.ts'
 import { LOCATIONS, type ObservationLocation, type ReviewReason, validateReason } from './apply-intents.ts'
 import { capturedColumns, VERSION_COLUMNS } from './captures.ts'
-import { advanceApplied, inRun } from './control.ts'
+import { advanceApplied, assertRun, inRun } from './control.ts'
 import { type ItemFingerprints, itemFingerprints } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
@@ -41,10 +41,10 @@ async function applyPrecondition(tx: Scope, intent: IntentVersions | undefined) 
   return { intent, item }
 }
 
-export const assertApply = (journal: JournalContext, run: RunToken, id: string): Promise<void> =>
-  inRun(journal, run, async (tx) => {
-    await applyPrecondition(tx, await intentVersions(tx, id))
-  })
+export async function assertApply(journal: JournalContext, run: RunToken, id: string): Promise<void> {
+  await assertRun(journal, run)
+  await applyPrecondition(journal.db, await intentVersions(journal.db, id))
+}
 
 function suits(mode: CommitMode, item: ItemFingerprints, incoming: string | null, isMerged: boolean): boolean {
   const { itemType, current, base } = item

@@ -1,3 +1,4 @@
+import type { SqlValue } from '#shared/channels/index.ts'
 import type { Scope } from '#shared/database/index.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
@@ -69,4 +70,15 @@ export function inRun<Result>(
   work: (tx: Scope, row: ControlRow) => Promise<Result>,
 ): Promise<Result> {
   return journal.db.transaction(async (tx) => work(tx, await fence(journal, tx, token)))
+}
+
+/** One statement that only reads, for which a transaction would only cost time. */
+export async function queryInRun<Row>(
+  journal: JournalContext,
+  token: RunToken,
+  sql: string,
+  params: SqlValue[] = [],
+): Promise<Row[]> {
+  await assertRun(journal, token)
+  return journal.db.query<Row>(sql, params)
 }

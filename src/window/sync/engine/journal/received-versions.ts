@@ -1,6 +1,6 @@
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
-import { inRun } from './control.ts'
+import { inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasPendingOperation } from './local-changes.ts'
@@ -49,17 +49,15 @@ export async function stageIncoming(
 }
 
 /** The downloaded version of a received change, or null. */
-export const incoming = (journal: JournalContext, run: RunToken, revision: number): Promise<ItemCapture | null> =>
-  inRun(journal, run, async (tx) => {
-    const [row] = await tx.query<IncomingRow>('SELECT * FROM sf_incoming WHERE revision=?', [revision])
-    return row ? deserialize(journal, row.capture_json) : null
-  })
+export async function incoming(journal: JournalContext, run: RunToken, revision: number): Promise<ItemCapture | null> {
+  const sql = 'SELECT capture_json FROM sf_incoming WHERE revision=?'
+  const [row] = await queryInRun<Pick<IncomingRow, 'capture_json'>>(journal, run, sql, [revision])
+  return row ? deserialize(journal, row.capture_json) : null
+}
 
-export const isIncomingStaged = (journal: JournalContext, run: RunToken, revision: number): Promise<boolean> =>
-  inRun(journal, run, async (tx) => {
-    const rows = await tx.query('SELECT 1 FROM sf_incoming WHERE revision=?', [revision])
-    return rows.length > 0
-  })
+export async function isIncomingStaged(journal: JournalContext, run: RunToken, revision: number): Promise<boolean> {
+  return (await queryInRun(journal, run, 'SELECT 1 FROM sf_incoming WHERE revision=?', [revision])).length > 0
+}
 
 export interface ReadyOptions {
   revision?: number
@@ -83,11 +81,11 @@ export async function readyIncoming(
   ]
   if (revision !== undefined) conditions.push('c.revision=?')
   if (fileOnly) conditions.push("c.change_json->>'$.itemType'='file'", `NOT ${hasPendingOperation('c.item_id')}`)
-  const rows = await inRun(journal, run, (tx) =>
-    tx.query<{ change_json: string }>(
-      `SELECT c.change_json FROM sf_inbox c WHERE ${conditions.join(' AND ')} ORDER BY c.revision LIMIT ?`,
-      revision === undefined ? [limit] : [revision, limit],
-    ),
+  const rows = await queryInRun<{ change_json: string }>(
+    journal,
+    run,
+    `SELECT c.change_json FROM sf_inbox c WHERE ${conditions.join(' AND ')} ORDER BY c.revision LIMIT ?`,
+    revision === undefined ? [limit] : [revision, limit],
   )
   return rows.map(({ change_json }) => JSON.parse(change_json) as SyncChange)
 }

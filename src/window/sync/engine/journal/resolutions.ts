@@ -7,7 +7,7 @@ import { isSha256Hex } from '../protocol/index.ts'
 import { type ReviewReason, validateReason } from './apply-intents.ts'
 import { setRemoteBase } from './apply-outcome.ts'
 import { captureIn } from './captures.ts'
-import { advanceApplied, inRun } from './control.ts'
+import { advanceApplied, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { assertReviewInventory, type CaseRows, readCase } from './review-cases.ts'
@@ -232,9 +232,7 @@ export const preparedResolutions = (
   journal: JournalContext,
   run: RunToken,
 ): Promise<{ id: string; caseId: string }[]> =>
-  inRun(journal, run, (tx) =>
-    tx.query("SELECT id, case_id AS caseId FROM sf_resolutions WHERE state='prepared' ORDER BY id"),
-  )
+  queryInRun(journal, run, "SELECT id, case_id AS caseId FROM sf_resolutions WHERE state='prepared' ORDER BY id")
 
 /**
  * Fails when the case has changed since the decision. How much it has gathered doesn't matter any more: what has begun
