@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sha256Hex } from '#shared/sync/sha256.ts'
-import { newSyncAccount } from '#tests/sync-account.ts'
+import { newSyncAccount } from '#tests/sync-credentials.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import {

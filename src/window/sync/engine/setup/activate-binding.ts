@@ -2,17 +2,16 @@ import type { FileApi } from '#shared/files/index.ts'
 import type { RegistryEntry } from '#shared/sync/binding/index.ts'
 import { CONTENT_POLICY_ID, SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { AttachmentCodec, FileCodec, RecordCodec } from '../codecs/index.ts'
-import type { StagedEntry } from '../journal/index.ts'
+import type { StagedEntry, SyncJournal } from '../journal/index.ts'
 import { isSameScope, type ServiceDescriptor, type SyncChange, type VaultRemote } from '../protocol/index.ts'
 import { isSameJson, jsonDigest } from './json-digest.ts'
 import { downloadRemoteSnapshot, PREVIEW_LIMITS } from './remote-snapshot.ts'
 import { FoundationSetupError } from './setup-errors.ts'
-import type { SetupJournal } from './setup-journal.ts'
 import { assertPlanBinding } from './setup-plan.ts'
 
 /** What activation needs of an open binding. */
 export interface ActivationContext {
-  journal: SetupJournal
+  journal: SyncJournal
   allocation: Pick<RegistryEntry, 'binding' | 'root'>
   codec: FileCodec
   attachmentCodec: AttachmentCodec

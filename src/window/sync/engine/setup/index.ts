@@ -24,5 +24,4 @@ export {
   type PlannedFile,
   type SetupPlan,
 } from './setup-plan.ts'
-export type { SetupJournal, StoredSetup } from './setup-journal.ts'
 export { SetupPreparation } from './setup-preparation.ts'

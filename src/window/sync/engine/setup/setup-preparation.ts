@@ -2,14 +2,13 @@ import type { FileApi } from '#shared/files/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
-import type { StageHandle } from '../journal/index.ts'
+import type { StageHandle, SyncJournal } from '../journal/index.ts'
 import { isSameJson } from './json-digest.ts'
 import { FoundationSetupError } from './setup-errors.ts'
-import type { SetupJournal } from './setup-journal.ts'
 import { assertPlanBinding, parseSetupPlanText, type PlannedFile, type SetupPlan } from './setup-plan.ts'
 
 interface SetupPreparationOptions {
-  journal: SetupJournal
+  journal: SyncJournal
   codec: FileCodec
   withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
   assertCurrent: () => Promise<void>
