@@ -16,18 +16,25 @@ import { countTags } from './tag-counts.ts'
 import { weekOf, type Week } from './weeks.ts'
 
 const TOPICS = 5
+const NOTES_AT_ONCE = 16
 const REVIVED_AFTER = 14 * DAY_MS
+
+async function countWordsOf(path: string): Promise<number> {
+  if (isLockedFilePath(path)) return 0
+  try {
+    return (await readFile(path, 'utf8')).match(/\S+/g)?.length ?? 0
+  } catch (error) {
+    console.warn('[digest] failed to read note for word count', error)
+    return 0
+  }
+}
 
 async function countWords(paths: string[]): Promise<number> {
   let words = 0
-  for (const path of paths) {
-    if (isLockedFilePath(path)) continue
+  for (let from = 0; from < paths.length; from += NOTES_AT_ONCE) {
     await keepTurnShort()
-    try {
-      words += (await readFile(path, 'utf8')).match(/\S+/g)?.length ?? 0
-    } catch (error) {
-      console.warn('[digest] failed to read note for word count', error)
-    }
+    const counts = await Promise.all(paths.slice(from, from + NOTES_AT_ONCE).map(countWordsOf))
+    for (const count of counts) words += count
   }
   return words
 }
