@@ -13,7 +13,7 @@ const longestFrame = 100
 const longestDragFrame = 50
 const mostWork = 1.1
 /** Views by their names in the command palette. */
-const VIEWS = ['Visual Maps', 'Mood History', 'Diary']
+const VIEWS = ['Visual Maps', 'Mood History', 'Diary', 'Weekly Digest', 'Vault Insight']
 
 const program = await indexedProgram(count)
 const note = join(program.vault, 'Folder 0', 'Note 0.md')
