@@ -11,6 +11,7 @@ const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()
 
 registerWindowService(async () => (await account()).followSyncLifecycle())
+registerWindowService(async () => (await import('./engine/control/follow-triggers.ts')).followFoundationSyncTriggers())
 
 // Links of the program may arrive before anything of sync is loaded.
 registerFeatureService('account-session', {

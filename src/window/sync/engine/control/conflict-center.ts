@@ -1,6 +1,7 @@
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import type { ReviewChoice, ReviewView } from '../passes/pending-types.ts'
-import type { BindingLease } from '../runtime/types.ts'
+import type { ReviewView } from '../apply/index.ts'
+import type { ReviewChoice } from '../journal/index.ts'
+import type { BindingLease } from '../runtime/index.ts'
 import { currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
 import { foundationSyncStore } from './foundation-sync-store.ts'
 import { refreshSyncStatus, wake } from './sync-pass.ts'
@@ -31,7 +32,7 @@ async function loadReviewPage(
   const [first] = reviewCases
   if (withFirst && first) {
     const view = await lease.reconcile.preview(run, first.id)
-    if (isCurrent()) showStatus({ reviews: [view] })
+    if (isCurrent() && view) showStatus({ reviews: [view] })
   }
   await refreshSyncStatus(client)
 }
@@ -59,7 +60,10 @@ export const reviewPrevious = (client: EngineClient) =>
 async function showCase(client: EngineClient, lease: BindingLease, caseId: string, versionId?: string): Promise<void> {
   const isCurrent = currency(client)
   const view = await lease.reconcile.preview(await lease.journal.beginRun(), caseId, versionId)
-  if (isCurrent()) showStatus({ reviews: [view] })
+  if (!isCurrent()) return
+  if (view) showStatus({ reviews: [view] })
+  // An earlier choice was cut off, and has settled it now.
+  else await loadReviewPage(client, lease, foundationSyncStore.getState().reviewCursors)
 }
 
 export const reviewCase = (client: EngineClient, caseId: string) =>

@@ -1,5 +1,5 @@
-import type { SetupTarget } from '../passes/pending-types.ts'
-import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/types.ts'
+import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
+import type { SetupTarget } from '../setup/index.ts'
 import { cancelWake, closePreview, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
 import { foundationSyncStore, INITIAL_SYNC_STATUS } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'
@@ -72,12 +72,17 @@ async function openFolder(
   if (!isCurrent()) return
   showStatus({ state: 'ready', binding, obstacle })
   if (!binding) return
-  const lease = await runtime.openBinding(binding.binding.bindingId)
+  const { bindingId } = binding.binding
+  const lease = await runtime.openBinding(bindingId, vaultPath)
   const setup = await lease.journal.setup()
   if (!isCurrent()) return lease.close()
   if (setup?.state !== 'active') {
-    showStatus({ prepared: true })
-    return lease.close()
+    const isApproved = setup !== null || (await lease.journal.stagedSetupPlan()) !== null
+    await lease.close()
+    if (isApproved) return showStatus({ prepared: true })
+    // The program ended before anything of the approval was stored.
+    await runtime.retireBinding(bindingId)
+    return showStatus({ binding: null })
   }
   client.lease = lease
   await refreshSyncStatus(client)
@@ -140,7 +145,7 @@ export const connect = (client: EngineClient) =>
     if (target === 'new') await runtime.createPreparedRemote(bindingId)
     await runtime.activatePrepared(bindingId)
     foundationSyncTelemetry.connected(bindingId, target)
-    const lease = await runtime.openBinding(bindingId)
+    const lease = await runtime.openBinding(bindingId, client.vaultPath)
     if (!isCurrent()) return lease.close()
     client.lease = lease
     showStatus({ prepared: false, error: null })

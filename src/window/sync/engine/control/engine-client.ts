@@ -1,4 +1,4 @@
-import type { BindingLease, ConnectionPreviewHandle, FoundationRuntime } from '../runtime/types.ts'
+import type { BindingLease, ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
 import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncStatus } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'

@@ -1,7 +1,10 @@
 import { create } from 'zustand'
 import type { RegistryEntry } from '#shared/sync/binding/index.ts'
-import type { ConnectionPreviewRecord, ReviewCase, ReviewView, VaultListEntry } from '../passes/pending-types.ts'
+import type { ReviewView } from '../apply/index.ts'
+import type { ReviewCase } from '../journal/index.ts'
 import type { SkippedEntries } from '../passes/results.ts'
+import type { VaultListEntry } from '../protocol/index.ts'
+import type { ConnectionPreviewRecord } from '../setup/index.ts'
 
 export type FoundationSyncState =
   | 'signed_out'

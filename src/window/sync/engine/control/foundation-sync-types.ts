@@ -1,4 +1,6 @@
-import type { ReviewChoice, ReviewView, SetupTarget } from '../passes/pending-types.ts'
+import type { ReviewView } from '../apply/index.ts'
+import type { ReviewChoice } from '../journal/index.ts'
+import type { SetupTarget } from '../setup/index.ts'
 
 /** What the engine needs of the signed-in account. */
 export interface EngineSession {

@@ -1,5 +1,5 @@
 import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
-import type { SkipReason } from '../passes/results.ts'
+import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
 
 export const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
@@ -74,7 +74,7 @@ export const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'This vault has more than 10,000 captures or attachments, more than Sync supports. Your notes and captures are unchanged.',
 }
 
-export const SKIP_REASON_TEXTS: Record<SkipReason, string> = {
+export const SKIP_REASON_TEXTS: Record<SkippedEntry['reason'], string> = {
   'too-large': 'larger than 10 MB',
   link: 'a link, which Sync does not follow',
   'name-collision': 'named like another file apart from letter case',

@@ -1,5 +1,6 @@
 import { trackEvent } from '#core/telemetry/index.ts'
-import type { ConnectionPreviewRecord, ReviewChoice, SetupTarget } from '../passes/pending-types.ts'
+import type { ReviewChoice } from '../journal/index.ts'
+import type { ConnectionPreviewRecord, SetupTarget } from '../setup/index.ts'
 import type { FoundationSyncStatus } from './foundation-sync-store.ts'
 
 type TargetKind = SetupTarget['kind']

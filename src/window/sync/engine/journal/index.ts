@@ -1,6 +1,7 @@
 export type { ApplyIntent, ApplyRequest, ObservationLocation, ReviewReason } from './apply-intents.ts'
 export type { CommitMode } from './apply-outcome.ts'
 export { type CaptureStaging, type StagedEntry, type StageHandle, type StageSlot } from './capture-staging.ts'
+export type { FileHead } from './file-heads.ts'
 export type { ItemState } from './item-state.ts'
 export type { JournalContext, RunToken } from './journal-context.ts'
 export { FoundationJournalError } from './journal-error.ts'

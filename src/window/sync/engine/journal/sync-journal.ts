@@ -13,6 +13,7 @@ import {
 import { capture, captureDuringRun, stageCapture, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
+import { fileHeads } from './file-heads.ts'
 import { fileApplyScope, item } from './item-state.ts'
 import { isPathTaken } from './item-fingerprints.ts'
 import type { JournalContext } from './journal-context.ts'
@@ -97,6 +98,7 @@ function functionsOf(journal: JournalContext) {
     ciphertextForRepair: of(ciphertextForRepair),
 
     item: of(item),
+    fileHeads: of(fileHeads),
     fileApplyScope: of(fileApplyScope),
     observation: of(observation),
     captureObservation: of(captureObservation),

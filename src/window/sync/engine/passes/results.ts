@@ -1,12 +1,10 @@
-import type { JournalStatus } from './pending-types.ts'
-
-/** Why a file stays on this device. */
-export type SkipReason = 'too-large' | 'link' | 'name-collision'
+import type { SkippedEntry } from '#shared/sync/tree/index.ts'
+import type { JournalStatus } from '../journal/index.ts'
 
 export interface SkippedEntries {
   count: number
   /** The first five. */
-  examples: { path: string; reason: SkipReason }[]
+  examples: SkippedEntry[]
 }
 
 /** What one look at the folder has found. */

@@ -1,6 +1,3 @@
-import type { FoundationRuntime } from './types.ts'
-
-/** Its parts are being joined; until then the engine can't open. */
-export async function openFoundationRuntime(): Promise<FoundationRuntime> {
-  throw new Error('runtime-unavailable')
-}
+export type { BindingLease } from './binding-lease.ts'
+export type { ConnectionPreviewHandle } from './connection-preview-handle.ts'
+export { openFoundationRuntime, type FoundationRuntime } from './foundation-runtime.ts'

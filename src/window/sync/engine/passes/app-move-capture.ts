@@ -1,0 +1,135 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { FoundationAppMoveError } from '#shared/sync/binding/index.ts'
+import type { AppMove } from '#shared/sync/projections.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import { readListed, SYNC_TREE_LIMITS, SyncTreeScanner, type TreeEntry } from '#shared/sync/tree/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import type { LocalMove, ObservedItem, RunToken, SyncJournal } from '../journal/index.ts'
+import type { AppMovePort } from '../platform/index.ts'
+import { Capturing } from './capturing.ts'
+
+export interface AppMoveCaptureOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  /** The canonical path of the folder. */
+  root: string
+  newId: () => string
+  moves: AppMovePort
+}
+
+interface PlacedItem {
+  item: ObservedItem
+  path: string
+  hasMoved: boolean
+}
+
+const moveDigest = ({ id, oldRoot, newRoot, files }: AppMove) =>
+  sha256Hex(
+    JSON.stringify({ id, oldRoot, newRoot, files: files.map(({ path, bytes, sha256 }) => ({ path, bytes, sha256 })) }),
+  )
+
+/**
+ * Renames by the program itself: the files keep their identities, whatever else has changed in them. All others are
+ * recognized by their content.
+ */
+export class AppMoveCapture {
+  readonly #options: AppMoveCaptureOptions
+  readonly #scanner: SyncTreeScanner
+
+  constructor(options: AppMoveCaptureOptions) {
+    this.#options = options
+    this.#scanner = new SyncTreeScanner(options.root)
+  }
+
+  async capture(run: RunToken, files: FileApi): Promise<void> {
+    const { journal, moves } = this.#options
+    const pending = await moves.pending()
+    if (pending.length === 0) return
+    const captured: string[] = []
+    const waiting: { move: AppMove; digest: string }[] = []
+    for (const move of pending) {
+      const digest = moveDigest(move)
+      const receipt = await journal.localMoveReceipt(run, move.id)
+      if (receipt === null) waiting.push({ move, digest })
+      else if (receipt === digest) captured.push(move.id)
+      else throw new FoundationAppMoveError('rename-receipt-changed')
+    }
+    // The program ended after these were captured.
+    if (captured.length > 0) await moves.acknowledge(captured)
+    if (waiting.length === 0) return
+    await this.#captureAll(run, files, waiting)
+    await moves.acknowledge(waiting.map(({ move }) => move.id))
+  }
+
+  async #captureAll(run: RunToken, files: FileApi, waiting: { move: AppMove; digest: string }[]): Promise<void> {
+    const { journal, codec } = this.#options
+    const listing = await this.#scanner.listWithSkipped(files)
+    const page = await journal.observation(run, SYNC_TREE_LIMITS.maxEntries)
+    const items: PlacedItem[] = []
+    for (const item of page.items) {
+      if (item.kind !== 'put' || !item.metadataCiphertext) continue
+      const { path } = codec.describe({ scope: journal.binding.scope, itemId: item.itemId }, item.metadataCiphertext)
+      items.push({ item, path, hasMoved: false })
+    }
+    for (const { move } of waiting) {
+      if (await this.#tookEffect(files, move)) moveItems(items, move)
+    }
+
+    const localMoves: LocalMove[] = waiting.map(({ move, digest }) => ({ id: move.id, digest }))
+    const manifest = JSON.stringify({
+      token: page.stagingToken,
+      moves: localMoves,
+      shape: this.#scanner.shape(listing.found, true),
+    })
+    const capturing = new Capturing(this.#options, run, manifest)
+    const entries = new Map(listing.found.map((entry) => [entry.path, entry]))
+    for (const { item, path, hasMoved } of items) {
+      if (hasMoved) await this.#captureItem(files, entries.get(path), capturing, item, path)
+    }
+    const after = await this.#scanner.listWithSkipped(files)
+    if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(listing.found, true)) {
+      throw new FoundationAppMoveError('rename-observation-changed')
+    }
+    await journal.captureObservation(run, page.token, capturing.finish(), SYNC_TREE_LIMITS.maxEntries, localMoves)
+  }
+
+  /**
+   * A crash can leave it open whether a rename happened. When both places or none exist, others have changed them since,
+   * and the files are told by their content.
+   */
+  async #tookEffect(files: FileApi, { id, oldRoot, newRoot, state }: AppMove): Promise<boolean> {
+    if (state === 'applied') return true
+    const { root, moves } = this.#options
+    const isMoved =
+      (await files.exists(toAbsoluteVaultPath(root, newRoot))) &&
+      !(await files.exists(toAbsoluteVaultPath(root, oldRoot)))
+    if (isMoved) await moves.applied(id)
+    return isMoved
+  }
+
+  async #captureItem(
+    files: FileApi,
+    entry: TreeEntry | undefined,
+    capturing: Capturing,
+    item: ObservedItem,
+    path: string,
+  ): Promise<void> {
+    if (!entry || entry.info.isDirectory) return capturing.delete(path, item.itemId)
+    const bytes = await readListed(files, entry, (absolutePath) => files.readStableFileBytes!(absolutePath))
+    await capturing.put(path, bytes, item)
+  }
+}
+
+/** Gives the items their new paths, one rename after the other. */
+function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): void {
+  const moved = new Set(files.map(({ path }) => path))
+  for (const placed of items) {
+    if (!moved.has(placed.path)) continue
+    if (placed.item.blocked) throw new FoundationAppMoveError('rename-conflict-needs-review')
+    placed.path = newRoot + placed.path.slice(oldRoot.length)
+    placed.hasMoved = true
+  }
+  const keys = new Set(items.map(({ path }) => pathIdentityKey(path)))
+  if (keys.size !== items.length) throw new FoundationAppMoveError('rename-identity-collision')
+}

@@ -1,0 +1,250 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { isMarkdownNotePath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { FoundationAttachmentStateError } from '#shared/sync/items/index.ts'
+import {
+  SYNC_ATTACHMENT_FORMAT,
+  type AttachmentLink,
+  type AttachmentSource,
+  type AttachmentState,
+  type AttachmentTarget,
+} from '#shared/sync/projections.ts'
+import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
+import type { AttachmentCodec, FileCodec, ItemCapture } from '../codecs/index.ts'
+import { sameCapture, type FileHead, type RunToken, type SyncJournal } from '../journal/index.ts'
+import type { AttachmentPort } from '../platform/index.ts'
+import type { SyncChange, VaultRemote } from '../protocol/index.ts'
+import type { ApplyOutcome } from './sync-runner.ts'
+
+const MOST_LINKS = 10_000
+const ATTACHMENTS = '/.yorv/attachments/'
+
+/** Both files of a link: "waiting" until they are here as the service has them, null when there can't be a link. */
+type Target = AttachmentTarget | 'waiting' | null
+
+export interface AttachmentItemsOptions {
+  journal: SyncJournal
+  codec: AttachmentCodec
+  fileCodec: FileCodec
+  /** The canonical path of the folder. */
+  root: string
+  attachments: AttachmentPort
+  transport: Pick<VaultRemote, 'download'>
+  newId: () => string
+  withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
+  /** Has the next pass look for these absolute paths: nobody watches the folder of attachments. */
+  lookFor(paths: string[]): void
+}
+
+/** Keeps alike on all devices which note has which attachment. The files themselves are synced as all others. */
+export class AttachmentItems {
+  readonly #options: AttachmentItemsOptions
+  /** Links that were in order, with what that depended on. */
+  readonly #settled = new Map<string, string>()
+  /** Files that were looked for, so that one that can't be synced is not waited for. */
+  readonly #lookedFor = new Set<string>()
+  #last: { state: string; pending: number } | null = null
+
+  constructor(options: AttachmentItemsOptions) {
+    this.#options = options
+  }
+
+  /** While neither the index nor the given state of files and journal changes, there is nothing to do. */
+  async observe(run: RunToken, surroundings: string): Promise<{ pending: number; projected: number }> {
+    const { journal, attachments, withFiles } = this.#options
+    const sources = await attachments.sources(MOST_LINKS)
+    const links = await attachments.links(MOST_LINKS)
+    if (sources.length + links.length === 0) return { pending: 0, projected: 0 }
+    const state = JSON.stringify([surroundings, sources, links])
+    if (this.#last?.state === state) return { pending: this.#last.pending, projected: 0 }
+
+    const counts = await withFiles(async (files) => {
+      await journal.assertRun(run)
+      const enrolled = await this.#enroll(run, files, sources)
+      const linked = await this.#followLinks(run, files, links)
+      await journal.assertRun(run)
+      return { pending: enrolled + linked.pending, projected: linked.projected }
+    })
+    this.#last = { state, pending: counts.pending }
+    return counts
+  }
+
+  async #enroll(run: RunToken, files: FileApi, sources: readonly AttachmentSource[]): Promise<number> {
+    if (sources.length === 0) return 0
+    const { attachments, newId } = this.#options
+    const heads = new Map((await this.#heads(run)).map((head) => [head.itemId, head]))
+    const items = new Map<string, string>()
+    for (const head of heads.values()) {
+      const header = this.#describe(head)
+      if (header) items.set(toAbsoluteVaultPath(this.#options.root, header.path), head.itemId)
+    }
+    let pending = 0
+    for (const source of sources) {
+      const noteItemId = items.get(source.note_path)
+      const fileItemId = items.get(source.file_path)
+      if (!noteItemId || !fileItemId) {
+        const missing = [!noteItemId && source.note_path, !fileItemId && source.file_path].filter(
+          (path) => path !== false,
+        )
+        if (await this.#willBeSynced(files, missing)) pending += 1
+        continue
+      }
+      const state: AttachmentState = {
+        format: SYNC_ATTACHMENT_FORMAT,
+        noteItemId,
+        fileItemId,
+        fileName: source.file_name,
+        createdAt: source.created_at,
+      }
+      const target = await this.#target(files, heads, state)
+      if (target === 'waiting') pending += 1
+      else if (target) await attachments.enroll(newId(), source, state)
+    }
+    return pending
+  }
+
+  /** Whether the next look at the folder can find all of the files. */
+  async #willBeSynced(files: FileApi, paths: string[]): Promise<boolean> {
+    for (const path of paths) {
+      const info = await files.stat(path).catch(() => null)
+      const isFile = info && !info.isDirectory && !info.isSymbolicLink && info.size <= SYNC_TREE_LIMITS.maxFileBytes
+      if (!isFile || this.#lookedFor.has(`${path}\0${info.changeToken}`)) return false
+      this.#lookedFor.add(`${path}\0${info.changeToken}`)
+    }
+    this.#options.lookFor(paths)
+    return true
+  }
+
+  async #followLinks(run: RunToken, files: FileApi, links: readonly AttachmentLink[]) {
+    const { journal, codec, attachments } = this.#options
+    const heads = await this.#headsOf(run, links)
+    let pending = 0
+    let projected = 0
+    for (const link of links) {
+      const { itemId, state, removed } = link
+      const dependencies = JSON.stringify([link, state && [heads.get(state.noteItemId), heads.get(state.fileItemId)]])
+      if (this.#settled.get(itemId) === dependencies) continue
+      const current = (await journal.item(run, itemId))?.current ?? null
+      let capture: ItemCapture = { kind: 'delete' }
+      if (state && !removed) {
+        const target = await this.#target(files, heads, state)
+        if (target === 'waiting') {
+          pending += 1
+          continue
+        }
+        if (!target && !current) continue
+        if (await attachments.project(itemId, target)) projected += 1
+        capture = codec.seal(this.#identity(itemId), state)
+      }
+      if (!sameCapture(current, capture)) await journal.capture(itemId, 'state', capture)
+      this.#settled.set(itemId, dependencies)
+    }
+    return { pending, projected }
+  }
+
+  async applyNext(run: RunToken): Promise<ApplyOutcome> {
+    const { journal, codec } = this.#options
+    const ready = await journal.readyIncoming(run)
+    for (const change of ready) {
+      if (change.itemType !== 'state') continue
+      if (change.kind === 'put' && !codec.recognizes(change.metadataCiphertext)) continue
+      if ((await journal.item(run, change.itemId))?.pending) continue
+      const received = await this.#received(run, change)
+      if (await this.#options.withFiles((files) => this.#apply(run, files, change, received))) {
+        return { outcome: 'applied' }
+      }
+    }
+    return { outcome: ready.length > 0 ? 'waiting' : 'idle' }
+  }
+
+  async #received(run: RunToken, change: SyncChange): Promise<ItemCapture> {
+    const { journal, codec, transport } = this.#options
+    const staged = await journal.incoming(run, change.revision)
+    if (staged) return staged
+    let capture: ItemCapture = { kind: 'delete' }
+    if (change.kind === 'put') {
+      const ciphertext = await transport.download(change)
+      ;({ capture } = codec.open(this.#identity(change.itemId), change, ciphertext))
+    }
+    await journal.stageIncoming(run, change.revision, capture)
+    return capture
+  }
+
+  async #apply(run: RunToken, files: FileApi, change: SyncChange, received: ItemCapture): Promise<boolean> {
+    const { journal, codec, attachments, newId } = this.#options
+    const { itemId, revision } = change
+    const item = await journal.item(run, itemId)
+    if (item?.pending) return false
+    const state = received.kind === 'put' ? codec.openCapture(this.#identity(itemId), received) : null
+    const target = state && (await this.#target(files, await this.#headsOf(run, [{ state }]), state))
+    if (target === 'waiting') return false
+
+    const current = item?.current ?? null
+    const base = item?.base ?? null
+    const isAdoption = sameCapture(current, base) || sameCapture(current, received)
+    if (!isAdoption && !sameCapture(received, base))
+      throw new FoundationAttachmentStateError('attachment-state-diverged')
+    const intent =
+      (await journal.applyIntent(run, itemId)) ??
+      (await journal.prepareApply(run, {
+        id: newId(),
+        revision,
+        expectedGeneration: item?.generation ?? 0,
+        expectedBaseRevision: item?.baseRevision ?? 0,
+        before: current,
+        targetBefore: null,
+        sourcePath: null,
+        targetPath: null,
+      }))
+    if (intent.state !== 'prepared' || intent.revision !== revision) {
+      throw new FoundationAttachmentStateError('attachment-intent-changed')
+    }
+    await attachments.apply(itemId, revision, state, target)
+    await journal.commitApply(run, intent.id, isAdoption ? 'adopt' : 'keep_local')
+    return true
+  }
+
+  async #target(files: FileApi, heads: ReadonlyMap<string, FileHead>, state: AttachmentState): Promise<Target> {
+    const note = heads.get(state.noteItemId)
+    const file = heads.get(state.fileItemId)
+    if (!note?.isSettled || !file?.isSettled) return note?.needsUser || file?.needsUser ? null : 'waiting'
+    const [noteHeader, fileHeader] = [this.#describe(note), this.#describe(file)]
+    // A deleted file, a note that became another kind of file, an attachment moved among the notes.
+    if (!noteHeader || !fileHeader) return null
+    if (!isMarkdownNotePath(noteHeader.path) || !fileHeader.path.startsWith(ATTACHMENTS)) return null
+    const { root } = this.#options
+    const notePath = toAbsoluteVaultPath(root, noteHeader.path)
+    const filePath = toAbsoluteVaultPath(root, fileHeader.path)
+    const areHere =
+      (await this.#isHere(files, notePath, noteHeader)) && (await this.#isHere(files, filePath, fileHeader))
+    return areHere ? { notePath, filePath, fileSize: fileHeader.plaintextBytes } : 'waiting'
+  }
+
+  async #isHere(
+    files: FileApi,
+    path: string,
+    { plaintextBytes, plaintextSha256 }: { plaintextBytes: number; plaintextSha256: string },
+  ): Promise<boolean> {
+    const info = await files.stat(path).catch(() => null)
+    if (!info || info.isDirectory || info.isSymbolicLink || info.size !== plaintextBytes) return false
+    const { byteLength, sha256 } = await files.hashStableFile!(path)
+    return byteLength === plaintextBytes && sha256 === plaintextSha256
+  }
+
+  #heads(run: RunToken, itemIds?: string[]): Promise<FileHead[]> {
+    return this.#options.journal.fileHeads(run, itemIds)
+  }
+
+  async #headsOf(run: RunToken, links: readonly Pick<AttachmentLink, 'state'>[]): Promise<Map<string, FileHead>> {
+    const itemIds = links.flatMap(({ state }) => (state ? [state.noteItemId, state.fileItemId] : []))
+    if (itemIds.length === 0) return new Map()
+    return new Map((await this.#heads(run, [...new Set(itemIds)])).map((head) => [head.itemId, head]))
+  }
+
+  #describe({ itemId, metadataCiphertext }: FileHead) {
+    return metadataCiphertext ? this.#options.fileCodec.describe(this.#identity(itemId), metadataCiphertext) : null
+  }
+
+  #identity(itemId: string) {
+    return { scope: this.#options.journal.binding.scope, itemId }
+  }
+}

@@ -1,0 +1,154 @@
+import { openEditorRegistry } from '#core/note-files/index.ts'
+import type { FileApi } from '#shared/files/index.ts'
+import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
+import { FoundationAccountError } from '#shared/sync/binding/index.ts'
+import { FileLease, Reconciler } from '../apply/index.ts'
+import { AppMoveCapture } from '../passes/app-move-capture.ts'
+import { AttachmentItems } from '../passes/attachment-items.ts'
+import { VaultRemote } from '../protocol/index.ts'
+import { RecordItems } from '../passes/record-items.ts'
+import { ObservationStamps } from '../passes/observation-stamps.ts'
+import { createCodecs, type ItemCodecs } from './item-codecs.ts'
+import type { RuntimeScope } from './runtime-scope.ts'
+import { createSyncWork } from './sync-work.ts'
+
+/** A connected folder, open for work. It closes itself when account or folder change. */
+export type BindingLease = Awaited<ReturnType<typeof openBindingLease>>
+
+/** The window knows the folder by the path under which it was opened, which may lead there over links. */
+export async function openBindingLease(scope: RuntimeScope, bindingId: string, vaultPath?: string) {
+  const { platform } = scope
+  const context = scope.begin()
+  const registry = await scope.registry(context)
+  const handle = await registry.openJournal(bindingId)
+  const { allocation, journal } = handle
+  const root = allocation.root.canonicalPath
+  const requests = new AbortController()
+  let codecs: ItemCodecs
+  try {
+    scope.assertCurrent(context)
+    codecs = createCodecs(scope, context)
+  } catch (error) {
+    await handle.close()
+    throw error
+  }
+  let closing: Promise<void> | null = null
+
+  const assertOpen = () => {
+    if (closing) throw new FoundationAccountError('binding-lease-closed')
+    scope.assertCurrent(context)
+  }
+
+  async function assertCurrent(): Promise<void> {
+    try {
+      assertOpen()
+      await handle.assertCurrent()
+      assertOpen()
+    } catch (error) {
+      close().catch(() => {})
+      throw error
+    }
+  }
+
+  const fileLease = new FileLease({
+    open: () => platform.openFiles(allocation.root),
+    current: assertCurrent,
+    workCurrent: assertOpen,
+  })
+  const withFiles = <Result>(work: (files: FileApi) => Promise<Result>) => fileLease.run(work)
+  const transport = new VaultRemote(allocation.binding, platform.limits, scope.requestOptions(context, requests.signal))
+  const { newId } = platform
+  const { codec, attachmentCodec, recordCodec } = codecs
+  const port = [bindingId, root] as const
+
+  const appMoves = new AppMoveCapture({ journal, codec, root, newId, moves: platform.openAppMoves(...port) })
+  const notes = platform.openNotes(...port)
+  const stamps = new ObservationStamps()
+
+  /** From the root on; null for a path outside. */
+  function syncPath(path: string): string | null {
+    for (const folder of [vaultPath, root]) {
+      try {
+        if (folder) return toVaultRelativePath(folder, path)
+      } catch {
+        // It may be below the other one.
+      }
+    }
+    return null
+  }
+
+  function invalidateObservation(paths?: readonly string[]): void {
+    const known = paths?.map(syncPath).filter((path) => path !== null)
+    stamps.invalidate(known?.length === paths?.length ? known : undefined)
+  }
+
+  const reconcile = new Reconciler({
+    journal,
+    codec,
+    root,
+    transport,
+    newId,
+    withFiles(work, paths) {
+      const opened = paths?.map((path) => toAbsoluteVaultPath(vaultPath ?? root, toVaultRelativePath(root, path)))
+      return openEditorRegistry.run(() => withFiles(work), opened)
+    },
+    beforeApply: (run, files) => appMoves.capture(run, files),
+    openNotes: () => notes,
+  })
+  const itemOptions = { journal, fileCodec: codec, root, transport, newId }
+  const attachments = new AttachmentItems({
+    ...itemOptions,
+    codec: attachmentCodec,
+    attachments: platform.openAttachments(...port),
+    withFiles,
+    lookFor: invalidateObservation,
+  })
+  const records = new RecordItems({ ...itemOptions, codec: recordCodec, records: platform.openRecords(...port) })
+
+  async function finishClosing(): Promise<void> {
+    requests.abort()
+    codecs.dispose()
+    const outcomes = await Promise.allSettled([fileLease.close(), handle.close()])
+    if (outcomes.some(({ status }) => status === 'rejected')) {
+      scope.markUnusable()
+      throw new FoundationAccountError('work-revocation-failed')
+    }
+    scope.remove(lease)
+  }
+
+  function close(): Promise<void> {
+    closing ??= finishClosing()
+    return closing
+  }
+
+  const lease = {
+    allocation,
+    journal,
+    codec,
+    attachmentCodec,
+    recordCodec,
+    transport,
+    reconcile,
+    withFiles,
+    assertCurrent,
+    invalidateObservation,
+    ...createSyncWork({
+      journal,
+      codec,
+      root,
+      transport,
+      newId,
+      withFiles,
+      assertCurrent,
+      stamps,
+      appMoves,
+      notes,
+      reconcile,
+      attachments,
+      records,
+    }),
+    close,
+  }
+  scope.add(lease)
+  return lease
+}

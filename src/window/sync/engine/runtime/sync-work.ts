@@ -1,0 +1,129 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
+import type { Reconciler } from '../apply/index.ts'
+import { ENVELOPE_OVERHEAD, type FileCodec } from '../codecs/index.ts'
+import type { RunToken, SyncJournal } from '../journal/index.ts'
+import type { AppMoveCapture } from '../passes/app-move-capture.ts'
+import type { AttachmentItems } from '../passes/attachment-items.ts'
+import { CheckpointReceiver } from '../passes/checkpoint-receiver.ts'
+import { IntegrityChecker } from '../passes/integrity-checker.ts'
+import { LocalObserver } from '../passes/local-observer.ts'
+import type { ObservationStamps } from '../passes/observation-stamps.ts'
+import { observeBinding } from '../passes/observe-binding.ts'
+import type { RecordItems } from '../passes/record-items.ts'
+import type { ObservationResult, SyncPassResult } from '../passes/results.ts'
+import { RetentionSweeper } from '../passes/retention-sweeper.ts'
+import { SettleState } from '../passes/settle-state.ts'
+import { SyncRunner, type ApplyOutcome } from '../passes/sync-runner.ts'
+import type { NotePort } from '../platform/index.ts'
+import type { VaultRemote } from '../protocol/index.ts'
+
+export interface SyncWorkOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  root: string
+  transport: VaultRemote
+  newId: () => string
+  withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
+  assertCurrent(): Promise<void>
+  stamps: ObservationStamps
+  appMoves: AppMoveCapture
+  notes: NotePort
+  reconcile: Reconciler
+  attachments: AttachmentItems
+  records: RecordItems
+}
+
+/** The passes of one connected folder. */
+export function createSyncWork(options: SyncWorkOptions) {
+  const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps } = options
+  const settle = new SettleState()
+  const checker = new IntegrityChecker({ journal, transport, assertCurrent })
+  const checkpoints = new CheckpointReceiver({ journal, transport, assertCurrent })
+  const sweeper = new RetentionSweeper({ journal, root, withFiles })
+  const runner = new SyncRunner({
+    journal,
+    transport,
+    newId,
+    assertCurrent,
+    applyNext,
+    observe,
+    rejoin: (run) => checkpoints.receive(run),
+  })
+
+  const maxFileBytes = Math.min(SYNC_TREE_LIMITS.maxFileBytes, journal.limits.maxCiphertextBytes - ENVELOPE_OVERHEAD)
+
+  async function scan(run: RunToken) {
+    let repointed = 0
+    const observer = new LocalObserver({
+      journal,
+      codec,
+      root,
+      newId,
+      stamps,
+      settle,
+      limits: { ...SYNC_TREE_LIMITS, maxFileBytes },
+      // The program's own renames and what sync has moved come first, in the same session: nothing changes in between.
+      withFiles: (work) =>
+        withFiles(async (files) => {
+          await options.appMoves.capture(run, files)
+          repointed = 0
+          return work(files)
+        }),
+    })
+    return { result: await observer.observe(run), repointed }
+  }
+
+  async function journalState() {
+    const { received, applied, localPending, transfersPending, attention } = await journal.status()
+    return [received, applied, localPending, transfersPending, attention]
+  }
+
+  function observe(run: RunToken): Promise<ObservationResult> {
+    return observeBinding(
+      {
+        stamps,
+        settle,
+        scan,
+        journalState,
+        observeAttachments: (current, state) => options.attachments.observe(current, state),
+        observeRecords: (current) => options.records.observe(current),
+      },
+      run,
+    )
+  }
+
+  /** Files first, since attachments and captures refer to them. */
+  async function applyNext(run: RunToken): Promise<ApplyOutcome> {
+    let outcome: ApplyOutcome = { outcome: 'idle' }
+    for (const items of [options.reconcile, options.attachments, options.records]) {
+      outcome = await items.applyNext(run)
+      if (outcome.outcome === 'applied' || outcome.outcome === 'review') return outcome
+    }
+    return outcome
+  }
+
+  async function sweep(): Promise<void> {
+    const run = await journal.beginRun()
+    await sweeper.sweep(run, Date.now()).catch((error: unknown) => {
+      console.warn('[foundation] Local retention pass skipped; it will retry', error)
+    })
+  }
+
+  /** A forced pass trusts nothing that was remembered. */
+  async function sync(force: boolean, onSyncing: () => void): Promise<SyncPassResult> {
+    if (force) stamps.invalidate()
+    let result: SyncPassResult
+    let unavailable: boolean
+    try {
+      ;({ unavailable } = await checker.check(await journal.beginRun(), force))
+      result = await runner.run(onSyncing)
+    } finally {
+      await sweep()
+    }
+    if (!unavailable) return result
+    return { ...result, state: 'attention', blockedReason: result.blockedReason ?? 'remote_content_unavailable' }
+  }
+
+  return { sync, observe }
+}

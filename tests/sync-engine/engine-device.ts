@@ -1,0 +1,122 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { request as httpsRequest } from 'node:https'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import Database from 'better-sqlite3'
+import { inspectSyncRoot, runOwnedFileWork } from '#main/vault/files/index.ts'
+import { FoundationBindingError, type RegistryEntry } from '#shared/sync/binding/index.ts'
+import { syncCrypto } from '#sync/crypto/index.ts'
+import type { EngineSession } from '#sync/engine/control/foundation-sync-types.ts'
+import type { FoundationPlatform, RegistryCatalogue } from '#sync/engine/platform/index.ts'
+import { ENGINE_LIMITS } from '#sync/engine/protocol/index.ts'
+import { journalDatabase } from '../journal-database.ts'
+import type { SyncService } from '../sync-service/service.ts'
+
+/** The browser's fetch, with trust in the service's certificate. */
+const fetchFrom = (service: SyncService): typeof fetch => {
+  const ca = readFileSync(service.certificatePath)
+  return (url, { method, headers, body, signal } = {}) =>
+    new Promise((resolve, reject) => {
+      const options = { method, headers: Object.fromEntries(new Headers(headers)), ca, signal: signal ?? undefined }
+      const request = httpsRequest(String(url), options, (answer) => {
+        const named = Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)])
+        const status = answer.statusCode!
+        const content = status === 204 ? null : (Readable.toWeb(answer) as ReadableStream)
+        resolve(new Response(content, { status, headers: named }))
+      })
+      request.on('error', reject)
+      request.end(body)
+    })
+}
+
+function memoryCatalogue(entries: Map<string, RegistryEntry>): RegistryCatalogue {
+  const find = (bindingId: string) => {
+    const entry = entries.get(bindingId)
+    if (!entry) throw new FoundationBindingError('binding-not-found')
+    return entry
+  }
+  return {
+    list: async () => [...entries.values()],
+    find: async (bindingId) => entries.get(bindingId) ?? null,
+    async allocate(binding, root) {
+      if (!entries.has(binding.bindingId)) entries.set(binding.bindingId, { binding, root, state: 'allocated' })
+      return find(binding.bindingId)
+    },
+    async markReady(bindingId) {
+      entries.set(bindingId, { ...find(bindingId), state: 'ready' })
+      return find(bindingId)
+    },
+    retire: async (bindingId) => void entries.delete(bindingId),
+  }
+}
+
+/** What the window gets of the main process, without a program: a folder, and an index that knows no notes. */
+export function devicePlatform(service: SyncService, dataFolder: string): FoundationPlatform {
+  const entries = new Map<string, RegistryEntry>()
+  let secret: string | null = null
+  return {
+    async openDatabase(identity) {
+      const { db, handle } = journalDatabase(new Database(join(dataFolder, `${identity}.db`)))
+      return { db, close: async () => void handle.close() }
+    },
+    openRegistry: async () => ({ catalogue: memoryCatalogue(entries), close: async () => {} }),
+    inspectRoot: inspectSyncRoot,
+    openFiles: async ({ canonicalPath }) => ({
+      fs: null as never,
+      exclusive: (work) => runOwnedFileWork(canonicalPath, work),
+      close: async () => {},
+    }),
+    storage: {
+      read: async () => secret,
+      write: async (text) => void (secret = text),
+      remove: async () => void (secret = null),
+    },
+    openAttachments: () => ({
+      sources: async () => [],
+      links: async () => [],
+      enroll: async () => {},
+      apply: async () => false,
+      project: async () => false,
+    }),
+    openRecords: () => ({ changes: async () => [], observed: async () => {}, apply: async () => 'applied' }),
+    openAppMoves: () => ({ pending: async () => [], applied: async () => {}, acknowledge: async () => {} }),
+    openNotes: () => ({
+      paths: async () => [],
+      prepare: async () => {},
+      cancel: async () => {},
+      commit: async (id) => ({ id, source: '/', target: null }),
+    }),
+    newId: randomUUID,
+    fetch: fetchFrom(service),
+    limits: { ...ENGINE_LIMITS },
+  }
+}
+
+/** A confirmed account with a vault password, as signing in on a device leaves it. */
+export async function newSession(service: SyncService): Promise<EngineSession> {
+  const send = fetchFrom(service)
+  const post = async (name: string, body: object) => {
+    const answer = await send(`${service.origin}/api/auth/${name}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+    return (await answer.json()) as { userId: string; sessionToken: string }
+  }
+  const random = (bytes: number) => randomBytes(bytes).toString('base64')
+  const email = `${randomUUID()}@example.com`
+  const key = random(32)
+  await post('signup', { email, accountSaltB64: random(16), accountAuthKeyB64: key })
+  service.confirm(service.mails().at(-1)!.link)
+  const { userId, sessionToken } = await post('login', { email, authKeyB64: key })
+  const vaultKey = new Uint8Array(createHash('sha256').update(email).digest())
+  return {
+    userId,
+    email,
+    sessionToken,
+    vaultKey,
+    wrappedVaultKey: syncCrypto.sealEnvelope(new Uint8Array(32), vaultKey),
+    encryptionSalt: new Uint8Array(16),
+  }
+}
