@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Card } from '#core/ui/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
-import type { ReviewVersion, ReviewView } from '../../engine/passes/pending-types.ts'
+import type { ReviewVersion, ReviewView } from '../../engine/apply/index.ts'
 import styles from '../screens.module.css'
 import type { Act } from './use-panel-actions.ts'
 

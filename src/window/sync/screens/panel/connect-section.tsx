@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Button, TextField } from '#core/ui/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
 import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
-import type { ConnectionPreviewRecord } from '../../engine/passes/pending-types.ts'
+import type { ConnectionPreviewRecord } from '../../engine/setup/index.ts'
 import styles from '../screens.module.css'
 import type { Act } from './use-panel-actions.ts'
 
