@@ -1,3 +1,4 @@
+import { findAppBridge } from '#core/runtime/index.ts'
 import { refreshBus } from '#core/vault/index.ts'
 import { reviewCase, reviewNext, review, reviewPrevious, reviewVersion, resolve } from './conflict-center.ts'
 import { bind, connect, disconnect, loadCatalogue, pause, preview, reviewPrepared } from './connection.ts'
@@ -61,5 +62,9 @@ export const foundationSync = createFoundationSync({
     return openFoundationRuntime()
   },
   refresh: (vaultPath, paths) => refreshBus.refresh(vaultPath, paths),
-  caughtUp: () => {},
+  caughtUp: () => {
+    findAppBridge()
+      ?.syncBackUpVault?.()
+      .catch((error: unknown) => console.warn('[foundation] The weekly backup was not made', error))
+  },
 })

@@ -1,13 +1,7 @@
 import type { FileApi } from '#shared/files/index.ts'
 import { isMarkdownNotePath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { FoundationAttachmentStateError } from '#shared/sync/items/index.ts'
-import {
-  SYNC_ATTACHMENT_FORMAT,
-  type AttachmentLink,
-  type AttachmentSource,
-  type AttachmentState,
-  type AttachmentTarget,
-} from '#shared/sync/projections.ts'
+import { FoundationAttachmentStateError, SYNC_ATTACHMENT_FORMAT } from '#shared/sync/items/index.ts'
+import type { AttachmentLink, AttachmentSource, AttachmentState, AttachmentTarget } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import type { AttachmentCodec, FileCodec, ItemCapture } from '../codecs/index.ts'
 import { sameCapture, type FileHead, type RunToken, type SyncJournal } from '../journal/index.ts'

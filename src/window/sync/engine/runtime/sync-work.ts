@@ -15,7 +15,7 @@ import type { ObservationResult, SyncPassResult } from '../passes/results.ts'
 import { RetentionSweeper } from '../passes/retention-sweeper.ts'
 import { SettleState } from '../passes/settle-state.ts'
 import { SyncRunner, type ApplyOutcome } from '../passes/sync-runner.ts'
-import type { NotePort } from '../platform/index.ts'
+import { repointVanishedNotes, type NotePort } from '../platform/index.ts'
 import type { VaultRemote } from '../protocol/index.ts'
 
 export interface SyncWorkOptions {
@@ -67,7 +67,7 @@ export function createSyncWork(options: SyncWorkOptions) {
       withFiles: (work) =>
         withFiles(async (files) => {
           await options.appMoves.capture(run, files)
-          repointed = 0
+          repointed = await repointVanishedNotes({ journal, codec, run, root, files, notes: options.notes, newId })
           return work(files)
         }),
     })
