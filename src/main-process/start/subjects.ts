@@ -1,3 +1,4 @@
+import { sharedBindingLease } from '#shared/sync/service/index.ts'
 import { createAISubject, createToolServerSubject } from '../ai/index.ts'
 import { registerAttachmentHandlers } from '../attachments/index.ts'
 import { createAutomationsSubject } from '../automations/index.ts'
@@ -22,6 +23,7 @@ import type { Subject } from './subject.ts'
  */
 export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
   const syncHost = registerFoundationHost(context)
+  sharedBindingLease.installAdmission(syncHost.admitOtherEngine)
   const projections = createSyncProjections({ ...context, ...syncHost, settings })
   const vault = createVaultSubject({ ...context, ...projections })
   const connectors = createConnectorsSubject(context)

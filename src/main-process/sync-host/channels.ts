@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { RequestAnswer, RequestArgs, RequestName } from '#shared/channels'
 import { mapStorageError, REGISTRY_JOURNAL_ID } from '#shared/sync/binding/index.ts'
-import { sharedBindingLease } from '#shared/sync/service/index.ts'
 import type { Page } from '../channels/index.ts'
 import type { Context } from '../start/context.ts'
 import { inspectSyncRoot } from '../vault/files/index.ts'
@@ -117,8 +116,6 @@ export function registerFoundationHost({
     }) satisfies Handler)
   }
 
-  sharedBindingLease.installAdmission(async (path) => (await engineOwner()).acquireLegacy(path))
-
   async function stop(): Promise<void> {
     await access.settled()
     await engine?.then(
@@ -130,6 +127,8 @@ export function registerFoundationHost({
 
   return {
     stop: { 'sync journals': stop },
+    /** Keeps the other sync engine out of folders that are bound here. */
+    admitOtherEngine: async (path: string) => (await engineOwner()).acquireLegacy(path),
     /** The bindings of this device; null if there never was one, which is known without opening anything. */
     openRegistry: async (): Promise<EngineRegistry | null> =>
       engine || existsSync(join(folder, `${REGISTRY_JOURNAL_ID}.sqlite`)) ? (await engineOwner()).openRegistry() : null,
