@@ -120,6 +120,14 @@ export async function testDevice() {
 
     write: (path: string, text: string) => void files.set(path, encode(text)),
 
+    /** A new file that this device has seen and not sent. */
+    async create(path: string, text: string): Promise<void> {
+      device.write(path, text)
+      const itemId = newId()
+      const capture = codec.seal({ scope: testBinding.scope, itemId }, path, encode(text))
+      await running.journal.capture(itemId, 'file', capture)
+    },
+
     /** The notes, without what sync keeps in its private folder. */
     notes: () =>
       Object.fromEntries(

@@ -15,7 +15,7 @@ async function deviceWithNote(text = TWO) {
 }
 
 interface Case {
-  here?: (device: Device) => void
+  here?: (device: Device) => void | Promise<void>
   there: (device: Device) => void
   outcome: 'applied' | 'review'
   notes: Record<string, string>
@@ -69,6 +69,18 @@ const cases: Record<string, Case> = {
     outcome: 'applied',
     notes: { '/Notes/New.md': 'Same.', '/Notes/Plan.md': TWO },
   },
+  'a new note that was made here, too': {
+    here: (device) => device.create('/Notes/New.md', 'Same.'),
+    there: (device) => device.publish(B, '/Notes/New.md', 'Same.'),
+    outcome: 'applied',
+    notes: { '/Notes/New.md': 'Same.', '/Notes/Plan.md': TWO },
+  },
+  'another new note of the same name': {
+    here: (device) => device.create('/Notes/New.md', 'Here.'),
+    there: (device) => device.publish(B, '/Notes/New.md', 'There.'),
+    outcome: 'review',
+    notes: { '/Notes/New.md': 'Here.', '/Notes/Plan.md': TWO },
+  },
   'a note whose new name differs only in case': {
     there: (device) => device.publish(A, '/Notes/plan.md', 'New.'),
     outcome: 'applied',
@@ -84,7 +96,7 @@ const cases: Record<string, Case> = {
 
 test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, outcome, notes }) => {
   const device = await deviceWithNote()
-  here?.(device)
+  await here?.(device)
   there(device)
   expect(await device.sync()).toEqual([outcome])
   expect(device.notes()).toEqual(notes)
@@ -94,7 +106,7 @@ test('stopped before any write, a device goes on where it was and has lost no te
   for (const [name, { here, there, notes }] of Object.entries(cases)) {
     for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
       const device = await deviceWithNote()
-      here?.(device)
+      await here?.(device)
       there(device)
       const before = Object.values(device.notes())
       wasStopped = await device.stopAfter(steps, () => device.sync())
