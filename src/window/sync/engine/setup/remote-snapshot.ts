@@ -10,10 +10,9 @@ import {
   type SyncChange,
   type VaultRemote,
 } from '../protocol/index.ts'
+import { inParallel } from './in-parallel.ts'
 import type { RemoteFileItem, RemoteStateItem } from './preview-record.ts'
 import { FoundationRemoteSnapshotError } from './setup-errors.ts'
-
-const DOWNLOADS_AT_ONCE = 4
 
 export interface PreviewLimits {
   files: TreeLimits
@@ -163,36 +162,21 @@ function openContent(
   return capture
 }
 
-/** Some at once. The first failure ends the work, but only when none is under way any more. */
-async function fetchContents(
+function fetchContents(
   wanted: readonly PutChange[],
   fileIds: ReadonlySet<string>,
   options: RemoteSnapshotOptions,
   { transport, load, save }: Contents,
 ): Promise<void> {
   const { assertCurrent } = options
-  const waiting = wanted.values()
-  let hasFailed = false
-  const work = async () => {
-    for (const change of waiting) {
-      if (hasFailed) return
-      await assertCurrent()
-      const ciphertext = (await load(change)) ?? (await transport.download(change))
-      await assertCurrent()
-      const capture = openContent(change, ciphertext, fileIds, options)
-      await assertCurrent()
-      await save(change, capture)
-    }
-  }
-  const workers = Array.from({ length: DOWNLOADS_AT_ONCE }, () =>
-    work().catch((error: unknown) => {
-      hasFailed = true
-      throw error
-    }),
-  )
-  const outcomes = await Promise.allSettled(workers)
-  const failure = outcomes.find((outcome) => outcome.status === 'rejected')
-  if (failure) throw failure.reason
+  return inParallel(wanted, async (change) => {
+    await assertCurrent()
+    const ciphertext = (await load(change)) ?? (await transport.download(change))
+    await assertCurrent()
+    const capture = openContent(change, ciphertext, fileIds, options)
+    await assertCurrent()
+    await save(change, capture)
+  })
 }
 
 /** What the cloud vault holds at the descriptor's head revision, from metadata alone. */

@@ -3,6 +3,7 @@ import { sha256Hex } from '#shared/sync/sha256.ts'
 import { SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { StageHandle, SyncJournal } from '../journal/index.ts'
+import { inParallel } from './in-parallel.ts'
 import { isSameJson } from './json-digest.ts'
 import { FoundationSetupError } from './setup-errors.ts'
 import { assertPlanBinding, parseSetupPlanText, type PlannedFile, type SetupPlan } from './setup-plan.ts'
@@ -42,11 +43,11 @@ export class SetupPreparation {
     return withFiles(async (files) => {
       const before = await scanner.snapshot(files)
       require(before.digest === local.digest, 'local-changed')
-      for (const [index, planned] of plan.files.entries()) {
+      await inParallel(plan.files.entries(), async ([index, planned]) => {
         const listed = before.files[index]
         require(listed?.path === planned.path, 'local-changed')
         await this.#stageFile(stage, planned, listed, () => scanner.read(files, planned.path))
-      }
+      })
       require((await scanner.snapshot(files)).digest === before.digest, 'local-changed')
       await assertCurrent()
       return journal.prepareSetup(plan, stage, previousDigest)
