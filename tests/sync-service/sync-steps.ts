@@ -1,4 +1,5 @@
 import type { Locator } from 'playwright-core'
+import { expect } from 'vitest'
 import type { Driver } from '../driver.ts'
 import type { SyncService } from './service.ts'
 
@@ -46,3 +47,16 @@ export async function unlock(yorv: Driver, account = ACCOUNT): Promise<void> {
   await settings.getByRole('textbox', { name: 'Encryption password' }).fill(account.vaultPassword)
   await settings.getByRole('button', { name: 'Unlock' }).click()
 }
+/** Connects the open folder to a cloud vault, by default a new one, and returns what the preview said. */
+export async function connect(yorv: Driver, existing?: string): Promise<string> {
+  const settings = await openSettings(yorv, 'Sync')
+  await settings.getByRole('button', { name: existing ?? 'Preview connection', exact: true }).click()
+  const preview = settings.getByTestId('foundation-connection-preview')
+  const text = await preview.innerText()
+  await preview.getByRole('button', { name: 'Connect and sync' }).click()
+  return text
+}
+
+/** With the sync settings open. */
+export const untilSynced = (yorv: Driver) =>
+  expect.poll(() => yorv.page.getByTestId('foundation-sync-status').innerText(), { timeout: 90_000 }).toBe('Synced')
