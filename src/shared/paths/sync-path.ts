@@ -29,10 +29,11 @@ export function normalizeRootedSyncPath(root: string, path: string): string {
   return syncPath
 }
 
-/** Two sync paths with one key would be one file where case or Unicode form do not count. */
-export function pathIdentityKey(path: string): string {
-  return normalizeSyncPath(path).normalize('NFC').toLocaleLowerCase('en-US')
-}
+/** Equal for names that are one where case or Unicode form do not count. */
+export const foldPathText = (text: string): string => text.normalize('NFC').toLocaleLowerCase('en-US')
+
+/** Two sync paths with one key would be one file on some devices. */
+export const pathIdentityKey = (path: string): string => foldPathText(normalizeSyncPath(path))
 
 export function assertNoPortableCollisions(paths: Iterable<string>): void {
   const seen = new Map<string, string>()

@@ -1,4 +1,4 @@
-import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+import { canonicalizeVaultPath, foldPathText } from '#shared/paths/index.ts'
 
 const MOST_PATHS = 8
 const MOST_WAITING = 1024
@@ -17,7 +17,7 @@ interface LockRequest {
 const unavailable = () => new Error('file_access_unavailable')
 
 function lockKey(path: string): string {
-  const key = canonicalizeVaultPath(path).normalize('NFC').toLocaleLowerCase('en-US')
+  const key = foldPathText(canonicalizeVaultPath(path))
   return key.endsWith('/') ? key : `${key}/`
 }
 

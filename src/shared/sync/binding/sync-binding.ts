@@ -1,4 +1,4 @@
-import { canonicalizeVaultPath, comparePaths } from '../../paths/index.ts'
+import { canonicalizeVaultPath, comparePaths, foldPathText } from '../../paths/index.ts'
 import { FoundationBindingError } from './errors.ts'
 import { isReservedJournal } from './journal-identities.ts'
 import { isUuidV4, requireExactFields, requireIntegerInRange, requireVaultId } from './protocol-values.ts'
@@ -84,8 +84,7 @@ export function validateBinding(value: unknown): SyncBinding {
 export const sameSyncRoot = (one: SyncRoot, other: SyncRoot) =>
   one.canonicalPath === other.canonicalPath && one.identity === other.identity
 
-const comparablePath = (root: SyncRoot) => root.canonicalPath.normalize('NFC').toLocaleLowerCase('en-US')
-
 /** Whether the folders share files, also where letter case tells no names apart. */
 export const rootsOverlap = (one: SyncRoot, other: SyncRoot) =>
-  one.identity === other.identity || comparePaths(comparablePath(one), comparablePath(other)) !== 'disjoint'
+  one.identity === other.identity ||
+  comparePaths(foldPathText(one.canonicalPath), foldPathText(other.canonicalPath)) !== 'disjoint'

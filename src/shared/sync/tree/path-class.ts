@@ -12,8 +12,9 @@ const ATTACHMENTS = `${PRIVATE}/attachments`
  */
 export type SyncPathClass = 'content' | 'container' | 'alias' | 'private'
 
-export function syncPathClass(path: string): SyncPathClass {
-  const key = pathIdentityKey(path)
+export const syncPathClass = (path: string): SyncPathClass => classOfKey(path, pathIdentityKey(path))
+
+export function classOfKey(path: string, key: string): SyncPathClass {
   if (key === PRIVATE || key === ATTACHMENTS) return path === key ? 'container' : 'alias'
   if (key.startsWith(`${ATTACHMENTS}/`)) return path.startsWith(`${ATTACHMENTS}/`) ? 'content' : 'alias'
   return key.startsWith(`${PRIVATE}/`) ? 'private' : 'content'

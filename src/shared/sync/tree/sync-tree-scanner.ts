@@ -1,9 +1,15 @@
 import type { FileInfo } from '../../channels/results.ts'
 import type { FileApi } from '../../files/index.ts'
-import { canonicalizeVaultPath, normalizeSyncPath, pathIdentityKey, toAbsoluteVaultPath } from '../../paths/index.ts'
+import {
+  canonicalizeVaultPath,
+  foldPathText,
+  normalizeSyncPath,
+  pathIdentityKey,
+  toAbsoluteVaultPath,
+} from '../../paths/index.ts'
 import { sha256Hex } from '../sha256.ts'
 import { FoundationObservationError } from './observation-error.ts'
-import { syncPathClass } from './path-class.ts'
+import { classOfKey, syncPathClass } from './path-class.ts'
 
 export interface TreeLimits {
   /** Files and folders, hidden ones too. */
@@ -96,8 +102,10 @@ export class SyncTreeScanner {
   }
 
   explicitlyExcluded(path: string): boolean {
-    if (this.#exclusions.length === 0) return false
-    const key = pathIdentityKey(path)
+    return this.#exclusions.length > 0 && this.#isKeyExcluded(pathIdentityKey(path))
+  }
+
+  #isKeyExcluded(key: string): boolean {
     return this.#exclusions.some((excluded) => key === excluded || key.startsWith(`${excluded}/`))
   }
 
@@ -114,15 +122,20 @@ export class SyncTreeScanner {
 
     const list = async (folder: string, depth: number): Promise<void> => {
       if (depth > maxDepth) throw new FoundationObservationError('depth-limit', folder)
-      for (const info of await readFolder(fileApi, toAbsoluteVaultPath(this.root, folder))) {
-        const path = this.#pathOf(folder, info)
-        if (this.explicitlyExcluded(path)) continue
-        const kind = syncPathClass(path)
+      const absoluteFolder = toAbsoluteVaultPath(this.root, folder)
+      for (const info of await readFolder(fileApi, absoluteFolder)) {
+        const path = `${folder === '/' ? '' : folder}/${info.name}`
+        if (!isName(info.name) || info.path !== `${absoluteFolder}/${info.name}`) {
+          throw new FoundationObservationError('invalid-entry', path)
+        }
+        // The path is normalized as it is: there may be thousands.
+        const key = foldPathText(path)
+        if (this.#isKeyExcluded(key)) continue
+        const kind = classOfKey(path, key)
         if (kind === 'private') continue
         if (kind === 'alias') throw new FoundationObservationError('reserved-path-alias', path)
         if (kind === 'container' && !info.isDirectory) throw new FoundationObservationError('reserved-path-kind', path)
 
-        const key = pathIdentityKey(path)
         if (keys.has(key)) {
           if (info.isDirectory || keys.get(key)?.info.isDirectory) {
             throw new FoundationObservationError('path-collision', path)
@@ -215,14 +228,9 @@ export class SyncTreeScanner {
       return { bytes: byteLength, sha256 }
     })
   }
-
-  #pathOf(folder: string, { name, path: absolutePath }: FileInfo): string {
-    const path = `${folder === '/' ? '' : folder}/${name}`
-    const isSound = !name.includes('/') && isNormalized(path) && toAbsoluteVaultPath(this.root, path) === absolutePath
-    if (!isSound) throw new FoundationObservationError('invalid-entry', path)
-    return path
-  }
 }
+
+const isName = (name: string) => !/[/\\\u0000-\u001F\u007F-\u009F]/.test(name) && !/^\.{0,2}$/.test(name)
 
 function isNormalized(path: string): boolean {
   try {
