@@ -69,10 +69,10 @@ function checkPreview({ preview }: SetupPlan, heads: ReadonlyMap<string, SyncCha
   assertJournal(isSame && shown.length === heads.size, 'setup-remote-changed')
 }
 
-/** Takes the staged contents of the heads as received snapshots. */
+/** Takes the staged contents of the heads as received snapshots. CROSS JOIN keeps to the order of the page. */
 async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncChange[]): Promise<void> {
-  const rows = `json_each(?) e JOIN sf_inbox head ON head.revision=e.value->>'revision'
-    JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=CAST(head.revision AS TEXT)
+  const rows = `json_each(?) e CROSS JOIN sf_inbox head ON head.revision=e.value->>'revision'
+    CROSS JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=CAST(head.revision AS TEXT)
       AND c.source_key=e.value->>'source' AND c.item_id=head.item_id`
   const isSame = ['kind:kind', 'hash:ciphertextSha256', 'bytes:ciphertextBytes', 'metadata:metadataCiphertext']
     .map((pair) => pair.split(':'))

@@ -120,7 +120,10 @@ export async function stageCapture(
 export const stagedCapture = async (journal: JournalContext, stage: StageHandle, entry: StagedEntry) =>
   deserialize(journal, await journal.staging.read(stage, entry))
 
-/** Contents are copied inside the database, and a statement should not hold it up for long. */
+/**
+ * Contents are copied inside the database, and a statement should not hold it up for long. CROSS JOIN keeps SQLite from
+ * going through all of the stage for each page.
+ */
 const STAGED_PAGE = 100
 
 /** Records staged captures of files, each of another item. */
@@ -160,7 +163,7 @@ export async function captureStagedIn(
       {
         sql: `INSERT INTO sf_versions (${VERSION_COLUMNS})
         SELECT e.value->>'itemId', e.value->>'generation', ${capturedColumns('c.capture_json')}
-        FROM json_each(?) e JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=e.value->>'key'`,
+        FROM json_each(?) e CROSS JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=e.value->>'key'`,
         params: [list, stage.id],
       },
     ]
