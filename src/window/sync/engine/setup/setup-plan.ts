@@ -157,9 +157,14 @@ function checkPlan(plan: SetupPlan): void {
   checkFiles(plan, scanner, checkStates(preview, maxEntries))
 }
 
+/** The texts of checked plans, and the one that was read last: checking a plan of 10,000 files takes long. */
+const checkedTexts = new WeakMap<SetupPlan, string>()
+let lastRead: WeakRef<SetupPlan> | null = null
+
 /** Checks a plan that was parsed from its text, in which the order of the fields is kept. */
 export function parseSetupPlan(value: unknown): SetupPlan {
   const plan = value as SetupPlan
+  if (checkedTexts.has(plan)) return plan
   try {
     checkPlan(plan)
   } catch (error) {
@@ -170,6 +175,8 @@ export function parseSetupPlan(value: unknown): SetupPlan {
 }
 
 export function parseSetupPlanText(text: unknown): SetupPlan {
+  const known = lastRead?.deref()
+  if (known && checkedTexts.get(known) === text) return known
   const isBounded =
     typeof text === 'string' && text.length <= MAX_PLAN_SIZE && new TextEncoder().encode(text).length <= MAX_PLAN_SIZE
   require(isBounded, 'plan-size-limit')
@@ -179,7 +186,10 @@ export function parseSetupPlanText(text: unknown): SetupPlan {
   } catch {
     throw new FoundationSetupError('invalid-plan')
   }
-  return parseSetupPlan(value)
+  const plan = parseSetupPlan(value)
+  checkedTexts.set(plan, text)
+  lastRead = new WeakRef(plan)
+  return plan
 }
 
 const finishPlan = (plan: Omit<SetupPlan, 'digest'>): SetupPlan =>
