@@ -1,12 +1,12 @@
 import type { Scope, TransactionScope } from '#shared/database/index.ts'
 import {
+  bindingConflict,
   FoundationBindingError,
   isUuidV4,
   REGISTRY_MIGRATION_V1_V2,
   REGISTRY_SCHEMA,
   REGISTRY_SCHEMA_VERSION,
   REGISTRY_TABLES,
-  rootsOverlap,
   sameSyncRoot,
   validateBinding,
   validateSyncRoot,
@@ -123,13 +123,8 @@ export class BindingRegistryStore {
       const retired = await tx.query('SELECT 1 FROM sf_retired_bindings WHERE binding_id=?', [binding.bindingId])
       if (retired.length > 0) refuse('binding-retired')
       for (const other of entries) {
-        if (other.binding.rootId === binding.rootId) refuse('root-identity-reused')
-        if (rootsOverlap(other.root, root)) refuse('root-overlap')
-        const isSameVault =
-          other.binding.accountId === binding.accountId &&
-          other.binding.serverOrigin === binding.serverOrigin &&
-          other.binding.scope.vaultId === binding.scope.vaultId
-        if (isSameVault) refuse('vault-already-bound')
+        const conflict = bindingConflict(other, binding, root)
+        if (conflict) refuse(conflict)
       }
       await tx.run("INSERT INTO sf_bindings VALUES (?,?,?,'allocated')", [
         binding.bindingId,

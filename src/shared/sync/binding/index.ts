@@ -24,6 +24,7 @@ export {
 } from './registry-schema.ts'
 export { mapStorageError } from './storage-error.ts'
 export {
+  bindingConflict,
   isServerOrigin,
   rootsOverlap,
   sameSyncRoot,

@@ -88,3 +88,18 @@ export const sameSyncRoot = (one: SyncRoot, other: SyncRoot) =>
 export const rootsOverlap = (one: SyncRoot, other: SyncRoot) =>
   one.identity === other.identity ||
   comparePaths(foldPathText(one.canonicalPath), foldPathText(other.canonicalPath)) !== 'disjoint'
+
+/** Why the binding can't stand beside another one, or null. */
+export function bindingConflict(
+  other: RegistryEntry,
+  binding: SyncBinding,
+  root: SyncRoot,
+): 'root-identity-reused' | 'root-overlap' | 'vault-already-bound' | null {
+  if (other.binding.rootId === binding.rootId) return 'root-identity-reused'
+  if (rootsOverlap(other.root, root)) return 'root-overlap'
+  const isSameVault =
+    other.binding.accountId === binding.accountId &&
+    other.binding.serverOrigin === binding.serverOrigin &&
+    other.binding.scope.vaultId === binding.scope.vaultId
+  return isSameVault ? 'vault-already-bound' : null
+}

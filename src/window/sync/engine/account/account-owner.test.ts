@@ -1,3 +1,5 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startFoundationHost } from '#tests/sync-engine/foundation-bridge.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -151,4 +153,27 @@ test('work on a binding ends with the account and with its folder', async () => 
   expect(await registry.catalogue.list()).toEqual([])
   await registry.close()
   await expect(registry.recover(binding.bindingId)).rejects.toThrow('owner-closed')
+})
+
+test('a folder that was moved can be connected again, and another one only when the first has gone', async () => {
+  const vault = tempFolder()
+  const owner = await open()
+  await owner.adoptAuthenticatedSession(login, vaultKey())
+  const registry = await BindingRegistryOwner.open({ ...platform, account: () => owner.context() }, platform.limits)
+  const scope = { vaultId: platform.newId(), epoch: 1 }
+  const connect = (name: string) => {
+    mkdirSync(join(vault, name), { recursive: true })
+    const binding = { accountId: 'account', serverOrigin: login.serverOrigin, scope }
+    return registry.prepare({ ...binding, bindingId: platform.newId(), rootId: platform.newId() }, join(vault, name))
+  }
+  await connect('Notes')
+  await expect(connect('Copy')).rejects.toThrow('vault-already-bound')
+  await expect(connect('Notes/Below')).rejects.toThrow('root-overlap')
+  renameSync(join(vault, 'Notes'), join(vault, 'Moved'))
+  const { binding } = await connect('Moved')
+  rmSync(join(vault, 'Moved'), { recursive: true })
+  await connect('Copy')
+  const bound = (await registry.catalogue.list()).map(({ root }) => root.canonicalPath)
+  expect(bound).toEqual([join(vault, 'Copy')])
+  await expect(registry.recover(binding.bindingId)).rejects.toThrow('binding-not-found')
 })

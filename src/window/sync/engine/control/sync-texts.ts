@@ -70,6 +70,10 @@ export const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'remote-entry-limit': HELD_LIMIT,
   checkpoint_item_limit: HELD_LIMIT,
   'checkpoint-item-limit': HELD_LIMIT,
+  'vault-already-bound':
+    'This cloud vault is connected to another folder on this device. Nothing was changed. Choose another cloud vault, or open the other folder and stop syncing it.',
+  'root-overlap':
+    'This folder lies in another synced folder, or holds one. Nothing was changed. Open the other folder and stop syncing it, then retry.',
   'projection-item-limit':
     'This vault has more than 10,000 captures or attachments, more than Sync supports. Your notes and captures are unchanged.',
 }

@@ -1,4 +1,5 @@
 import {
+  bindingConflict,
   FoundationBindingError,
   sameSyncRoot,
   validateBinding,
@@ -62,6 +63,7 @@ export class BindingRegistryOwner {
       const context = this.#account(binding)
       const root = await this.#inspect(folder)
       if (expected && !sameSyncRoot(expected, root)) refuse('root-changed')
+      await this.#makeRoom(binding, root)
       this.#account(binding, context)
       return this.#initialize(await this.catalogue.allocate(binding, root), context)
     })
@@ -118,6 +120,30 @@ export class BindingRegistryOwner {
     await Promise.allSettled(this.#operations)
     const isClosed = outcomes.every(({ status }) => status === 'fulfilled') && this.#connections.size === 0
     if (!isClosed) refuse('native-close-failed')
+  }
+
+  /**
+   * Retires what keeps the folder or the cloud vault bound although its own folder was moved or deleted: nobody could
+   * open that folder any more to free them. What stands at this very path is shown to the user instead.
+   */
+  async #makeRoom(binding: SyncBinding, root: SyncRoot): Promise<void> {
+    for (const entry of await this.catalogue.list()) {
+      const conflict = entry.binding.bindingId === binding.bindingId ? null : bindingConflict(entry, binding, root)
+      if (!conflict) continue
+      const isElsewhere = entry.root.canonicalPath !== root.canonicalPath
+      // The main process would refuse it, too, but can't tell why.
+      if (!isElsewhere || (await this.#isInPlace(entry.root))) refuse(conflict)
+      await this.catalogue.retire(entry.binding.bindingId)
+    }
+  }
+
+  async #isInPlace(root: SyncRoot): Promise<boolean> {
+    try {
+      return sameSyncRoot(await this.#inspect(root.canonicalPath), root)
+    } catch {
+      this.#assertOpen()
+      return false
+    }
   }
 
   #handleOf(
