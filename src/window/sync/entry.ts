@@ -2,6 +2,7 @@ import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { settingsPages } from '#core/registry/settings-pages.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { noteParts } from '#editor/screen/note-parts.ts'
+import { SYNC_ENABLED } from '#settings/build-flags.ts'
 
 settingsPages.add({ id: 'account', load: () => import('./screens/account/account-panel.tsx') })
 settingsPages.add({ id: 'sync', load: () => import('./screens/sync-settings-section.tsx') })
@@ -10,8 +11,16 @@ noteParts.status.add({ id: 'sync', load: () => import('./screens/sync-status-bad
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()
 
-registerWindowService(async () => (await account()).followSyncLifecycle())
-registerWindowService(async () => (await import('./engine/control/follow-triggers.ts')).followFoundationSyncTriggers())
+if (SYNC_ENABLED) {
+  registerWindowService(async () => (await account()).followSyncLifecycle())
+  // Whoever doesn't sync never loads the engine.
+  registerWindowService(async () =>
+    (await account()).onceSignedIn(async () => {
+      const { followFoundationSyncTriggers } = await import('./engine/control/follow-triggers.ts')
+      return followFoundationSyncTriggers()
+    }),
+  )
+}
 
 // Links of the program may arrive before anything of sync is loaded.
 registerFeatureService('account-session', {
