@@ -13,6 +13,7 @@ import {
 import {
   createRootFileAccess,
   inspectSyncRoot,
+  isSyncRootInPlace,
   pathLocks,
   resolvePathAliases,
   withLockedFileAccess,
@@ -87,16 +88,16 @@ export function createFileAccessHost() {
   }
 
   /** Fails when another folder stands at the path now; when none does, the lease also closes itself. */
-  async function checkRoot(lease: FileLease): Promise<void> {
+  function checkRoot(lease: FileLease): void {
     if (lease.closing) refuse()
-    let root: SyncRoot
+    let isInPlace: boolean
     try {
-      root = await inspectSyncRoot(lease.root.canonicalPath)
+      isInPlace = isSyncRootInPlace(lease.root)
     } catch (error) {
       void closeLease(lease).catch((failure) => console.error('[foundation] File closure failed:', failure))
       throw error
     }
-    if (!sameSyncRoot(root, lease.root)) refuse()
+    if (!isInPlace) refuse()
   }
 
   function endAccess(lease: FileLease, id: string): Promise<void> {
@@ -188,14 +189,15 @@ export function createFileAccessHost() {
       if (access?.ending) refuse()
       calls += 1
       try {
-        return await lease.session.run(lease.files, (files) =>
-          access
-            ? access.session.run(files, (view) => run(view, command))
-            : withLockedFileAccess(pathsOf(command), () => run(files, command), {
-                exclusive: isWriting(command),
-                signal: lease.open.signal,
-              }),
-        )
+        return await lease.session.run(lease.files, (files) => {
+          // The folder is checked before and after this; only several steps, or a wait for a lock, need more.
+          const direct = command.kind === 'removeRecovery' ? files : lease.files
+          if (access) return access.session.run(direct, () => run(direct, command))
+          return withLockedFileAccess(pathsOf(command), () => run(files, command), {
+            exclusive: isWriting(command),
+            signal: lease.open.signal,
+          })
+        })
       } finally {
         calls -= 1
       }

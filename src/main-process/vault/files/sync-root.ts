@@ -22,3 +22,9 @@ export async function inspectSyncRoot(path: string): Promise<SyncRoot> {
   if (first.real !== second.real || first.identity !== second.identity) throw new Error('unstable_sync_root')
   return { canonicalPath: canonicalizeVaultPath(first.real), identity: first.identity }
 }
+
+/** Whether the folder still stands at its path. Throws when none does. */
+export function isSyncRootInPlace({ canonicalPath, identity }: SyncRoot): boolean {
+  const now = look(canonicalPath)
+  return now.identity === identity && canonicalizeVaultPath(now.real) === canonicalPath
+}
