@@ -71,6 +71,10 @@ test.each([
   await expect(list(names)).rejects.toThrow(code)
 })
 
+test('the entry that keeps a folder from being synced is named', async () => {
+  await expect(list(['Notes/a\\b.md'])).rejects.toMatchObject({ code: 'invalid-entry', path: '/Notes/a\\b.md' })
+})
+
 test('a tree is as deep as the path of a file may be long', async () => {
   expect((await list([deep(64)]))[0]).toHaveLength(64)
 })

@@ -1,5 +1,5 @@
 import type { BindingLease, ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
-import { failureCode } from './failure-code.ts'
+import { failureOf } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncStatus } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'
 
@@ -74,7 +74,7 @@ export function enqueue<Result>(client: EngineClient, work: () => Promise<Result
     try {
       return await work()
     } catch (error) {
-      if (client.generation === generation) showStatus({ state: 'error', error: failureCode(error) })
+      if (client.generation === generation) showStatus({ state: 'error', ...failureOf(error) })
       throw error
     }
   })

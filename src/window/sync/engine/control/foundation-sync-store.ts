@@ -22,6 +22,8 @@ export interface FoundationSyncStatus {
   state: FoundationSyncState
   /** A code; errorMessage has its text. */
   error: string | null
+  /** The file or folder that the error is about, if it is one. */
+  errorPath: string | null
   /** How the open folder is connected for this account. */
   binding: RegistryEntry | null
   /**
@@ -50,6 +52,7 @@ export interface FoundationSyncStatus {
 export const INITIAL_SYNC_STATUS: FoundationSyncStatus = {
   state: 'signed_out',
   error: null,
+  errorPath: null,
   binding: null,
   obstacle: null,
   prepared: false,

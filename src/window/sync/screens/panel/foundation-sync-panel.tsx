@@ -60,6 +60,7 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
       {status.error && (
         <div className={styles.error} role="alert">
           <p>{syncErrorMessage(status.error)}</p>
+          {status.errorPath && <p className={styles.path}>{status.errorPath}</p>}
           {status.error === 'auth' ? (
             <Button onClick={onGoToAccount}>Sign in again</Button>
           ) : (
