@@ -9,7 +9,7 @@ import { advanceApplied, control, nextRunGeneration } from './control.ts'
 import type { JournalContext } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { insertChanges } from './receiving.ts'
-import { currentSetupPlan, setupRow } from './setup.ts'
+import { currentSetupPlan, parsePlan, setupRow } from './setup.ts'
 import { serialize } from './stored-capture.ts'
 
 /** Each item's last change, and the metadata of its last content. */
@@ -151,9 +151,9 @@ export async function activateSetup(
     const stored = await setupRow(tx)
     const row = await control(tx)
     assertJournal(stored && row.setup_digest === digest, 'setup-not-approved')
-    const plan = await currentSetupPlan(journal, tx, stored.plan_json, digest)
     if (row.setup_state === 'active') return
     assertJournal(row.setup_state === 'prepared' && row.mode === 'paused', 'setup-not-prepared')
+    const plan = await currentSetupPlan(journal, tx, parsePlan(journal, stored.plan_json), digest)
     const isCreated = plan.preview.target.kind === 'existing' || stored.remote_receipt_json !== null
     assertJournal(isCreated, 'setup-remote-not-created')
 

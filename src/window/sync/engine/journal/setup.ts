@@ -29,20 +29,20 @@ export async function setupRow(tx: Scope): Promise<SetupRow | null> {
   return row ?? null
 }
 
-function parsePlan({ binding }: JournalContext, text: string): SetupPlan {
+/** Takes its time with a plan of many files, so nobody should do it twice. */
+export function parsePlan({ binding }: JournalContext, text: string): SetupPlan {
   const plan = parseSetupPlanText(text)
   assertPlanBinding(plan, binding)
   return plan
 }
 
-/** The approval with the digest: the first one, whose text is given, or one of its revisions. */
+/** The approval with the digest: the first one, or one of its revisions. */
 export async function currentSetupPlan(
   journal: JournalContext,
   tx: Scope,
-  firstPlan: string,
+  first: SetupPlan,
   digest: string | null,
 ): Promise<SetupPlan> {
-  const first = parsePlan(journal, firstPlan)
   if (first.digest === digest) return first
   const [row] = await tx.query<{ plan_json: string }>('SELECT plan_json FROM sf_setup_approvals WHERE digest=?', [
     digest,
@@ -85,10 +85,11 @@ async function assertSetupRevision(
   const { mode, setup_state, setup_digest, received_cursor, observed_head } = await control(tx)
   const isPrepared = mode === 'paused' && setup_state === 'prepared' && received_cursor === 0 && observed_head === 0
   assertJournal(row && isPrepared && setup_digest === priorDigest, 'setup-approval-changed')
-  const prior = await currentSetupPlan(journal, tx, row.plan_json, priorDigest)
+  const first = parsePlan(journal, row.plan_json)
+  const prior = await currentSetupPlan(journal, tx, first, priorDigest)
   revalidateSetupPlan(prior, plan)
   if (prior.preview.target.kind === 'new' && plan.preview.target.kind === 'existing') {
-    assertJournal(receiptOf(journal, row, parsePlan(journal, row.plan_json)), 'setup-remote-not-created')
+    assertJournal(receiptOf(journal, row, first), 'setup-remote-not-created')
   }
   return prior
 }
@@ -135,7 +136,7 @@ export async function prepareSetup(
     const stored = await setupRow(tx)
     const row = await control(tx)
     if (stored && priorDigest === undefined) {
-      const current = await currentSetupPlan(journal, tx, stored.plan_json, row.setup_digest)
+      const current = await currentSetupPlan(journal, tx, parsePlan(journal, stored.plan_json), row.setup_digest)
       assertJournal(current.digest === plan.digest, 'setup-already-approved')
       return current
     }
@@ -172,8 +173,8 @@ export const setup = (journal: JournalContext): Promise<StoredSetup | null> =>
       return null
     }
     assertJournal(state !== null, 'damaged-setup')
-    const plan = await currentSetupPlan(journal, tx, row.plan_json, setup_digest)
     const first = parsePlan(journal, row.plan_json)
+    const plan = await currentSetupPlan(journal, tx, first, setup_digest)
     const remote = receiptOf(journal, row, first)
     const needsReceipt = first.preview.target.kind === 'new' && plan.preview.target.kind === 'existing'
     assertJournal(remote || !needsReceipt, 'damaged-setup')
