@@ -71,3 +71,17 @@ test('a journal connection sends admitted commands until it is closed', async ()
   await expect(db.query('SELECT 1')).rejects.toThrow('journal_connection_closed')
   expect([closes, sent.map(({ kind }) => kind)]).toEqual([1, ['begin', 'run', 'commit', 'query']])
 })
+
+test('a transaction that only reads costs no further calls, and a failed one is undone', async () => {
+  const sent: string[] = []
+  const call = async (command: JournalCommand) => void sent.push(command.kind)
+  const { db } = openJournalConnection({ call, close: async () => {} }, guard)
+  await db.transaction((inner) => inner.query('SELECT 1'))
+  const work = db.transaction(async (inner) => {
+    await inner.query('SELECT 1')
+    await inner.run('DELETE FROM entries')
+    throw new Error('stopped')
+  })
+  await expect(work).rejects.toThrow('stopped')
+  expect(sent).toEqual(['query', 'query', 'begin', 'run', 'rollback'])
+})

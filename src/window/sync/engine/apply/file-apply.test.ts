@@ -120,10 +120,11 @@ test('stopped before any write, a device goes on where it was and has lost no te
 })
 
 test('what changes while a note is replaced is kept for the user to choose', async () => {
-  const device = await deviceWithNote()
-  device.publish(A, '/Notes/Plan.md', 'There.')
-  // The decision is stored; then the user writes on.
+  let device: Device
+  // The new text lies ready beside the note; then the user writes on.
   for (let steps = 1; ; steps += 1) {
+    device = await deviceWithNote()
+    device.publish(A, '/Notes/Plan.md', 'There.')
     await device.stopAfter(steps, () => device.sync())
     if (device.everyText().includes('There.')) break
   }

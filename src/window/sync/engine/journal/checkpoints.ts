@@ -6,7 +6,7 @@ import {
   SYNC_PROTOCOL_ID,
   type SyncChange,
 } from '../protocol/index.ts'
-import { advanceApplied, inRun } from './control.ts'
+import { advanceApplied, control, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { insertChanges, withOwnOperations } from './receiving.ts'
@@ -100,7 +100,8 @@ export async function receiveCheckpoint(
   assertJournal(length <= LONGEST_METADATA, 'checkpoint-metadata-limit')
   const heads = items.map(({ head }) => head)
 
-  await inRun(journal, token, async (tx, { received_cursor, observed_head }) => {
+  await inRun(journal, token, async (tx) => {
+    const { received_cursor, observed_head } = await control(tx)
     assertJournal(received_cursor === receivedCursor && headRevision >= observed_head, 'stale-checkpoint')
     const sent = await tx.query("SELECT 1 FROM sf_operations WHERE state='pending' LIMIT 1")
     assertJournal(sent.length === 0, 'checkpoint-pending-receipt')

@@ -13,12 +13,29 @@ export async function control(tx: Scope): Promise<ControlRow> {
 /** Whether no setup is under way. */
 export const isSetUp = ({ setup_state }: ControlRow) => setup_state === null || setup_state === 'active'
 
-/** Begins everything that a run does in the journal: only the newest run may go on. */
-export async function fence({ binding }: JournalContext, tx: Scope, token: RunToken): Promise<ControlRow> {
-  const row = await control(tx)
-  const isCurrent = token.bindingId === binding.bindingId && token.generation === row.run_generation
-  assertJournal(isCurrent && row.mode === 'active' && isSetUp(row), 'stale-run')
-  return row
+/**
+ * Begins everything that a run does in the journal: only the newest run may go on. Runs ask this before each of their
+ * steps, so the answer is kept until `changeRuns`; nobody else writes to the journal.
+ */
+export async function fence(journal: JournalContext, tx: Scope, token: RunToken): Promise<void> {
+  if (journal.currentRun === undefined) {
+    const row = await control(tx)
+    journal.currentRun = row.mode === 'active' && isSetUp(row) ? row.run_generation : null
+  }
+  const isCurrent = token.bindingId === journal.binding.bindingId && token.generation === journal.currentRun
+  assertJournal(isCurrent, 'stale-run')
+}
+
+/** Every change of the control row that decides which run may go on. */
+export async function changeRuns(
+  journal: JournalContext,
+  tx: Scope,
+  changes: string,
+  params: SqlValue[],
+): Promise<void> {
+  await tx.run(`UPDATE sf_control SET ${changes}`, params)
+  // Within the transaction: whoever looks it up waits for its end.
+  journal.currentRun = undefined
 }
 
 export async function assertRun(journal: JournalContext, token: RunToken): Promise<void> {
@@ -31,29 +48,26 @@ export function nextRunGeneration({ run_generation }: ControlRow): number {
   return run_generation + 1
 }
 
-export function beginRun({ db, binding }: JournalContext): Promise<RunToken> {
-  return db.transaction(async (tx) => {
+export function beginRun(journal: JournalContext): Promise<RunToken> {
+  return journal.db.transaction(async (tx) => {
     const row = await control(tx)
     assertJournal(row.mode === 'active', 'binding-not-active')
     assertJournal(isSetUp(row), 'setup-not-active')
     const generation = nextRunGeneration(row)
-    await tx.run('UPDATE sf_control SET run_generation=?', [generation])
-    return { bindingId: binding.bindingId, generation }
+    await changeRuns(journal, tx, 'run_generation=?', [generation])
+    return { bindingId: journal.binding.bindingId, generation }
   })
 }
 
-export function setPaused({ db }: JournalContext, paused: boolean): Promise<void> {
-  return db.transaction(async (tx) => {
+export function setPaused(journal: JournalContext, paused: boolean): Promise<void> {
+  return journal.db.transaction(async (tx) => {
     const row = await control(tx)
     assertJournal(row.mode !== 'rejoin', 'rejoin-required')
     if (!paused) {
       const stages = await tx.query("SELECT 1 FROM sf_capture_stages WHERE slot='setup-local'")
       assertJournal(isSetUp(row) && stages.length === 0, 'setup-not-active')
     }
-    await tx.run('UPDATE sf_control SET mode=?, run_generation=?', [
-      paused ? 'paused' : 'active',
-      nextRunGeneration(row),
-    ])
+    await changeRuns(journal, tx, 'mode=?, run_generation=?', [paused ? 'paused' : 'active', nextRunGeneration(row)])
   })
 }
 
@@ -67,9 +81,12 @@ export async function advanceApplied(tx: Scope): Promise<void> {
 export function inRun<Result>(
   journal: JournalContext,
   token: RunToken,
-  work: (tx: Scope, row: ControlRow) => Promise<Result>,
+  work: (tx: Scope) => Promise<Result>,
 ): Promise<Result> {
-  return journal.db.transaction(async (tx) => work(tx, await fence(journal, tx, token)))
+  return journal.db.transaction(async (tx) => {
+    await fence(journal, tx, token)
+    return work(tx)
+  })
 }
 
 /** One statement that only reads, for which a transaction would only cost time. */

@@ -12,6 +12,8 @@ export interface JournalContext {
   readonly binding: Readonly<SyncBinding>
   readonly limits: Readonly<ProtocolLimits>
   readonly staging: CaptureStaging
+  /** The generation of the run that may go on, or null; undefined when it has to be looked up. */
+  currentRun: number | null | undefined
 }
 
 /** Proof that its holder started the current run. Starting another, pausing and resuming make it stale. */

@@ -4,7 +4,7 @@ import { sha256Hex } from '#shared/sync/sha256.ts'
 import { isIntegerIn, isSha256Hex } from '../protocol/index.ts'
 import type { StagedEntry, StageHandle } from './capture-staging.ts'
 import { captureStagedIn } from './captures.ts'
-import { fence, inRun } from './control.ts'
+import { control, fence, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 
@@ -51,7 +51,8 @@ const MOST_ITEMS = 10_000
  */
 async function readState(journal: JournalContext, tx: Scope, token: RunToken, limit: number) {
   assertJournal(isIntegerIn(limit, 1, MOST_ITEMS), 'invalid-observation-limit')
-  const { has_checked, received_cursor, observed_head } = await fence(journal, tx, token)
+  await fence(journal, tx, token)
+  const { has_checked, received_cursor, observed_head } = await control(tx)
   assertJournal(has_checked === 1 && received_cursor >= observed_head, 'remote-discovery-incomplete')
   const list = async <Row>(sql: string) => {
     const rows = await tx.query<Row>(`${sql} LIMIT ?`, [limit + 1])

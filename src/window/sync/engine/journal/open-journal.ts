@@ -80,5 +80,11 @@ export async function openJournal(db: Scope, binding: SyncBinding, limits: Proto
   requireLimits(limits)
   await requireDurability(db)
   await db.transaction((tx) => createOrUpgrade(tx, JSON.stringify(checked)))
-  return { db, binding: checked, limits: Object.freeze({ ...limits }), staging: createCaptureStaging(db) }
+  return {
+    db,
+    binding: checked,
+    limits: Object.freeze({ ...limits }),
+    staging: createCaptureStaging(db),
+    currentRun: undefined,
+  }
 }

@@ -16,7 +16,7 @@ import {
   type SyncChange,
 } from '../protocol/index.ts'
 import { version } from './captures.ts'
-import { advanceApplied, inRun } from './control.ts'
+import { advanceApplied, changeRuns, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasOpenApply, hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
@@ -258,8 +258,8 @@ export const acknowledge = (
         (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason,
         row.item_id,
       ])
-      const mode = receipt.reason === 'epoch_mismatch' ? ", mode='rejoin'" : ''
-      await tx.run(`UPDATE sf_control SET observed_head=max(observed_head,?)${mode}`, [receipt.currentRevision])
+      await tx.run('UPDATE sf_control SET observed_head=max(observed_head,?)', [receipt.currentRevision])
+      if (receipt.reason === 'epoch_mismatch') await changeRuns(journal, tx, "mode='rejoin'", [])
     }
     return receipt
   })

@@ -1,6 +1,6 @@
 import type { Scope } from '#shared/database/index.ts'
 import { isIntegerIn, parseChangesPage, type SyncChange } from '../protocol/index.ts'
-import { advanceApplied, inRun } from './control.ts'
+import { advanceApplied, control, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { checkEcho, receiptOf, requestOf } from './outgoing.ts'
@@ -92,7 +92,8 @@ export async function receive(
 ): Promise<void> {
   const page = parseChangesPage(answer, { scope: journal.binding.scope, afterCursor, limit }, journal.limits)
   const { throughCursor, headRevision, changes } = page
-  await inRun(journal, token, async (tx, { received_cursor }) => {
+  await inRun(journal, token, async (tx) => {
+    const { received_cursor } = await control(tx)
     const isReplay = afterCursor < received_cursor && throughCursor <= received_cursor
     assertJournal(isReplay || afterCursor === received_cursor, 'stale-page')
     if (isReplay) {
