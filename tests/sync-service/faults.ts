@@ -17,7 +17,7 @@ interface Play<Endpoint> {
 }
 
 /** The same seed gives the same faults for the same requests. */
-function seededRandom(seed: number) {
+export function seededRandom(seed: number) {
   let state = seed
   return () => {
     state = (state + 0x6d2b79f5) | 0

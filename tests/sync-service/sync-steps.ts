@@ -1,5 +1,4 @@
 import type { Locator } from 'playwright-core'
-import { expect } from 'vitest'
 import type { Driver } from '../driver.ts'
 import type { SyncService } from './service.ts'
 
@@ -12,6 +11,8 @@ export async function openSettings(yorv: Driver, category: 'Account' | 'Sync'): 
   await settings.getByRole('button', { name: category, exact: true }).click()
   return settings
 }
+
+export const closeSettings = (yorv: Driver) => yorv.press('Escape')
 
 /** Makes the account and follows the link in the mail. */
 export async function signUp(yorv: Driver, service: SyncService, account = ACCOUNT): Promise<void> {
@@ -58,5 +59,38 @@ export async function connect(yorv: Driver, existing?: string): Promise<string> 
 }
 
 /** With the sync settings open. */
-export const untilSynced = (yorv: Driver) =>
-  expect.poll(() => yorv.page.getByTestId('foundation-sync-status').innerText(), { timeout: 90_000 }).toBe('Synced')
+export const untilSynced = (yorv: Driver, within?: number) =>
+  yorv.until(
+    '"Synced"',
+    async () => {
+      const status = await yorv.page.getByTestId('foundation-sync-status').innerText()
+      if (status === 'Synced') return true
+      throw new Error(status)
+    },
+    within,
+  )
+
+/** Settles all conflicts: both texts are kept, or the one that is there when the other was deleted. */
+export async function settleConflicts(yorv: Driver): Promise<void> {
+  const settings = await openSettings(yorv, 'Sync')
+  const center = settings.getByRole('button', { name: /^Conflict Center \(/ })
+  const card = settings.getByTestId('foundation-conflict')
+  while (await center.isVisible()) {
+    await center.click()
+    await card.waitFor()
+    const heading = await card.innerText()
+    const both = card.getByRole('button', { name: 'Keep both' })
+    if (await both.isVisible()) await both.click()
+    else {
+      const version = card
+        .locator('section')
+        .filter({ hasNotText: /^Deleted$/m })
+        .first()
+      const preview = version.getByRole('button', { name: 'Preview this version' })
+      if (await preview.isVisible()) await preview.click()
+      await version.getByRole('button', { name: 'Use this version' }).click()
+    }
+    // The next one may stand in its place.
+    await yorv.until('the choice', async () => !(await card.isVisible()) || (await card.innerText()) !== heading)
+  }
+}
