@@ -1,0 +1,61 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import { connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
+
+let devices: Devices
+afterEach(() => devices?.close())
+
+const notes = { 'Garden/Beans.md': '- [ ] Water them\n', 'Garden/Peas.md': 'Peas.\n' }
+
+test('another device learns of renamed folders, attachments, captures and settings', async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const [a, b] = await Promise.all([devices.start({ notes, settings: { 'editor.fontSize': 21 } }), devices.start()])
+  await signUp(a, service)
+  await setVaultPassword(a)
+  await connect(a)
+  await untilSynced(a)
+  await signIn(b)
+  await unlock(b)
+  await connect(b, 'My vault')
+  await untilSynced(b)
+  for (const device of [a, b]) await device.press('Escape')
+  await b.openNote('Beans', 'Water')
+  const earlier = service.requests().length
+
+  await a.page.evaluate(() => window.appBridge!.clipboardWriteText('def greet(name):\n    return "hello " + name\n'))
+  await a.write('.yorv/attachments/spade.pdf', '%PDF-1.4 spade')
+  await a.page.evaluate(
+    (vault) =>
+      window.appBridge!.runtimeDbRun(
+        `INSERT INTO note_attachments (note_path, file_name, file_path, file_type, file_size, created_at)
+         VALUES (?, 'spade.pdf', ?, 'document', 14, 5)`,
+        [`${vault}/Garden/Beans.md`, `${vault}/.yorv/attachments/spade.pdf`],
+      ),
+    a.vault,
+  )
+  await a.page.getByRole('treeitem', { name: /^Garden/ }).click({ button: 'right' })
+  await a.page.getByRole('menuitem', { name: 'Rename' }).click()
+  await a.press('Control+a')
+  await a.type('Orchard')
+  await a.press('Enter')
+
+  const untilKnown = (what: string, sql: string) => b.until(what, async () => (await b.query(sql)).length > 0)
+  await untilKnown('the task', "SELECT 1 FROM action_items WHERE note_path LIKE '%/Orchard/Beans.md'")
+  await untilKnown('the capture', "SELECT 1 FROM inbox_captures WHERE raw_input LIKE '%greet%'")
+  await untilKnown('the attachment', "SELECT 1 FROM note_attachments WHERE note_path LIKE '%/Orchard/Beans.md'")
+  await b.until('the font size', async () => {
+    const settings = JSON.parse(await readFile(join(b.data, 'settings.json'), 'utf8')) as Record<string, unknown>
+    return settings['editor.fontSize'] === 21
+  })
+  // The open note has followed.
+  await b.untilWritingIn('Water')
+  await b.press('Control+End')
+  await b.type('Often.')
+  await a.until('the typed text', async () => (await a.read('Orchard/Beans.md')).includes('Often.'))
+  // Moved, not deleted and made anew.
+  const later = service.requests().slice(earlier)
+  expect(later.filter(({ body }) => /"kind":"delete"/.test(body))).toEqual([])
+})
