@@ -53,21 +53,22 @@ export async function fileApplyScope(
   itemId: string,
 ): Promise<{ metadata: string[]; paths: string[] }> {
   assertJournal(isUuidV4(itemId), 'invalid-item-id')
-  return inRun(journal, run, async (tx) => {
-    const [names] = await tx.query<Record<'current' | 'own' | 'received', string | null>>(
-      `SELECT v.metadata_ciphertext AS current, own.metadata_ciphertext AS own,
-        r.capture_json->>'$.metadata' AS received
-      FROM sf_items i JOIN sf_versions v USING (item_id, generation)
+  const [row] = await inRun(journal, run, (tx) =>
+    tx.query<Record<'current' | 'base' | 'source' | 'target', string | null>>(
+      `SELECT v.metadata_ciphertext AS current, a.source_path AS source, a.target_path AS target,
+        coalesce(own.metadata_ciphertext, r.capture_json->>'$.metadata') AS base
+      FROM (SELECT ? AS item_id) wanted
+      LEFT JOIN sf_items i ON i.item_id=wanted.item_id
+      LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
       LEFT JOIN sf_versions own ON own.item_id=i.item_id AND own.generation=i.base_generation
-      LEFT JOIN sf_incoming r ON r.revision=i.base_remote_revision WHERE i.item_id=?`,
+      LEFT JOIN sf_incoming r ON r.revision=i.base_remote_revision
+      LEFT JOIN sf_apply_intents a ON a.item_id=wanted.item_id AND a.state IN ('prepared','review')`,
       [itemId],
-    )
-    const [intent] = await tx.query<Record<'source_path' | 'target_path', string | null>>(
-      "SELECT source_path, target_path FROM sf_apply_intents WHERE item_id=? AND state IN ('prepared','review')",
-      [itemId],
-    )
-    const metadata = names ? [names.current, names.own ?? names.received] : []
-    const paths = intent ? [intent.source_path, intent.target_path] : []
-    return { metadata: metadata.filter((text) => text !== null), paths: paths.filter((path) => path !== null) }
-  })
+    ),
+  )
+  const { current, base, source, target } = row!
+  return {
+    metadata: [current, base].filter((text) => text !== null),
+    paths: [source, target].filter((path) => path !== null),
+  }
 }

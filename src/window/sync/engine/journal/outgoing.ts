@@ -121,18 +121,21 @@ export const prepare = (
   candidateId: string,
 ): Promise<OutgoingOperation | null> =>
   inRun(journal, token, async (tx) => {
-    const [item] = await tx.query<ItemRow & PublishedVersion & { is_changed: 0 | 1; is_applying: 0 | 1 }>(
+    const [item] = await tx.query<ItemRow & PublishedVersion & Record<'is_changed' | 'is_applying' | 'is_sent', 0 | 1>>(
       `SELECT i.item_type, i.base_revision, i.attention, i.superseded_by, v.item_id, v.generation, v.kind,
         v.metadata_ciphertext, v.ciphertext_sha256, v.ciphertext_bytes, v.path_claim_json,
-        ${IS_CHANGED} AS is_changed, ${hasOpenApply('i.item_id')} AS is_applying
+        ${IS_CHANGED} AS is_changed, ${hasOpenApply('i.item_id')} AS is_applying,
+        ${hasPendingOperation('i.item_id')} AS is_sent
       FROM ${ITEMS_WITH_BASE} WHERE i.item_id=?`,
       [itemId],
     )
     if (!item || item.is_applying) return null
-    const [sent] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE item_id=? AND state='pending'", [
-      itemId,
-    ])
-    if (sent) return operation(journal, tx, sent)
+    if (item.is_sent) {
+      const [sent] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE item_id=? AND state='pending'", [
+        itemId,
+      ])
+      return operation(journal, tx, sent!)
+    }
     if (item.attention !== null || item.superseded_by !== null || !item.is_changed) return null
 
     const request_json = canonicalRequestText(
