@@ -1,17 +1,6 @@
 import type { Keystore } from '#desktop'
 import { DAY_MS } from '#shared/paths/index.ts'
-
-export interface SyncSession {
-  email: string
-  userId: string
-  sessionToken: string
-  masterKey: Uint8Array | null
-  vaultKey: Uint8Array | null
-  wrappedVaultKey: Uint8Array | null
-  encryptionSalt: Uint8Array | null
-  workerUrl: string
-  savedAt: number
-}
+import type { SyncSessionRecord } from '#shared/sync/service/index.ts'
 
 export interface SessionStorageAdapter {
   isAvailable(): boolean
@@ -44,7 +33,7 @@ export const sessionStorage = (
 /** Keeps the one signed-in sync account: sealed, or not at all. */
 export async function saveSession(
   storage: SessionStorageAdapter,
-  session: Omit<SyncSession, 'savedAt'>,
+  session: Omit<SyncSessionRecord, 'savedAt'>,
 ): Promise<void> {
   if (!storage.isAvailable()) throw new Error('OS keychain not available - cannot persist session')
   const record = {
@@ -61,7 +50,7 @@ export async function saveSession(
   await storage.setPref(SYNC_SESSION_PREFERENCE, toBase64(storage.encrypt(JSON.stringify(record)))!)
 }
 
-export async function loadSession(storage: SessionStorageAdapter): Promise<SyncSession | null> {
+export async function loadSession(storage: SessionStorageAdapter): Promise<SyncSessionRecord | null> {
   try {
     const sealed = storage.isAvailable() && fromBase64(storage.getPref(SYNC_SESSION_PREFERENCE))
     if (!sealed) return null
