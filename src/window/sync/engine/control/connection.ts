@@ -89,13 +89,18 @@ async function openFolder(
   await runSyncPass(client)
 }
 
-export async function loadCatalogue(client: EngineClient): Promise<void> {
+/** Failures that the user hasn't seen when this was asked for stay: a preview may have failed in the meantime. */
+export async function loadCatalogue(
+  client: EngineClient,
+  seenError = foundationSyncStore.getState().error,
+): Promise<void> {
   const runtime = openRuntimeOf(client, 'account-unavailable')
   const isCurrent = currency(client)
   const vaults = await runtime.listRemoteVaults()
   if (!isCurrent()) return
   showStatus({ vaults, catalogueLoaded: true })
-  if (!foundationSyncStore.getState().binding) showStatus({ state: 'ready', error: null })
+  const { binding, error } = foundationSyncStore.getState()
+  if (!binding && error === seenError) showStatus({ state: 'ready', error: null })
 }
 
 async function showPreview(client: EngineClient, handle: ConnectionPreviewHandle): Promise<void> {

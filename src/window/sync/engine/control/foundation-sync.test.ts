@@ -138,6 +138,20 @@ test('after a new epoch the folder can be freed', async () => {
   expect([shown(), foundationSyncStore.getState().binding]).toEqual(['ready', null])
 })
 
+test('the list of cloud vaults takes no failure away that nobody has read', async () => {
+  const { sync, bind, runtime } = connected()
+  runtime.findBinding = async () => ({ binding: null as never, obstacle: null })
+  await bind()
+  Object.assign(runtime, { openConnectionPreview: () => Promise.reject(new FoundationObservationError('entry-limit')) })
+  const preview = sync.preview({ kind: 'new', request: { operationId: 'a', name: 'Notes' } })
+  const listed = sync.refreshVaults()
+  await expect(preview).rejects.toThrow('entry-limit')
+  await listed
+  expect(foundationSyncStore.getState()).toMatchObject({ state: 'error', error: 'entry-limit', catalogueLoaded: true })
+  await sync.refreshVaults()
+  expect(foundationSyncStore.getState()).toMatchObject({ state: 'ready', error: null })
+})
+
 test('what was begun for one account shows nothing to the next', async () => {
   const { sync, bind, lease, runtime } = connected()
   await bind()

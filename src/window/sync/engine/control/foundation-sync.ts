@@ -35,7 +35,10 @@ export function createFoundationSync(surroundings: EngineSurroundings): Foundati
   const client = createEngineClient(surroundings)
   return {
     bind: (session, serverOrigin, vaultPath) => bind(client, session, serverOrigin, vaultPath),
-    refreshVaults: () => enqueue(client, () => loadCatalogue(client)),
+    refreshVaults() {
+      const { error } = foundationSyncStore.getState()
+      return enqueue(client, () => loadCatalogue(client, error))
+    },
     preview: (target) => preview(client, target),
     reviewPrepared: () => reviewPrepared(client),
     connect: () => connect(client),
