@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process'
+import { fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { processFile } from '#desktop/process-file.ts'
 
 /** A session bus with an unlocked keyring on it, apart from the user's own. The keyring ends with its bus. */
 export async function startKeyring(folder: string) {
@@ -26,5 +27,7 @@ export async function startKeyring(folder: string) {
   // It goes on in the background.
   const [code] = await once(keyring, 'exit')
   if (code !== 0) throw new Error(`No keyring: exit code ${code}`)
+  // Programs that start at the same moment could each store a key, and only the last could open its secrets again.
+  await once(fork(processFile('keyring'), [], { env: { ...env, ...environment }, execArgv: [] }), 'exit')
   return { environment, stop: () => void bus.kill() }
 }
