@@ -150,6 +150,12 @@ test.each<[string, string, string, boolean | RegExp]>([
   expect(existsSync(join(vault, 'a.md'))).toBe(true)
 })
 
+test('in a folder that has become too large for sync, a refused rename says why', async () => {
+  for (let number = 0; number <= 10_000; number += 1) writeFileSync(join(vault, `Old/${number}`), '')
+  await expect(rename('Old/1', 'Old/one')).rejects.toThrow('This folder has more than 10,000 files and folders')
+  expect([existsSync(join(vault, 'Old/1')), await pending()]).toEqual([true, []])
+})
+
 test('a folder that is not connected is left to the caller', async () => {
   connections = []
   expect([await rename('Old', 'New'), await projections.isVaultConnected()]).toEqual([false, false])

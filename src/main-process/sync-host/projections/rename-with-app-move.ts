@@ -72,23 +72,26 @@ async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void
   }
 }
 
+/** The whole folder is listed, since one that is too large for sync can't tell the engine of a move either. */
 async function listFiles(files: FileApi, vault: string, oldRoot: string): Promise<AppMove['files']> {
-  const scanner = new SyncTreeScanner(vault)
-  const list = () =>
-    scanner.list(files).catch((error: unknown) => {
-      const isTooLarge = error instanceof FoundationObservationError && error.code === 'entry-limit'
-      throw isTooLarge ? new Error(ENTRY_LIMIT_TEXT, { cause: error }) : error
-    })
-  const entries = await list()
+  const entries = await new SyncTreeScanner(vault).list(files).catch((error: unknown) => {
+    const isTooLarge = error instanceof FoundationObservationError && error.code === 'entry-limit'
+    throw isTooLarge ? new Error(ENTRY_LIMIT_TEXT, { cause: error }) : error
+  })
+  const concerned = entries.filter(
+    ({ path, info }) => !info.isDirectory && (path === oldRoot || path.startsWith(`${oldRoot}/`)),
+  )
   const moved: AppMove['files'] = []
   let total = 0
-  for (const { path, info } of entries) {
-    if (info.isDirectory || (path !== oldRoot && !path.startsWith(`${oldRoot}/`))) continue
+  for (const { path, info } of concerned) {
     const { byteLength, sha256 } = await files.hashStableFile!(info.path)
     total += byteLength
     if (total > SYNC_TREE_LIMITS.maxTotalBytes) refuse('rename-size-limit')
     moved.push({ path, bytes: byteLength, sha256 })
   }
-  if (scanner.shape(await list(), true) !== scanner.shape(entries, true)) refuse('rename-source-changed')
+  for (const { info } of concerned) {
+    const now = await files.stat(info.path)
+    if (now.changeToken !== info.changeToken) refuse('rename-source-changed')
+  }
   return moved
 }
