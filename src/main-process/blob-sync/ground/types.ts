@@ -1,0 +1,80 @@
+import type { FileMetadataRecord } from '#shared/sync/service/index.ts'
+
+export type SkipReason =
+  | 'invalid-path'
+  | 'hidden-path'
+  | 'system-directory'
+  | 'excluded-folder'
+  | 'images-disabled'
+  | 'audio-disabled'
+  | 'pdf-disabled'
+  | 'unsupported-type'
+  | 'oversized'
+  | 'unreadable-file'
+  | 'unreadable-directory'
+  | 'symbolic-link'
+
+/** A file or folder that does not take part in sync. */
+export interface SkipRecord {
+  path: string
+  reason: SkipReason
+  side: 'local' | 'remote'
+  scope: 'path' | 'subtree'
+  bytes?: number
+}
+
+export type EligibilityVerdict =
+  | { eligible: true; path: string }
+  | { eligible: false; path: string; reason: SkipReason; scope: 'path' | 'subtree' }
+
+export interface IncompleteSubtree {
+  path: string
+  reason: SkipReason
+}
+
+/** A file as a scan found it. Whoever needs its bytes reads them again: a vault is larger than the memory. */
+export interface LocalVaultFile extends Pick<
+  FileMetadataRecord,
+  'modifiedAt' | 'createdAt' | 'lifecycleOverride' | 'quickCapture'
+> {
+  path: string
+  /** Of its bytes. */
+  hash: string
+  size: number
+}
+
+export interface LocalScanResult {
+  files: LocalVaultFile[]
+  skipped: SkipRecord[]
+  incompleteSubtrees: IncompleteSubtree[]
+  scanComplete: boolean
+}
+
+export interface EligibilityReport {
+  local: LocalScanSummary & { incompleteSubtrees: IncompleteSubtree[] }
+  remote: LocalScanSummary
+  deletionInferenceBlocked: SkipRecord[]
+  hasUnresolvedItems: boolean
+}
+
+interface LocalScanSummary {
+  scanComplete: boolean
+  eligibleFileCount: number
+  skipped: SkipRecord[]
+}
+
+/** What the engine last agreed with the service about one file. */
+export interface SyncStateRow {
+  file_path: string
+  vault_id: string
+  blob_id: string
+  local_version: number
+  /** 0 while it was never uploaded. */
+  remote_version: number
+  local_hash: string
+  last_synced_at: number | null
+  sync_status: 'synced' | 'pending_upload' | 'pending_download' | 'conflict'
+  wrapped_dek: Uint8Array | null
+  /** The text that both sides had last, for a merge; null for other files. */
+  ancestor_content: string | null
+}
