@@ -48,8 +48,8 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   }
 
   const descriptor = await readDescriptor()
-  const stage =
-    (await journal.staging.existing('setup-remote')) ?? (await journal.staging.begin('setup-remote', plan.digest))
+  const interrupted = await journal.staging.existing('setup-remote')
+  const stage = interrupted ?? (await journal.staging.begin('setup-remote', plan.digest))
   // A change is known by its revision, and by all that it says.
   const entryOf = (change: SyncChange): StagedEntry => ({
     key: String(change.revision),
@@ -63,6 +63,7 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
     scanner,
     limits: { ...PREVIEW_LIMITS, files: scanner.limits },
     async load(change) {
+      if (!interrupted) return null
       const entry = entryOf(change)
       if (!isSameJson(await journal.staging.entry(stage, entry.key), entry)) return null
       const capture = await journal.stagedCapture(stage, entry)

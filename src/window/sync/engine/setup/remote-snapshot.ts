@@ -173,9 +173,7 @@ function fetchContents(
     await assertCurrent()
     const ciphertext = (await load(change)) ?? (await transport.download(change))
     await assertCurrent()
-    const capture = openContent(change, ciphertext, fileIds, options)
-    await assertCurrent()
-    await save(change, capture)
+    await save(change, openContent(change, ciphertext, fileIds, options))
   })
 }
 
