@@ -1,0 +1,264 @@
+import type { SyncBindingRef } from '#shared/sync/service/index.ts'
+import type { Scope } from '../../database/types.ts'
+import type { DeletionDirection } from './types.ts'
+
+/** What the user may choose for a deletion that a run held back. */
+export const DELETION_RESOLUTIONS = {
+  'local-to-cloud': ['propagate-deletion', 'restore-locally'],
+  'cloud-to-local': ['apply-deletion-locally', 'keep-locally-and-restore-cloud'],
+} as const satisfies Record<DeletionDirection, readonly string[]>
+
+export type DeletionResolution = (typeof DELETION_RESOLUTIONS)[DeletionDirection][number]
+
+/** What was known when the deletion was held back. A choice holds only for the evidence it was made on. */
+export interface DeletionEvidence {
+  logicalPath: string
+  expectedLocalExists: boolean | null
+  expectedLocalHash: string | null
+  remoteBlobId: string | null
+  remoteVersion: number | null
+}
+
+export interface DeletionDecisionRow extends DeletionEvidence {
+  localVaultPath: string
+  remoteVaultId: string
+  direction: DeletionDirection
+  status: 'pending' | 'resolution_requested'
+  resolutionAction: DeletionResolution | null
+  createdAt: number
+  updatedAt: number
+}
+
+export interface DeletionDecisionGroup extends Pick<
+  DeletionDecisionRow,
+  'localVaultPath' | 'remoteVaultId' | 'direction' | 'status' | 'resolutionAction'
+> {
+  paths: string[]
+  pathCount: number
+}
+
+const EVIDENCE_COLUMNS = {
+  expected_local_exists: 'INTEGER CHECK (expected_local_exists IN (0, 1))',
+  expected_local_hash: 'TEXT',
+  remote_blob_id: 'TEXT',
+  remote_version: 'INTEGER',
+}
+
+const TABLE = `CREATE TABLE IF NOT EXISTS sync_deletion_decisions (
+  local_vault_path TEXT NOT NULL,
+  remote_vault_id TEXT NOT NULL,
+  logical_path TEXT NOT NULL,
+  direction TEXT NOT NULL CHECK (direction IN ('local-to-cloud', 'cloud-to-local')),
+  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'resolution_requested')),
+  resolution_action TEXT,
+  ${Object.entries(EVIDENCE_COLUMNS)
+    .map((column) => column.join(' '))
+    .join(',\n  ')},
+  created_at INTEGER NOT NULL,
+  updated_at INTEGER NOT NULL,
+  PRIMARY KEY (local_vault_path, remote_vault_id, logical_path, direction))`
+
+const INDEX = `CREATE INDEX IF NOT EXISTS idx_sync_deletion_decisions_binding
+  ON sync_deletion_decisions (local_vault_path, remote_vault_id, status, direction)`
+
+const EVIDENCE_CHANGED = Object.keys(EVIDENCE_COLUMNS)
+  .map((column) => `${column} IS NOT excluded.${column}`)
+  .join(' OR ')
+
+const PERSIST = `INSERT INTO sync_deletion_decisions (local_vault_path, remote_vault_id, logical_path, direction, status,
+    expected_local_exists, expected_local_hash, remote_blob_id, remote_version, created_at, updated_at)
+  VALUES (?, ?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (local_vault_path, remote_vault_id, logical_path, direction) DO UPDATE SET
+    status = CASE WHEN ${EVIDENCE_CHANGED} THEN 'pending' ELSE status END,
+    resolution_action = CASE WHEN ${EVIDENCE_CHANGED} THEN NULL ELSE resolution_action END,
+    updated_at = CASE WHEN ${EVIDENCE_CHANGED} THEN excluded.updated_at ELSE updated_at END,
+    ${Object.keys(EVIDENCE_COLUMNS)
+      .map((column) => `${column} = excluded.${column}`)
+      .join(', ')}`
+
+const OF_BINDING = 'local_vault_path = ? AND remote_vault_id = ?'
+
+function normalizeLogicalPath(path: string): string {
+  const segments = path.replaceAll('\\', '/').split('/').filter(Boolean)
+  const isInvalid = path.includes('\0') || segments.length === 0 || segments.includes('.') || segments.includes('..')
+  if (isInvalid) throw new Error('Invalid sync deletion decision path')
+  return `/${segments.join('/')}`
+}
+
+const distinctPaths = (paths: readonly string[]) => [...new Set(paths.map(normalizeLogicalPath))].sort()
+
+function toEvidence(item: string | DeletionEvidence): DeletionEvidence {
+  if (typeof item === 'string') {
+    return {
+      logicalPath: normalizeLogicalPath(item),
+      expectedLocalExists: null,
+      expectedLocalHash: null,
+      remoteBlobId: null,
+      remoteVersion: null,
+    }
+  }
+  const { remoteBlobId, remoteVersion, expectedLocalExists, expectedLocalHash } = item
+  if (!remoteBlobId || !Number.isInteger(remoteVersion) || remoteVersion! < 0)
+    throw new Error('Invalid sync deletion evidence')
+  if (expectedLocalExists !== (expectedLocalHash !== null))
+    throw new Error('Sync deletion evidence must include a hash exactly when the local file exists')
+  return { ...item, logicalPath: normalizeLogicalPath(item.logicalPath) }
+}
+
+interface StoredRow {
+  local_vault_path: string
+  remote_vault_id: string
+  logical_path: string
+  direction: DeletionDirection
+  status: DeletionDecisionRow['status']
+  resolution_action: DeletionResolution | null
+  expected_local_exists: number | null
+  expected_local_hash: string | null
+  remote_blob_id: string | null
+  remote_version: number | null
+  created_at: number
+  updated_at: number
+}
+
+const toRow = (row: StoredRow): DeletionDecisionRow => ({
+  localVaultPath: row.local_vault_path,
+  remoteVaultId: row.remote_vault_id,
+  logicalPath: row.logical_path,
+  direction: row.direction,
+  status: row.status,
+  resolutionAction: row.resolution_action,
+  expectedLocalExists: row.expected_local_exists === null ? null : row.expected_local_exists === 1,
+  expectedLocalHash: row.expected_local_hash,
+  remoteBlobId: row.remote_blob_id,
+  remoteVersion: row.remote_version,
+  createdAt: row.created_at,
+  updatedAt: row.updated_at,
+})
+
+async function ensureSchema(db: Scope): Promise<void> {
+  await db.execute(TABLE)
+  const columns = await db.query<{ name: string }>("SELECT name FROM pragma_table_info('sync_deletion_decisions')")
+  for (const [column, definition] of Object.entries(EVIDENCE_COLUMNS)) {
+    if (columns.some(({ name }) => name === column)) continue
+    await db.execute(`ALTER TABLE sync_deletion_decisions ADD COLUMN ${column} ${definition}`)
+  }
+  await db.execute(INDEX)
+}
+
+async function listRows(db: Scope, { localVaultPath, remoteVaultId }: SyncBindingRef): Promise<DeletionDecisionRow[]> {
+  await ensureSchema(db)
+  const rows = await db.query<StoredRow>(
+    `SELECT * FROM sync_deletion_decisions WHERE ${OF_BINDING} ORDER BY direction, logical_path`,
+    [localVaultPath, remoteVaultId],
+  )
+  return rows.map(toRow)
+}
+
+/** Deletions that wait for the user, and what the user has chosen for them. */
+export const deletionDecisionStore = {
+  ensureSchema,
+  normalizeLogicalPath,
+  listRows,
+
+  async persistPending(
+    db: Scope,
+    { localVaultPath, remoteVaultId }: SyncBindingRef,
+    direction: DeletionDirection,
+    items: readonly (string | DeletionEvidence)[],
+    now = Date.now(),
+  ): Promise<void> {
+    const byPath = new Map(items.map(toEvidence).map((evidence) => [evidence.logicalPath, evidence]))
+    await ensureSchema(db)
+    if (byPath.size === 0) return
+    const sorted = [...byPath.values()].sort((a, b) => a.logicalPath.localeCompare(b.logicalPath))
+    await db.transaction(async (scope) => {
+      for (const { logicalPath, expectedLocalExists, expectedLocalHash, remoteBlobId, remoteVersion } of sorted) {
+        const exists = expectedLocalExists === null ? null : Number(expectedLocalExists)
+        await scope.run(PERSIST, [
+          localVaultPath,
+          remoteVaultId,
+          logicalPath,
+          direction,
+          exists,
+          expectedLocalHash,
+          remoteBlobId,
+          remoteVersion,
+          now,
+          now,
+        ])
+      }
+    })
+  },
+
+  async listPending(db: Scope, binding: SyncBindingRef): Promise<DeletionDecisionGroup[]> {
+    const groups = new Map<string, DeletionDecisionGroup>()
+    for (const row of await listRows(db, binding)) {
+      const { localVaultPath, remoteVaultId, direction, status, resolutionAction } = row
+      const key = `${direction}:${status}:${resolutionAction ?? ''}`
+      const group = groups.get(key) ?? {
+        localVaultPath,
+        remoteVaultId,
+        direction,
+        status,
+        resolutionAction,
+        paths: [],
+        pathCount: 0,
+      }
+      group.pathCount = group.paths.push(row.logicalPath)
+      groups.set(key, group)
+    }
+    return [...groups.values()]
+  },
+
+  /** Returns how many deletions were still waiting for this choice. */
+  async requestResolution(
+    db: Scope,
+    { localVaultPath, remoteVaultId }: SyncBindingRef,
+    direction: DeletionDirection,
+    action: string,
+    paths: readonly string[],
+    now = Date.now(),
+  ): Promise<number> {
+    if (!DELETION_RESOLUTIONS[direction].some((allowed) => allowed === action))
+      throw new Error(`Invalid ${direction} deletion resolution: ${action}`)
+    const chosen = distinctPaths(paths)
+    await ensureSchema(db)
+    return db.transaction(async (scope) => {
+      let changed = 0
+      for (const path of chosen) {
+        const { changes } = await scope.run(
+          `UPDATE sync_deletion_decisions SET status = 'resolution_requested', resolution_action = ?, updated_at = ?
+           WHERE ${OF_BINDING} AND direction = ? AND logical_path = ? AND status = 'pending'`,
+          [action, now, localVaultPath, remoteVaultId, direction, path],
+        )
+        changed += changes
+      }
+      return changed
+    })
+  },
+
+  async complete(
+    db: Scope,
+    { localVaultPath, remoteVaultId }: SyncBindingRef,
+    direction: DeletionDirection,
+    paths: readonly string[],
+  ): Promise<void> {
+    const done = distinctPaths(paths)
+    await ensureSchema(db)
+    if (done.length === 0) return
+    await db.transaction(async (scope) => {
+      for (const path of done) {
+        await scope.run(
+          `DELETE FROM sync_deletion_decisions WHERE ${OF_BINDING} AND direction = ? AND logical_path = ?`,
+          [localVaultPath, remoteVaultId, direction, path],
+        )
+      }
+    })
+  },
+
+  sameDeletionEvidence: (a: DeletionEvidence, b: DeletionEvidence): boolean =>
+    a.expectedLocalExists === b.expectedLocalExists &&
+    a.expectedLocalHash === b.expectedLocalHash &&
+    a.remoteBlobId === b.remoteBlobId &&
+    a.remoteVersion === b.remoteVersion,
+}
