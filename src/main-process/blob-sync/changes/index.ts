@@ -1,0 +1,9 @@
+export {
+  DELETED_WRITE_MARKER,
+  pullOperationId,
+  quarantinePath,
+  readLocalPathState,
+  recordPullOperationCommit,
+  sameFileState,
+  SyncPullRecoveryRequiredError,
+} from './local-mutations.ts'

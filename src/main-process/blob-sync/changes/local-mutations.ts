@@ -1,0 +1,85 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { normalizeSyncPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import type { Scope } from '../../database/types.ts'
+import type {
+  LocalPathState,
+  PullDeleteMutation,
+  PullMutation,
+  PullPlan,
+  PullRenameMutation,
+  PullWriteMutation,
+} from '../run/types.ts'
+
+/** The mark of a file that sync is about to remove, in place of its hash. */
+export const DELETED_WRITE_MARKER = '__deleted__'
+
+/** The vault or its sync state may be half changed: nothing goes on before recovery has looked at it. */
+export class SyncPullRecoveryRequiredError extends Error {
+  override readonly name = 'SyncPullRecoveryRequiredError'
+  readonly code = 'recovery_required'
+}
+
+export const sameFileState = (a: LocalPathState, b: LocalPathState): boolean =>
+  a.exists === b.exists && a.hash === b.hash
+
+export async function readLocalPathState(
+  fs: FileApi,
+  vaultDir: string,
+  path: string,
+  signal?: AbortSignal,
+): Promise<LocalPathState> {
+  signal?.throwIfAborted()
+  const absolute = toAbsoluteVaultPath(vaultDir, path)
+  if (!(await fs.exists(absolute))) return { exists: false, hash: null }
+  let bytes: Uint8Array
+  try {
+    bytes = await fs.readFileBytes(absolute)
+  } catch (error) {
+    throw new Error(`Cannot verify local preimage for ${path}`, { cause: error })
+  }
+  signal?.throwIfAborted()
+  return { exists: true, hash: sha256Hex(bytes) }
+}
+
+type Unidentified<Mutation> = Omit<Mutation, 'operationId' | 'dbPostcondition' | 'stagingPath'>
+
+/** The same change, planned again, has the same identity. */
+export function pullOperationId(
+  mutation: Unidentified<PullWriteMutation> | Unidentified<PullDeleteMutation> | Unidentified<PullRenameMutation>,
+): string {
+  const { kind, remoteBlobId, remoteVersion } = mutation
+  let identity: unknown[]
+  if (kind === 'rename') {
+    const { oldPath, newPath, expectedSource, expectedTarget, desiredPostimageHash } = mutation
+    const hashes = [expectedSource.hash, expectedTarget.hash, desiredPostimageHash]
+    identity = [kind, normalizeSyncPath(oldPath), normalizeSyncPath(newPath), remoteBlobId, remoteVersion, ...hashes]
+  } else {
+    identity = [kind, normalizeSyncPath(mutation.path), remoteBlobId, remoteVersion, mutation.expected.hash]
+    if (kind === 'write') identity.push(mutation.desiredPostimageHash)
+  }
+  return sha256Hex(JSON.stringify(identity))
+}
+
+/** Proves that the sync state of a change was committed; written in the same transaction. */
+export async function recordPullOperationCommit(
+  transaction: Scope,
+  { operationId, dbPostcondition }: PullMutation,
+  isEnabled: boolean,
+): Promise<void> {
+  if (!isEnabled) return
+  if (dbPostcondition.operationId !== operationId) throw new Error('Sync pull operation receipt identity mismatch.')
+  await transaction.run(
+    `INSERT OR IGNORE INTO sync_pull_operation_commits (run_id, operation_id, vault_id, committed_at)
+     VALUES (?, ?, ?, ?)`,
+    [dbPostcondition.runId, operationId, dbPostcondition.vaultId, Date.now()],
+  )
+}
+
+/** The rest of the run leaves the path alone, and the next one reads the cloud's changes again. */
+export function quarantinePath(plan: PullPlan, path: string, code = 'local_preimage_changed'): void {
+  const syncPath = normalizeSyncPath(path)
+  if (!plan.failed.some((failure) => failure.path === syncPath && failure.code === code))
+    plan.failed.push({ path: syncPath, code })
+  if (!plan.quarantinedPaths.includes(syncPath)) plan.quarantinedPaths.push(syncPath)
+}
