@@ -51,26 +51,39 @@ function memoryCatalogue(entries: Map<string, RegistryEntry>): RegistryCatalogue
   }
 }
 
+/** What a device keeps when its program ends. */
+export interface DeviceData {
+  folder: string
+  bindings: Map<string, RegistryEntry>
+  secret: string | null
+}
+
 /** What the window gets of the main process, without a program: a folder, and an index that knows no notes. */
-export function devicePlatform(service: SyncService, dataFolder: string): FoundationPlatform {
-  const entries = new Map<string, RegistryEntry>()
-  let secret: string | null = null
-  return {
+export function devicePlatform(service: SyncService, data: DeviceData) {
+  const handles = new Set<InstanceType<typeof Database>>()
+  let isDead = false
+  const assertAlive = () => {
+    if (isDead) throw new Error('killed')
+  }
+  const send = fetchFrom(service)
+  const platform: FoundationPlatform = {
     async openDatabase(identity) {
-      const { db, handle } = journalDatabase(new Database(join(dataFolder, `${identity}.db`)))
+      assertAlive()
+      const { db, handle } = journalDatabase(new Database(join(data.folder, `${identity}.db`)), assertAlive)
+      handles.add(handle)
       return { db, close: async () => void handle.close() }
     },
-    openRegistry: async () => ({ catalogue: memoryCatalogue(entries), close: async () => {} }),
+    openRegistry: async () => ({ catalogue: memoryCatalogue(data.bindings), close: async () => {} }),
     inspectRoot: inspectSyncRoot,
     openFiles: async ({ canonicalPath }) => ({
       fs: null as never,
-      exclusive: (work) => runOwnedFileWork(canonicalPath, work),
+      exclusive: (work) => runOwnedFileWork(canonicalPath, work, assertAlive),
       close: async () => {},
     }),
     storage: {
-      read: async () => secret,
-      write: async (text) => void (secret = text),
-      remove: async () => void (secret = null),
+      read: async () => data.secret,
+      write: async (text) => void (data.secret = text),
+      remove: async () => void (data.secret = null),
     },
     openAttachments: () => ({
       sources: async () => [],
@@ -88,8 +101,19 @@ export function devicePlatform(service: SyncService, dataFolder: string): Founda
       commit: async (id) => ({ id, source: '/', target: null }),
     }),
     newId: randomUUID,
-    fetch: fetchFrom(service),
+    async fetch(...request) {
+      assertAlive()
+      return send(...request)
+    },
     limits: { ...ENGINE_LIMITS },
+  }
+  return {
+    platform,
+    /** Whatever is under way ends at its next step, as when the program is killed. */
+    kill() {
+      isDead = true
+      for (const handle of handles) handle.close()
+    },
   }
 }
 

@@ -143,7 +143,15 @@ export class ReviewStore {
     const cleared = pathsToClear(found)
     // A file keeps its spelling here when the chosen version differs only in that.
     const key = chosen && pathIdentityKey(chosen.header.path)
-    const primaryPath = chosen && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosen.header.path)
+    let primaryPath = chosen && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosen.header.path)
+    const occupant = guards.find(({ path }) => path === primaryPath)?.before ?? null
+    const isOwnPlace = primaryPath === found.path || cleared.some((path) => path === primaryPath)
+    if (primaryPath && !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId) {
+      // The user decides about one file, and must not lose another one that has come to lie there.
+      primaryPath = keptCopyPath(primaryPath, decision.id)
+      assertReview(!(await this.#files.exists(primaryPath)), 'copy-path-occupied')
+      guards.push({ path: primaryPath, logicalPath: primaryPath, before: null })
+    }
     const primary = this.#versions.seal(itemId, primaryPath ?? '', chosen?.plaintext ?? null)
 
     const changes: ResolutionChange[] = []

@@ -281,6 +281,12 @@ export const retryRecoverableRejections = (journal: JournalContext, token: RunTo
     await tx.run(`UPDATE sf_items SET attention=NULL WHERE attention IN (${RETRIED_LIST})`)
   })
 
+/** Whatever was in the way may have been moved or deleted since. */
+export const retryOccupiedPaths = (journal: JournalContext, token: RunToken): Promise<void> =>
+  inRun(journal, token, async (tx) => {
+    await tx.run("UPDATE sf_items SET attention=NULL WHERE attention='path_occupied'")
+  })
+
 /** The content that the service has lost, if this device still holds it. */
 export async function ciphertextForRepair(
   journal: JournalContext,

@@ -25,6 +25,7 @@ import {
   outgoing,
   pending,
   prepare,
+  retryOccupiedPaths,
   retryRecoverableRejections,
   retryRejected,
 } from './outgoing.ts'
@@ -94,6 +95,7 @@ function functionsOf(journal: JournalContext) {
     pending: of(pending),
     acknowledge: of(acknowledge),
     retryRejected: of(retryRejected),
+    retryOccupiedPaths: of(retryOccupiedPaths),
     retryRecoverableRejections: of(retryRecoverableRejections),
     ciphertextForRepair: of(ciphertextForRepair),
 

@@ -130,6 +130,11 @@ function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): v
     placed.path = newRoot + placed.path.slice(oldRoot.length)
     placed.hasMoved = true
   }
-  const keys = new Set(items.map(({ path }) => pathIdentityKey(path)))
-  if (keys.size !== items.length) throw new FoundationAppMoveError('rename-identity-collision')
+  const taken = new Set(items.filter(({ hasMoved }) => !hasMoved).map(({ path }) => pathIdentityKey(path)))
+  for (const { path, hasMoved } of items) {
+    if (!hasMoved) continue
+    const key = pathIdentityKey(path)
+    if (taken.has(key)) throw new FoundationAppMoveError('rename-identity-collision')
+    taken.add(key)
+  }
 }

@@ -1,7 +1,6 @@
 import { pathIdentityKey } from '#shared/paths/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { ObservationPage, ObservedItem } from '../journal/index.ts'
-import { FoundationObservationError } from '#shared/sync/tree/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
 
 /** A file that sync has captured or received, and what it was. */
@@ -12,20 +11,26 @@ export interface KnownFile {
   sha256: string
 }
 
-/** By the key of their paths. A path that only deleted files have held belongs to the first of them. */
-export function knownFiles({ items }: ObservationPage, codec: FileCodec, scope: SyncScope): Map<string, KnownFile> {
+export interface KnownFiles {
+  /** By the key of their paths. A path that only deleted files have held belongs to the first of them. */
+  known: Map<string, KnownFile>
+  /** Choices in several conflicts can leave two files in one place. */
+  rivals: { key: string; file: KnownFile }[]
+}
+
+export function knownFiles({ items }: ObservationPage, codec: FileCodec, scope: SyncScope): KnownFiles {
   const known = new Map<string, KnownFile>()
+  const rivals: KnownFiles['rivals'] = []
   for (const item of items) {
     if (!item.lastMetadataCiphertext) continue
     const header = codec.describe({ scope, itemId: item.itemId }, item.lastMetadataCiphertext)
     const key = pathIdentityKey(header.path)
+    const file = { item, path: header.path, bytes: header.plaintextBytes, sha256: header.plaintextSha256 }
     const other = known.get(key)
-    if (other?.item.kind === 'put' && item.kind === 'put')
-      throw new FoundationObservationError('identity-path-collision')
-    if (other && item.kind === 'delete') continue
-    known.set(key, { item, path: header.path, bytes: header.plaintextBytes, sha256: header.plaintextSha256 })
+    if (other?.item.kind === 'put' && item.kind === 'put') rivals.push({ key, file })
+    else if (!other || item.kind === 'put') known.set(key, file)
   }
-  return known
+  return { known, rivals }
 }
 
 /** The keys of all paths that received changes will write or are writing. */

@@ -13,7 +13,7 @@ import {
 import type { FileCodec } from '../codecs/index.ts'
 import type { ObservationPage, RunToken, SyncJournal } from '../journal/index.ts'
 import { Capturing } from './capturing.ts'
-import { knownFiles, reservedKeys, type KnownFile } from './known-paths.ts'
+import { knownFiles, reservedKeys, type KnownFile, type KnownFiles } from './known-paths.ts'
 import type { FileStamp, ObservationStamps } from './observation-stamps.ts'
 import type { ObservationResult } from './results.ts'
 import type { SettleState } from './settle-state.ts'
@@ -54,6 +54,7 @@ interface Scan {
   now: number
   listing: TreeListing
   known: Map<string, KnownFile>
+  rivals: KnownFiles['rivals']
   reserved: Set<string>
   listedFiles: Map<string, ListedFile>
   hashes: Map<string, Content>
@@ -91,6 +92,7 @@ export class LocalObserver {
     const { journal, stamps, settle } = this.#options
     const generation = stamps.stamp()
     const scan = await this.#list(files, run)
+    const displaced = await this.#settleRivals(scan)
     const vanished = this.#findVanished(scan)
     const unclaimed = [...scan.listedFiles.values()].filter(
       ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
@@ -106,6 +108,7 @@ export class LocalObserver {
     for (const { item, path } of vanished) {
       if (!movedItems.has(item.itemId)) await capturing.delete(path, item.itemId)
     }
+    for (const { item, path } of displaced) await capturing.delete(`${path}/${item.itemId}`, item.itemId)
     const compared = await this.#captureFiles(scan, moved, capturing)
 
     const after = await this.#scanner.listWithSkipped(files)
@@ -121,7 +124,7 @@ export class LocalObserver {
   async #list(files: FileApi, run: RunToken): Promise<Scan> {
     const { journal, codec } = this.#options
     const page = await journal.observation(run, this.#limits.maxEntries)
-    const known = knownFiles(page, codec, journal.binding.scope)
+    const { known, rivals } = knownFiles(page, codec, journal.binding.scope)
     const reserved = reservedKeys(page, codec, journal.binding.scope)
     const listing = await this.#scanner.listWithSkipped(files)
     const listedFiles = new Map<string, ListedFile>()
@@ -138,6 +141,7 @@ export class LocalObserver {
       now: Date.now(),
       listing,
       known,
+      rivals,
       reserved,
       listedFiles,
       hashes: new Map(),
@@ -151,6 +155,24 @@ export class LocalObserver {
         }),
       },
     }
+  }
+
+  /** Where two files are known, the one that the folder holds stays. Returns the others. */
+  async #settleRivals(scan: Scan): Promise<KnownFile[]> {
+    const { known, rivals, reserved, listedFiles, hashes } = scan
+    const displaced: KnownFile[] = []
+    for (const { key, file } of rivals) {
+      const first = known.get(key)!
+      if (reserved.has(key) || first.item.blocked) continue
+      const listed = listedFiles.get(key)
+      if (listed) await this.#hashAll(scan, [listed])
+      const held = hashes.get(key)
+      const isHeld = (one: KnownFile) => held !== undefined && contentKey(held) === contentKey(one)
+      const stays = file.item.blocked || (isHeld(file) && !isHeld(first)) ? file : first
+      known.set(key, stays)
+      if (!file.item.blocked) displaced.push(stays === first ? file : first)
+    }
+    return displaced
   }
 
   /** The work that was staged under an equal text can be used again. */

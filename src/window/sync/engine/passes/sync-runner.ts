@@ -34,6 +34,8 @@ const isHttpError = (error: unknown, code: string) => error instanceof Foundatio
 export class SyncRunner {
   readonly #options: SyncRunnerOptions
   #active: Promise<SyncPassResult> | null = null
+  /** Up to where the changes were known when refused paths were last tried again. */
+  #retriedAt = -1
 
   constructor(options: SyncRunnerOptions) {
     this.#options = options
@@ -49,7 +51,18 @@ export class SyncRunner {
 
   async #run(onActivity?: () => void): Promise<SyncPassResult> {
     await this.#options.assertCurrent()
-    return new SyncPass(this.#options, await this.#options.journal.beginRun(), onActivity).run()
+    const run = await this.#options.journal.beginRun()
+    await this.#retryOccupiedPaths(run)
+    return new SyncPass(this.#options, run, onActivity).run()
+  }
+
+  /** A path that was taken may be free now that the cloud vault has changed. */
+  async #retryOccupiedPaths(run: RunToken): Promise<void> {
+    const { journal } = this.#options
+    const { attention, conflicts, received } = await journal.status()
+    if (attention === conflicts || received === this.#retriedAt) return
+    this.#retriedAt = received
+    await journal.retryOccupiedPaths(run)
   }
 }
 

@@ -43,7 +43,9 @@ function read(folder: string): Record<string, string> {
 async function connect(session: EngineSession, files: Record<string, string>, target: SetupTarget) {
   const folder = tempFolder()
   write(folder, files)
-  const runtime = await openFoundationRuntime(devicePlatform(service, tempFolder()))
+  const runtime = await openFoundationRuntime(
+    devicePlatform(service, { folder: tempFolder(), bindings: new Map(), secret: null }).platform,
+  )
   await runtime.adoptAuthenticatedSession(session, service.origin)
   const handle = await runtime.openConnectionPreview(folder, target)
   const preview = await handle.preview()

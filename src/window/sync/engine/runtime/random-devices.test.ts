@@ -1,0 +1,242 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { devicePlatform, newSession, type DeviceData } from '#tests/sync-engine/engine-device.ts'
+import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
+import { tempFolder } from '#tests/temp-folder.ts'
+import type { EngineSession } from '../control/foundation-sync-types.ts'
+import type { SetupTarget } from '../setup/index.ts'
+import type { BindingLease } from './binding-lease.ts'
+import { openFoundationRuntime, type FoundationRuntime } from './foundation-runtime.ts'
+
+let service: SyncService
+beforeAll(async () => {
+  service = await startSyncService(tempFolder())
+})
+afterAll(() => service.stop())
+
+const SEEDS = (process.env.SYNC_SEEDS ?? '1').split(',').map(Number)
+const STEPS = Number(process.env.SYNC_STEPS ?? 60)
+
+function randomOf(seed: number) {
+  let state = seed
+  const next = () => {
+    state = (state * 1_103_515_245 + 12_345) % 2 ** 31
+    return state / 2 ** 31
+  }
+  return {
+    chance: (odds: number) => next() < odds,
+    pick: <T>(list: readonly T[]) => list[Math.floor(next() * list.length)]!,
+  }
+}
+
+class Device {
+  readonly name: string
+  readonly folder = tempFolder()
+  readonly #data: DeviceData = { folder: tempFolder(), bindings: new Map(), secret: null }
+  readonly #session: EngineSession
+  #kill = () => {}
+  #runtime!: FoundationRuntime
+  #lease: BindingLease | null = null
+  running: Promise<unknown> = Promise.resolve()
+  isOffline = false
+
+  constructor(name: string, session: EngineSession) {
+    this.name = name
+    this.#session = session
+  }
+
+  async start(): Promise<void> {
+    const { platform, kill } = devicePlatform(service, this.#data)
+    this.#kill = kill
+    const send = platform.fetch
+    platform.fetch = (...request) => (this.isOffline ? Promise.reject(new TypeError('offline')) : send(...request))
+    this.#runtime = await openFoundationRuntime(platform)
+    await this.#runtime.adoptAuthenticatedSession(this.#session, service.origin)
+    const { binding } = await this.#runtime.findBinding(this.folder)
+    if (binding) this.#lease = await this.#runtime.openBinding(binding.binding.bindingId)
+  }
+
+  async connect(target: SetupTarget) {
+    const handle = await this.#runtime.openConnectionPreview(this.folder, target)
+    const { binding } = await handle.prepare((await handle.preview()).digest)
+    await handle.close()
+    if (target.kind === 'new') await this.#runtime.createPreparedRemote(binding.bindingId)
+    await this.#runtime.activatePrepared(binding.bindingId)
+    this.#lease = await this.#runtime.openBinding(binding.bindingId)
+    return binding.scope
+  }
+
+  async killAndStart(): Promise<void> {
+    this.#kill()
+    await this.running.catch(() => {})
+    await this.start()
+  }
+
+  sync() {
+    return this.#lease!.sync(true, () => {})
+  }
+
+  /** Keeps both texts, or the one that is left. */
+  async settle(): Promise<number> {
+    const { journal, reconcile } = this.#lease!
+    const cases = await reconcile.list(await journal.beginRun())
+    for (const { id } of cases) {
+      const run = await journal.beginRun()
+      const view = await reconcile.preview(run, id)
+      if (!view) continue
+      const local = view.versions.find((version) => version.id === view.localVersionId)
+      const remote = view.versions.find(({ labels }) => labels.includes(`Remote version ${view.remoteRevision}`))
+      const both = local && remote && !local.deleted && !remote.deleted && local !== remote
+      const kept = [local, remote, ...view.versions].find((version) => version && !version.deleted) ?? view.versions[0]!
+      const choice = both
+        ? ({ kind: 'keep_both', primaryVersionId: local.id, copyVersionId: remote.id } as const)
+        : ({ kind: 'version', versionId: kept.id } as const)
+      const result = await reconcile.resolve(run, { id: crypto.randomUUID(), caseId: id, token: view.token, choice })
+      expect(['resolved', 'review_required']).toContain(result.outcome)
+    }
+    return cases.length
+  }
+
+  files(): string[] {
+    return readdirSync(this.folder, { recursive: true, encoding: 'utf8' })
+      .filter((name) => !name.startsWith('.yorv') && statSync(join(this.folder, name)).isFile())
+      .toSorted()
+  }
+
+  read(name: string): string {
+    return readFileSync(join(this.folder, name), 'utf8')
+  }
+
+  content(): Record<string, string> {
+    return Object.fromEntries(this.files().map((name) => [name, this.read(name)]))
+  }
+
+  /** As editors save: the old text or the new one, never a part. */
+  write(name: string, text: string): void {
+    const path = join(this.folder, name)
+    mkdirSync(dirname(path), { recursive: true })
+    const temporary = join(this.#data.folder, 'saving')
+    writeFileSync(temporary, text)
+    utimesSync(temporary, new Date(0), new Date(0))
+    renameSync(temporary, path)
+  }
+
+  move(from: string, to: string): void {
+    if (existsSync(join(this.folder, to))) return
+    mkdirSync(dirname(join(this.folder, to)), { recursive: true })
+    renameSync(join(this.folder, from), join(this.folder, to))
+  }
+
+  remove(name: string): void {
+    rmSync(join(this.folder, name))
+  }
+}
+
+test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { timeout: 600_000 }, async (seed) => {
+  const { chance, pick } = randomOf(seed)
+  const session = await newSession(service)
+  const devices = ['A', 'B', 'C'].slice(0, chance(0.5) ? 2 : 3).map((name) => new Device(name, session))
+  for (const device of devices) await device.start()
+  const [first, ...others] = devices as [Device, ...Device[]]
+  first.write('Start.md', 'start\n')
+  const scope = await first.connect({
+    kind: 'new',
+    request: { operationId: crypto.randomUUID(), name: `Notes ${seed}` },
+  })
+  await first.sync()
+  for (const other of others) await other.connect({ kind: 'existing', scope })
+  const words = new Set(['start'])
+  const log: string[] = []
+  const stopFaults = service.play({ fault: { kind: 'cut-answer' }, chance: 0.03, seed })
+
+  const folders = ['', 'Garden/', 'Garden/Beds/', 'House/']
+  for (let step = 0; step < STEPS; step++) {
+    const device = pick(devices)
+    const files = device.files()
+    const name = files.length > 0 ? pick(files) : null
+    const kind = pick([
+      'create',
+      'append',
+      'append',
+      'append',
+      'rename',
+      'folder',
+      'delete',
+      'offline',
+      'kill',
+      'sync',
+      'sync',
+      'sync',
+      'sync',
+    ])
+    const word = `word${seed}x${step}`
+    log.push(
+      `${step} ${device.name} ${kind} ${name} ${kind === 'delete' && name ? device.read(name).replaceAll('\n', ' ') : ''}`,
+    )
+    if (kind === 'create') {
+      const path = `${pick(folders)}Note ${step % 7}.md`
+      const old = existsSync(join(device.folder, path)) ? device.read(path) : ''
+      device.write(path, `${old}${word}\n`)
+      words.add(word)
+    } else if (kind === 'append' && name) {
+      device.write(name, `${device.read(name)}${word}\n`)
+      words.add(word)
+    } else if (kind === 'rename' && name) device.move(name, `${pick(folders)}Moved ${step % 5}.md`)
+    else if (kind === 'folder' && existsSync(join(device.folder, 'Garden'))) device.move('Garden', `Garden ${step}`)
+    else if (kind === 'delete' && name) {
+      for (const gone of device.read(name).split('\n')) words.delete(gone)
+      device.remove(name)
+    } else if (kind === 'offline') device.isOffline = !device.isOffline
+    else if (kind === 'kill') await device.killAndStart()
+    else if (kind === 'sync') {
+      await device.running
+      device.running = device
+        .sync()
+        .catch((error: Error) => log.push(`${step} ${device.name} failed: ${error.message}`))
+      // Some of the next steps happen while it works.
+      if (chance(0.6)) await device.running
+    }
+  }
+
+  stopFaults()
+  const history: string[] = []
+  for (const device of devices) {
+    device.isOffline = false
+    await device.running
+  }
+  let isQuiet = false
+  const end = Date.now() + 30_000
+  for (let round = 0; !isQuiet && Date.now() < end; round++) {
+    isQuiet = true
+    for (const device of devices) {
+      const result = await device.sync().catch((error: Error) => error)
+      const settled = await device.settle()
+      const state = result instanceof Error ? result.message : result.state
+      // What was written just now has to rest.
+      if (!(result instanceof Error) && result.observation?.settling) await setTimeout(500)
+      history.push(`${round} ${device.name} ${state} ${settled}`)
+      if (state !== 'caught_up' || settled > 0 || (!(result instanceof Error) && result.sent + result.applied > 0))
+        isQuiet = false
+    }
+  }
+  const report = [...log, ...history.slice(-12)].join('\n')
+  expect(isQuiet, report).toBe(true)
+  for (const other of others) expect(other.content(), report).toEqual(first.content())
+  const texts = Object.values(first.content()).join('\n').split('\n')
+  expect(
+    [...words].filter((word) => !texts.includes(word)),
+    report,
+  ).toEqual([])
+})
