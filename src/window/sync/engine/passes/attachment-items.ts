@@ -54,7 +54,8 @@ export class AttachmentItems {
     const counts = await withFiles(async (files) => {
       await journal.assertRun(run)
       const enrolled = await this.#enroll(run, files, sources)
-      const linked = await this.#followLinks(run, files, links)
+      const known = sources.length > 0 ? await attachments.links(MOST_LINKS) : links
+      const linked = await this.#followLinks(run, files, known)
       await journal.assertRun(run)
       return { pending: enrolled + linked.pending, projected: linked.projected }
     })
