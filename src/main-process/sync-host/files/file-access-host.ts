@@ -19,6 +19,7 @@ import {
   withLockedFileAccess,
   type LockHandle,
 } from '../../vault/files/index.ts'
+import { adoptNoteFile } from '../../vault/note-texts/index.ts'
 import { isWriting, pathsOf, refuse, validateFileCommand } from './file-command.ts'
 import { removeRecoveryFolder } from './recovery-folder.ts'
 
@@ -69,7 +70,8 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
     case 'create':
       return files.writeFileBytesNoReplace(command.path, command.bytes)
     case 'move':
-      return files.renameNoReplace!(command.from, command.to)
+      await files.renameNoReplace!(command.from, command.to)
+      return adoptNoteFile(command.to)
     case 'removeRecovery':
       return removeRecoveryFolder(files, command.path)
   }

@@ -7,7 +7,7 @@ import { createProtectionSessions } from '../protection/index.ts'
 import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
 import { withDeleteOriginal } from '../protection/index.ts'
-import { connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
+import { adoptNoteFile, connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
 
 const files = createLockedFileApi()
 let parent: string
@@ -113,4 +113,15 @@ test('a vault that is gone, or whose disk is, takes no text', async () => {
   await writeFile(join(vault, 'b.md'), '')
   await rm(note)
   expect([await save(version), await save(null)]).toEqual([{ current: null }, { version: expect.any(String) }])
+})
+
+test("a file that was moved into place for us is no other program's", async () => {
+  await writeFile(join(vault, 'received'), 'new')
+  await rename(join(vault, 'received'), note)
+  expect(await readNoteText(note)).toMatchObject({ text: 'new', isOwn: false })
+  adoptNoteFile(note)
+  const adopted = await readNoteText(note)
+  expect(adopted).toMatchObject({ isOwn: true })
+  adoptNoteFile(note)
+  expect(await readNoteText(note)).toEqual(adopted)
 })

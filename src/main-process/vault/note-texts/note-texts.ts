@@ -37,6 +37,17 @@ function stateOf(path: string): string | null {
   return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
 }
 
+function rememberOwn(state: string): void {
+  ownStates.set(state, ++writes)
+  if (ownStates.size > MOST_STATES) ownStates.delete(ownStates.keys().next().value!)
+}
+
+/** Counts a file that was moved into place as written by us: editors merge its text with what is typed. */
+export function adoptNoteFile(path: string): void {
+  const state = stateOf(path)
+  if (state && !ownStates.has(state)) rememberOwn(state)
+}
+
 function versionOf(path: string): string | null {
   const state = stateOf(path)
   return state && `${state}:${ownStates.get(state) ?? 'other'}`
@@ -62,8 +73,7 @@ async function writeHeld(path: string, text: string, isNew = false): Promise<str
   const sealed = await services?.protection.hooksOver(files).writeProtectedFile(path, text)
   if (!sealed?.handled) await files.writeFile(path, text)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
-  ownStates.set(stateOf(path)!, ++writes)
-  if (ownStates.size > MOST_STATES) ownStates.delete(ownStates.keys().next().value!)
+  rememberOwn(stateOf(path)!)
   const version = versionOf(path)!
   if (!isNew) services?.noteChanged(path, version, Buffer.byteLength(text))
   return version
