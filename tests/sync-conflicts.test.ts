@@ -29,9 +29,9 @@ async function writeEarlier(device: Driver, name: string, text: string) {
 const untilHolds = (device: Driver, name: string, text: string) =>
   device.until(`"${text}" in ${name}`, async () => (await device.read(name).catch(() => '')) === text)
 
-test('changes made apart are merged, or both kept as the user chooses', async () => {
+/** Two devices that hold the same notes. */
+async function startAlike(notes: Record<string, string>): Promise<[Driver, Driver]> {
   devices = await startDevices()
-  const notes = { 'Plan.md': PLAN, [PDF]: 'old' }
   const [a, b] = await Promise.all([devices.start({ notes }), devices.start()])
   await signUp(a, devices.service)
   await setVaultPassword(a)
@@ -41,6 +41,11 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   await unlock(b)
   await connect(b, 'My vault')
   await untilSynced(b)
+  return [a, b]
+}
+
+test('changes made apart are merged, or both kept as the user chooses', async () => {
+  const [a, b] = await startAlike({ 'Plan.md': PLAN, [PDF]: 'old' })
 
   await b.quit()
   await writeEarlier(b, 'Plan.md', PLAN.replace('carrots', 'beans'))
@@ -52,9 +57,9 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
 
   await b.quit()
   await writeEarlier(b, 'Plan.md', merged.replace('beans', 'peas'))
-  await writeEarlier(b, PDF, 'here')
+  await writeEarlier(b, PDF, 'oak')
   await writeEarlier(a, 'Plan.md', merged.replace('beans', 'leeks'))
-  await writeEarlier(a, PDF, 'there')
+  await writeEarlier(a, PDF, 'pine')
   await untilPublished(a)
   await b.launch()
   const settings = await openSettings(b, 'Sync')
@@ -70,7 +75,7 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   for (const device of [a, b]) {
     await device.until('all versions', async () => {
       const texts = await textsOf(device)
-      return ['peas', 'leeks', 'here', 'there'].every((word) => texts.some((text) => text.includes(word)))
+      return ['peas', 'leeks', 'oak', 'pine'].every((word) => texts.some((text) => text.includes(word)))
     })
   }
   expect(await textsOf(a)).toEqual(await textsOf(b))
@@ -92,3 +97,25 @@ async function untilPublished(device: Driver) {
   await expect.poll(() => device.page.getByTestId('foundation-sync-status').innerText()).not.toBe('Synced')
   await untilSynced(device)
 }
+
+test('a change that arrives while the user is typing takes no letter away', async () => {
+  const [a, b] = await startAlike({ 'Plan.md': PLAN })
+  await b.press('Escape')
+  await b.openNote('Plan', 'Mend')
+  await b.press('Control+End')
+  let typed = ''
+  const type = async () => {
+    const word = `word${typed.length} `
+    await b.page.keyboard.type(word, { delay: 15 })
+    typed += word
+  }
+  await type()
+  await writeEarlier(a, 'Plan.md', PLAN.replace('carrots', 'beans'))
+  // For a moment the old file is away and the new one not in place.
+  const hasArrived = async () => (await b.read('Plan.md').catch(() => '')).includes('beans')
+  while (!(await hasArrived())) await type()
+  for (let count = 0; count < 20; count += 1) await type()
+  const text = PLAN.replace('carrots', 'beans') + typed
+  await Promise.all([untilHolds(a, 'Plan.md', text), untilHolds(b, 'Plan.md', text)])
+  expect((await readdir(b.vault)).filter((name) => name.endsWith('.md'))).toEqual(['Plan.md'])
+})
