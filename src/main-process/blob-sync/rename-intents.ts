@@ -78,6 +78,25 @@ export const renameIntentStore = {
     return intent
   },
 
+  list: async (db: Scope, remoteVaultId: string): Promise<RenameIntent[]> =>
+    parseIntents(await readPreference(db, keyOf(remoteVaultId))),
+
+  /** A move that was found by the file's content. */
+  async addExternalRename(db: Scope, remoteVaultId: string, pair: RenameIntent['pairs'][number]): Promise<string> {
+    const intent: RenameIntent = {
+      id: randomUUID(),
+      createdAt: Date.now(),
+      source: 'external',
+      status: 'applied',
+      kind: 'file',
+      oldRoot: pair.oldPath,
+      newRoot: pair.newPath,
+      pairs: [pair],
+    }
+    await changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) => [...intents, intent])
+    return intent.id
+  },
+
   markApplied: (db: Scope, remoteVaultId: string, id: string): Promise<void> =>
     changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) =>
       intents.map((intent) => (intent.id === id ? { ...intent, status: 'applied' } : intent)),

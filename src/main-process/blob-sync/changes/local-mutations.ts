@@ -1,7 +1,7 @@
 import type { FileApi } from '#shared/files/index.ts'
 import { normalizeSyncPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { Scope } from '../../database/types.ts'
+import { contentHash } from '../ground/index.ts'
 import type {
   LocalPathState,
   PullDeleteMutation,
@@ -39,7 +39,7 @@ export async function readLocalPathState(
     throw new Error(`Cannot verify local preimage for ${path}`, { cause: error })
   }
   signal?.throwIfAborted()
-  return { exists: true, hash: sha256Hex(bytes) }
+  return { exists: true, hash: contentHash(bytes) }
 }
 
 type Unidentified<Mutation> = Omit<Mutation, 'operationId' | 'dbPostcondition' | 'stagingPath'>
@@ -58,7 +58,7 @@ export function pullOperationId(
     identity = [kind, normalizeSyncPath(mutation.path), remoteBlobId, remoteVersion, mutation.expected.hash]
     if (kind === 'write') identity.push(mutation.desiredPostimageHash)
   }
-  return sha256Hex(JSON.stringify(identity))
+  return contentHash(Buffer.from(JSON.stringify(identity)))
 }
 
 /** Proves that the sync state of a change was committed; written in the same transaction. */

@@ -1,3 +1,34 @@
+export { contentHash } from './content-hash.ts'
+export {
+  buildEligibilityReport,
+  createSyncEligibilityPolicy,
+  createTrackedPathCheck,
+  isReportableSkipReason,
+  isScanIncompleteReason,
+  SYNC_MAX_FILE_BYTES,
+  toSkipRecord,
+  type SyncEligibilityPolicy,
+} from './eligibility-policy.ts'
+export { scanLocalVault } from './local-scan.ts'
+export { migrateMovedSyncIdentities, type MovedIdentities } from './moved-identities.ts'
+export { loadNoteSyncMetadata } from './note-sync-metadata.ts'
+export {
+  decryptContent,
+  decryptEntry,
+  decryptFileMetadata,
+  downloadAndDecryptEntry,
+  encryptFileMetadata,
+  pickNewestRemoteEntry,
+  RemoteManifestChangedError,
+  wrappedDekOf,
+  type DownloadedEntry,
+  type RemoteEntryCandidate,
+} from './remote-entries.ts'
+export {
+  remoteRenameApplies,
+  SyncRemoteRenameApplyCorruptionError,
+  type RemoteRenameApply,
+} from './remote-rename-applies.ts'
 export {
   buildSyncStateUpsert,
   clearSyncQueuePath,

@@ -33,10 +33,7 @@ export interface IncompleteSubtree {
 }
 
 /** A file as a scan found it. Whoever needs its bytes reads them again: a vault is larger than the memory. */
-export interface LocalVaultFile extends Pick<
-  FileMetadataRecord,
-  'modifiedAt' | 'createdAt' | 'lifecycleOverride' | 'quickCapture'
-> {
+export interface LocalVaultFile extends Pick<FileMetadataRecord, 'modifiedAt' | 'createdAt'> {
   path: string
   /** Of its bytes. */
   hash: string

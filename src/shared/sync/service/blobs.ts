@@ -59,3 +59,65 @@ export interface BlobTransport {
   ): Promise<{ version: number }>
   deleteBlob(blobId: string, prevVersion: number, signal?: AbortSignal): Promise<void>
 }
+
+/** Held while a first connection runs; the service's further members are kept. */
+export interface FirstConnectExecutionLease {
+  token: string
+  approvedManifestCursor: number
+  approvedManifestSnapshotDigest: string
+}
+
+/** A first upload that appears in the cloud vault as a whole or not at all. */
+export interface AtomicUploadHandle {
+  protocol: 'initial_upload_v1'
+  clientOperationId: string
+  /** Whoever knows it can change the upload. */
+  handleToken: string
+  operationId?: string
+  expiresAt?: number
+}
+
+export interface AtomicUploadPrepareRequest {
+  protocol: 'initial_upload_v1'
+  setupMode: 'upload_only_v1' | 'merge_safe_v1'
+  clientOperationId: string
+  handleToken: string
+  expectedManifestCursor: number
+  manifestSnapshotDigest: string
+  remoteDigest: string
+  itemManifestDigest: string
+  expectedItemCount: number
+  expectedBytes: number
+}
+
+export interface AtomicUploadItem {
+  blobId: string
+  ordinal: number
+  ciphertext: Uint8Array
+  encryptedMetadata: Uint8Array
+  pathFingerprint: string
+  ciphertextDigest: string
+  metadataDigest: string
+  sourceCommitment: string
+  sourceBytes: number
+}
+
+export type AtomicUploadStatus =
+  | { state: 'prepared'; handle: AtomicUploadHandle & { operationId: string }; stagedOrdinals: number[] }
+  | { state: 'committed'; operationId: string; receipt: unknown }
+  | { state: 'aborted' | 'expired'; operationId: string }
+
+export interface TrashEntry {
+  blobId: string
+  encryptedMetadata: Uint8Array
+  sizeBytes: number
+  deletedAt: number
+}
+
+export interface BlobVersionEntry {
+  blobId: string
+  version: number
+  encryptedMetadata: Uint8Array
+  sizeBytes: number
+  createdAt: number
+}

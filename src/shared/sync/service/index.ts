@@ -13,13 +13,27 @@ export {
   type SyncBindingLease,
   type SyncBindingRef,
 } from './binding-lease.ts'
+export {
+  BATCH_DOWNLOAD_PROTOCOL,
+  type BatchDownloadItem,
+  type BatchDownloadResult,
+  parseBatchDownloadResponse,
+} from './batch-download.ts'
+export { createSyncServiceClient, INITIAL_UPLOAD_PROTOCOL, type SyncServiceClient } from './blob-client.ts'
 export type {
+  AtomicUploadHandle,
+  AtomicUploadItem,
+  AtomicUploadPrepareRequest,
+  AtomicUploadStatus,
   BlobTransport,
+  BlobVersionEntry,
   DownloadedBlob,
   FileMetadataRecord,
+  FirstConnectExecutionLease,
   FolderRename,
   ManifestEntry,
   ManifestPage,
+  TrashEntry,
 } from './blobs.ts'
 export {
   buildClientHeaders,

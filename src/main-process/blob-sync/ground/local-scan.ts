@@ -1,0 +1,101 @@
+import type { FileInfo } from '#shared/channels'
+import type { FileApi } from '#shared/files/index.ts'
+import { assertNoPortableCollisions, forwardSlashPath } from '#shared/paths/index.ts'
+import { contentHash } from './content-hash.ts'
+import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
+import type { LocalScanResult, LocalVaultFile } from './types.ts'
+
+const READS_AT_A_TIME = 32
+
+interface KnownFile {
+  changeToken: string
+  hash: string
+  size: number
+}
+
+/** By vault folder. What has not changed since the last scan is not read again. */
+const knownFiles = new Map<string, Map<string, KnownFile>>()
+
+/** Finds every file of the vault that takes part in sync. Whatever it can't see makes the scan incomplete. */
+export async function scanLocalVault(
+  fs: FileApi,
+  vaultDir: string,
+  { policy, signal }: { policy: SyncEligibilityPolicy; signal?: AbortSignal },
+): Promise<LocalScanResult> {
+  const root = forwardSlashPath(vaultDir).replace(/\/+$/, '')
+  const known = knownFiles.get(root) ?? new Map<string, KnownFile>()
+  const seen = new Map<string, KnownFile>()
+  const result: LocalScanResult = { files: [], skipped: [], incompleteSubtrees: [], scanComplete: true }
+  const logicalPathOf = ({ path }: Pick<FileInfo, 'path'>) =>
+    `/${forwardSlashPath(path).slice(root.length).replace(/^\/+/, '')}`
+
+  function leaveOut(path: string, reason: 'unreadable-directory' | 'symbolic-link'): void {
+    result.skipped.push({ path, reason, side: 'local', scope: 'subtree' })
+    result.incompleteSubtrees.push({ path, reason })
+  }
+
+  async function readFile(entry: FileInfo, path: string): Promise<LocalVaultFile | null> {
+    let file = known.get(path)
+    if (file?.changeToken !== entry.changeToken) {
+      try {
+        const content = await fs.readFileBytes(entry.path)
+        file = { changeToken: entry.changeToken, hash: contentHash(content), size: content.length }
+      } catch {
+        result.skipped.push({ path, reason: 'unreadable-file', side: 'local', scope: 'path' })
+        return null
+      }
+    }
+    const verdict = policy.evaluateFile(path, file.size)
+    if (!verdict.eligible) {
+      result.skipped.push(toSkipRecord(verdict, 'local', file.size))
+      return null
+    }
+    seen.set(path, file)
+    const { hash, size } = file
+    return { path, hash, size, modifiedAt: entry.modified.getTime(), createdAt: entry.created.getTime() }
+  }
+
+  async function scanFolder(folder: string, logicalPath: string): Promise<void> {
+    signal?.throwIfAborted()
+    let entries: FileInfo[]
+    try {
+      entries = await fs.readdir(folder)
+    } catch {
+      leaveOut(logicalPath, 'unreadable-directory')
+      return
+    }
+    const files: [entry: FileInfo, path: string][] = []
+    const folders: [folder: string, path: string][] = []
+    for (const entry of entries) {
+      const path = logicalPathOf(entry)
+      if (entry.isSymbolicLink) {
+        leaveOut(path, 'symbolic-link')
+        continue
+      }
+      const verdict = entry.isDirectory ? policy.evaluateDirectory(path) : policy.evaluateFile(path, entry.size)
+      if (verdict.eligible) {
+        if (entry.isDirectory) folders.push([entry.path, path])
+        else files.push([entry, path])
+        continue
+      }
+      result.skipped.push(toSkipRecord(verdict, 'local', entry.size))
+      if (entry.isDirectory && isScanIncompleteReason(verdict.reason))
+        result.incompleteSubtrees.push({ path: verdict.path, reason: verdict.reason })
+    }
+    for (let start = 0; start < files.length; start += READS_AT_A_TIME) {
+      signal?.throwIfAborted()
+      const group = files.slice(start, start + READS_AT_A_TIME)
+      const read = await Promise.all(group.map(([entry, path]) => readFile(entry, path)))
+      result.files.push(...read.filter((file) => file !== null))
+    }
+    for (const [below, path] of folders) await scanFolder(below, path)
+  }
+
+  await scanFolder(vaultDir, '/')
+  signal?.throwIfAborted()
+  assertNoPortableCollisions(result.files.map(({ path }) => path))
+  knownFiles.set(root, seen)
+  result.scanComplete =
+    result.incompleteSubtrees.length === 0 && !result.skipped.some(({ reason }) => isScanIncompleteReason(reason))
+  return result
+}

@@ -1,0 +1,99 @@
+import type { FolderRename } from '#shared/sync/service/index.ts'
+import type { Scope } from '../../database/types.ts'
+import { renameIntentStore, type RenameIntent } from '../rename-intents.ts'
+import { getSyncStateRow, moveSyncStateRow } from './sync-state.ts'
+
+type MovedPair = RenameIntent['pairs'][number]
+
+export interface MovedIdentities {
+  migrated: MovedPair[]
+  /** It is unclear where these files went, so that their deletion needs the user. */
+  ambiguousDeletePaths: Set<string>
+  folderRenameByPath: Map<string, FolderRename>
+}
+
+/** Lets renamed files keep their blobs: those that the program renamed, and those found again by their content. */
+export async function migrateMovedSyncIdentities(
+  db: Scope,
+  vaultId: string,
+  localHashes: ReadonlyMap<string, string>,
+): Promise<MovedIdentities> {
+  const result: MovedIdentities = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
+  const done: string[] = []
+  for (const intent of await renameIntentStore.list(db, vaultId))
+    if (await migrateRenameIntent(db, vaultId, localHashes, intent, result)) done.push(intent.id)
+  await renameIntentStore.remove(db, vaultId, done)
+  await migrateByContent(db, vaultId, localHashes, result)
+  return result
+}
+
+const move = (db: Scope, vaultId: string, { oldPath, newPath }: MovedPair) =>
+  moveSyncStateRow(db, { oldPath, newPath, vaultId, markPendingRename: true, alreadyInTransaction: false })
+
+async function migrateRenameIntent(
+  db: Scope,
+  vaultId: string,
+  localHashes: ReadonlyMap<string, string>,
+  { id, source, kind, oldRoot, newRoot, pairs }: RenameIntent,
+  { migrated, ambiguousDeletePaths, folderRenameByPath }: MovedIdentities,
+): Promise<boolean> {
+  let isDone = true
+  for (const pair of pairs) {
+    const { oldPath, newPath, blobId } = pair
+    if (source === 'app' && kind === 'folder') folderRenameByPath.set(newPath, { groupId: id, oldRoot, newRoot })
+    const [oldRow, newRow] = await Promise.all([
+      getSyncStateRow(db, oldPath, vaultId),
+      getSyncStateRow(db, newPath, vaultId),
+    ])
+    if (!oldRow && newRow?.blob_id === blobId) continue
+    if (localHashes.has(oldPath) || !localHashes.has(newPath)) {
+      isDone = false
+      if (localHashes.has(oldPath) && localHashes.has(newPath)) ambiguousDeletePaths.add(oldPath)
+      continue
+    }
+    const canMove = oldRow?.blob_id === blobId && (!newRow || newRow.blob_id === blobId)
+    if (canMove && (await move(db, vaultId, pair))) migrated.push(pair)
+    else {
+      isDone = false
+      ambiguousDeletePaths.add(oldPath)
+    }
+  }
+  return isDone
+}
+
+async function migrateByContent(
+  db: Scope,
+  vaultId: string,
+  localHashes: ReadonlyMap<string, string>,
+  { migrated, ambiguousDeletePaths }: MovedIdentities,
+): Promise<void> {
+  const rows = await db.query<{ file_path: string; blob_id: string; local_hash: string }>(
+    'SELECT file_path, blob_id, local_hash FROM sync_state WHERE vault_id = ?',
+    [vaultId],
+  )
+  const missing = Map.groupBy(
+    rows.filter(({ file_path }) => !localHashes.has(file_path)),
+    ({ local_hash }) => local_hash,
+  )
+  if (missing.size === 0) return
+  const tracked = new Set(rows.map(({ file_path }) => file_path))
+  const untracked = Map.groupBy(
+    [...localHashes.keys()].filter((path) => !tracked.has(path)),
+    (path) => localHashes.get(path)!,
+  )
+  for (const [hash, gone] of missing) {
+    const found = untracked.get(hash)
+    if (!found) continue
+    if (gone.length > 1 || found.length > 1) {
+      for (const { file_path } of gone) ambiguousDeletePaths.add(file_path)
+      continue
+    }
+    const { file_path: oldPath, blob_id: blobId } = gone[0]!
+    const pair = { oldPath, newPath: found[0]!, blobId, localHash: hash }
+    const intentId = await renameIntentStore.addExternalRename(db, vaultId, pair)
+    if (await move(db, vaultId, pair)) {
+      migrated.push(pair)
+      await renameIntentStore.remove(db, vaultId, [intentId])
+    } else ambiguousDeletePaths.add(oldPath)
+  }
+}
