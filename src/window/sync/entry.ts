@@ -2,7 +2,7 @@ import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { settingsPages } from '#core/registry/settings-pages.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { noteParts } from '#editor/screen/note-parts.ts'
-import { SYNC_ENABLED } from '#settings/build-flags.ts'
+import { FOUNDATION_SYNC_ENABLED, SYNC_ENABLED } from '#settings/build-flags.ts'
 
 settingsPages.add({ id: 'account', load: () => import('./screens/account/account-panel.tsx') })
 settingsPages.add({ id: 'sync', load: () => import('./screens/sync-settings-section.tsx') })
@@ -11,8 +11,8 @@ noteParts.status.add({ id: 'sync', load: () => import('./screens/sync-status-bad
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()
 
-if (SYNC_ENABLED) {
-  registerWindowService(async () => (await account()).followSyncLifecycle())
+if (SYNC_ENABLED) registerWindowService(async () => (await account()).followSyncLifecycle())
+if (FOUNDATION_SYNC_ENABLED) {
   // Whoever doesn't sync never loads the engine.
   registerWindowService(async () =>
     (await account()).onceSignedIn(async () => {

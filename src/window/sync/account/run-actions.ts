@@ -1,5 +1,7 @@
 import { sendWindowEvent } from '#core/registry/window-events.ts'
+import { FOUNDATION_SYNC_ENABLED, SYNC_ENABLED } from '#settings/build-flags.ts'
 import { isActiveRunState, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
+import { isBindingPausedIn, openBinding } from './open-vault.ts'
 import type { LifecycleActions, RunActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 import type { SyncSessionState } from './session-state.ts'
@@ -21,12 +23,20 @@ export function runActions({
   get,
   set,
   port,
+  scheduler,
 }: SessionContext): RunActions & Pick<LifecycleActions, 'applySyncRunSnapshot' | 'reconcileSyncRun'> {
   const wakeEngine = () => sendWindowEvent('foundation-sync-request')
 
   return {
     runSync: wakeEngine,
-    scheduleAutoSync: wakeEngine,
+
+    scheduleAutoSync(trigger = 'file-change') {
+      if (FOUNDATION_SYNC_ENABLED) return wakeEngine()
+      const { syncLifecycleHydrated, authStatus, pausedBindings, interruptedRun } = get()
+      if (!SYNC_ENABLED || !syncLifecycleHydrated || authStatus !== 'logged_in') return
+      if (trigger !== 'manual' && (interruptedRun || isBindingPausedIn(pausedBindings, openBinding(get())))) return
+      scheduler.trigger(trigger)
+    },
 
     connectedVaultIdFor: (localPath) => (localPath && get().vaultConnections[localPath]) || null,
 

@@ -1,7 +1,10 @@
 import type { SettingsPageProps } from '#core/registry/settings-pages.ts'
+import { FOUNDATION_SYNC_ENABLED } from '#settings/build-flags.ts'
+import { SyncSection } from '../blob/settings/sync-section.tsx'
 import { FoundationSyncPanel } from './panel/foundation-sync-panel.tsx'
 
 /** The Sync category of Settings shows the screen of the engine that this build uses. */
 export default function SyncSettingsSection({ onGoToAccount }: SettingsPageProps) {
-  return <FoundationSyncPanel onGoToAccount={onGoToAccount} />
+  const Screen = FOUNDATION_SYNC_ENABLED ? FoundationSyncPanel : SyncSection
+  return <Screen onGoToAccount={onGoToAccount} />
 }

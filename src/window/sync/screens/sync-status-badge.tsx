@@ -1,6 +1,7 @@
+import { FOUNDATION_SYNC_ENABLED } from '#settings/build-flags.ts'
 import { FoundationSyncBadge } from './foundation-sync-badge.tsx'
 
 /** The state of sync in the status line of notes, by the engine that this build uses. */
 export default function SyncStatusBadge() {
-  return <FoundationSyncBadge />
+  return FOUNDATION_SYNC_ENABLED ? <FoundationSyncBadge /> : null
 }

@@ -1,0 +1,43 @@
+import { useEffect } from 'react'
+import type { SettingsPageProps } from '#core/registry/settings-pages.ts'
+import { Button, Callout, Card } from '#core/ui/index.ts'
+import { syncSessionStore } from '../../account/index.ts'
+import { NoService } from '../../screens/notices.tsx'
+import styles from '../../screens/screens.module.css'
+import { useHasService } from '../../screens/use-service.ts'
+
+/** The Sync category of Settings in a build with the blob engine. */
+export function SyncSection({ onGoToAccount }: SettingsPageProps) {
+  const hasService = useHasService()
+  const isSignedIn = syncSessionStore(({ authStatus, session }) => authStatus === 'logged_in' && session !== null)
+
+  useEffect(() => {
+    if (isSignedIn) void syncSessionStore.getState().fetchAccount()
+  }, [isSignedIn])
+
+  if (!hasService) return <NoService />
+  if (!isSignedIn) return <SyncSignedOutPrompt onGoToAccount={onGoToAccount} />
+  return (
+    <div className={styles.page} data-testid="blob-sync-section">
+      <Callout title="End-to-end encrypted sync">
+        <p>
+          Your notes are encrypted on this device with a key derived from your password. The server stores only opaque
+          ciphertext - no filenames, paths, or content are ever visible to us. If you lose your password, we cannot
+          recover your data.
+        </p>
+      </Callout>
+    </div>
+  )
+}
+
+const SyncSignedOutPrompt = ({ onGoToAccount }: SettingsPageProps) => (
+  <Card className={styles.card}>
+    <p>Yorv Sync is a hosted service: end-to-end encrypted sync with version history across your devices.</p>
+    <p className={styles.about}>Sign in or create an account to get started.</p>
+    <div className={styles.actions}>
+      <Button kind="main" onClick={onGoToAccount}>
+        Go to Account
+      </Button>
+    </div>
+  </Card>
+)
