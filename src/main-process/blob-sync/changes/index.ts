@@ -7,3 +7,12 @@ export {
   sameFileState,
   SyncPullRecoveryRequiredError,
 } from './local-mutations.ts'
+export type {
+  HoldVaultFiles,
+  RecoveryEntry,
+  RecoveryGate,
+  RecoveryOutcome,
+  SelectiveRecoveryJournal,
+  StagedWriteRequest,
+  StagePulledWrite,
+} from './types.ts'

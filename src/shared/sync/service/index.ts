@@ -119,3 +119,4 @@ export {
   transportErrorFromResponse,
 } from './transport-error.ts'
 export { createVaultsClient, type RemoteVault, type VaultsClient } from './vaults-client.ts'
+export type { KeepWhatIsThereResult, RecoveryReview } from './recovery-review.ts'

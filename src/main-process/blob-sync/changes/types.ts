@@ -1,0 +1,109 @@
+import type { FileApi } from '#shared/files/index.ts'
+import type { BindingEndpoint, RecoveryReview, SyncRunConnection } from '#shared/sync/service/index.ts'
+import type {
+  LocalPathState,
+  PullDbPostcondition,
+  PullMutation,
+  PullRecoveryHooks,
+  PullWriteMutation,
+  VaultMutationContext,
+} from '../run/types.ts'
+
+export interface RecoveryRunHeader {
+  version: 1
+  runId: string
+  bindingFingerprint: string
+  endpointKind: SyncRunConnection['kind']
+  setupId?: string
+  phase: 'started' | 'mutating' | 'recovery_required' | 'succeeded' | 'retired'
+  startedAt: number
+  updatedAt: number
+}
+
+export type RetirementReason = 'committed' | 'compensated' | 'aborted'
+
+/** How far one change of a file has come. */
+export interface RecoveryOperation {
+  operationId: string
+  mutation: PullMutation
+  phase: 'prepared' | 'publishing' | 'published' | 'db_committed' | 'retired' | 'review_required'
+  /** Where the old file waits until the change is committed. */
+  preimagePath: string | null
+  /** Where the new file goes when the change is undone. */
+  postimagePath: string | null
+  createdAt: number
+  updatedAt: number
+  outcome?: { operationId: string; postimage: LocalPathState }
+  /** The staging file was proven to be this operation's. */
+  stageClaimedAt?: number
+  error?: string
+  retirement?: { reason: RetirementReason; at: number }
+}
+
+export interface RecoveryRunJournal extends RecoveryRunHeader {
+  operations: Record<string, RecoveryOperation>
+}
+
+export type RecoveryOutcome = 'none' | 'recovered' | 'review_required'
+
+/** Follows the run of one binding, and finishes or undoes what it left. Each call takes the binding's lease. */
+export interface SelectiveRecoveryJournal {
+  beginRun(run: { runId: string; startedAt: number; connection?: SyncRunConnection }): Promise<void>
+  /** The options of the run by which it tells of each change. */
+  hooks: Required<PullRecoveryHooks>
+  completeRun(): Promise<void>
+  /** Removes the records of a run that has ended. */
+  finalizeCompletedRun(runId: string): Promise<void>
+  markRecoveryRequired(error: unknown): Promise<void>
+  recover(runId: string): Promise<RecoveryOutcome>
+  /** Before the account or its cloud vault goes: no file of the run may stay behind. */
+  clearOwnedArtifactsForAccount(runId: string): Promise<void>
+  /** Ends every review of the run. What lies at a path stays; the folder holds the rest, null when there was none. */
+  keepWhatIsThere(runId: string): Promise<{ folder: string | null }>
+}
+
+export interface StagedWriteRequest {
+  path: string
+  content: Uint8Array
+  expected: LocalPathState
+  desiredPostimageHash: string
+  remoteBlobId: string
+  remoteVersion: number
+  dbEffect: Omit<Extract<PullDbPostcondition, { kind: 'state_upsert' }>, 'runId' | 'operationId'>
+  /** The file has changed since the caller read it, and stays as it is. */
+  onCasMismatch?(path: string): void
+}
+
+/** Writes a file of the vault in steps that recovery can undo. Null when the file had changed meanwhile. */
+export type StagePulledWrite = (
+  context: Omit<VaultMutationContext, 'db'>,
+  request: StagedWriteRequest,
+) => Promise<PullWriteMutation | null>
+
+/**
+ * Runs what replaces, moves or deletes files of the vault: nobody else in Yorv writes to them meanwhile. The work must
+ * use the file access that it is given.
+ */
+export type HoldVaultFiles = <Result>(
+  fs: FileApi,
+  absolutePaths: readonly string[],
+  work: (fs: FileApi) => Promise<Result>,
+) => Promise<Result>
+
+/** One stored run as the gate needs it. */
+export type RecoveryEntry = Pick<RecoveryRunHeader, 'runId' | 'bindingFingerprint' | 'endpointKind' | 'setupId'>
+
+/** Nothing of sync may change before what interrupted runs left is settled. */
+export interface RecoveryGate {
+  /** Settles it; false when something can't be trusted or needs the user. Never throws. */
+  verifyRecoveryEvidence(): Promise<boolean>
+  reconcileSelectiveRecoveryJournals(): Promise<void>
+  hasUnverifiedSyncEvidence(): Promise<boolean>
+  hasOrphanRecoveryJournal(): Promise<boolean>
+  /** By their fingerprint. */
+  collectKnownBindings(): Promise<Map<string, BindingEndpoint>>
+  checkProvisionalRecoveryIdentity(entry: RecoveryEntry): Promise<void>
+  finalizeRecoveredRun(binding: BindingEndpoint, entry: RecoveryEntry): Promise<void>
+  listRecoveryReviews(): Promise<RecoveryReview[]>
+  keepWhatIsThere(runId: string): Promise<{ folder: string | null }>
+}
