@@ -9,6 +9,10 @@ export async function readPreference(db: Scope, key: string): Promise<string | n
   return row?.value ?? null
 }
 
+export async function writePreference(db: Scope, key: string, value: string): Promise<void> {
+  await db.run(WRITE, [key, value])
+}
+
 /** Changes a list that is kept as one preference, so that two changes at a time don't lose each other. */
 export function changeStoredList<Item>(
   db: Scope,
@@ -18,6 +22,6 @@ export function changeStoredList<Item>(
 ): Promise<void> {
   return db.transaction(async (scope) => {
     const items = parse(await readPreference(scope, key))
-    await scope.run(WRITE, [key, JSON.stringify(change(items))])
+    await writePreference(scope, key, JSON.stringify(change(items)))
   })
 }

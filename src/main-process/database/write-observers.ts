@@ -29,9 +29,11 @@ export function createStateSyncObserver(db: CallbackDb, getRemoteVaultId: () => 
   async function enqueue(vaultId: string, event: WriteEvent): Promise<void> {
     const rowId = await resolveStateSyncRowId(db, event)
     if (rowId === null) return
+    // The time always rises, since a push tells by it that the row was queued again meanwhile.
     await db.run(
       `INSERT INTO state_sync_queue (vault_id, entity_key, queued_at, attempts) VALUES (?, ?, ?, 0)
-      ON CONFLICT (vault_id, entity_key) DO UPDATE SET queued_at = excluded.queued_at, attempts = 0`,
+      ON CONFLICT (vault_id, entity_key)
+      DO UPDATE SET queued_at = MAX(excluded.queued_at, queued_at + 1), attempts = 0`,
       [vaultId, `inbox_capture:${rowId}`, Date.now()],
     )
   }

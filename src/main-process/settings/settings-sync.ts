@@ -1,10 +1,7 @@
-import { isDeepStrictEqual } from 'node:util'
-import { SECRET_SETTING_KEYS, type StoredSettings } from '#shared/settings'
+import type { StoredSettings } from '#shared/settings'
 import type { Connection, IndexScope } from '../database/types.ts'
 import type { SettingsStore } from './settings-store.ts'
-
-/** Preference of the index database that holds the settings as they were last queued for the other devices. */
-const QUEUED_SETTINGS = '_sync.settings'
+import { parseSyncedSettings, sameSettings, serializeSyncedSettings, SYNCED_SETTINGS_KEY } from './synced-settings.ts'
 
 export interface SettingsSyncOptions {
   settings: Pick<SettingsStore, 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'>
@@ -28,26 +25,12 @@ export interface SettingsSync {
 export function createSettingsSync(options: SettingsSyncOptions): SettingsSync {
   const { settings, connection, scope, getPreference, setPreference } = options
 
-  function remember(portable: StoredSettings): void {
-    const record: StoredSettings = { ...portable, _updatedAt: Date.now() }
-    for (const key of SECRET_SETTING_KEYS) {
-      const secret = record[key]
-      if (typeof secret !== 'string' || !secret) continue
-      const sealed = settings.sealSecret(secret)
-      // The database is no place for a secret in the clear.
-      if (sealed === undefined) delete record[key]
-      else record[key] = sealed
-    }
-    setPreference(QUEUED_SETTINGS, JSON.stringify(record))
-  }
+  const remember = (portable: StoredSettings) =>
+    setPreference(SYNCED_SETTINGS_KEY, serializeSyncedSettings(settings, portable, Date.now()))
 
   function isQueued(portable: StoredSettings): boolean {
-    try {
-      const { _updatedAt, ...queued } = JSON.parse(getPreference(QUEUED_SETTINGS) ?? '') as StoredSettings
-      return isDeepStrictEqual(settings.portableSettingsSnapshot(queued), JSON.parse(JSON.stringify(portable)))
-    } catch {
-      return false
-    }
+    const queued = parseSyncedSettings(settings, getPreference(SYNCED_SETTINGS_KEY))
+    return queued !== null && sameSettings(queued.settings, portable)
   }
 
   async function queue(portable: StoredSettings): Promise<void> {
@@ -77,7 +60,7 @@ export function createSettingsSync(options: SettingsSyncOptions): SettingsSync {
     seed() {
       try {
         const stored = settings.readSettingsFile()
-        if (Object.keys(stored).length === 0 || getPreference(QUEUED_SETTINGS)) return
+        if (Object.keys(stored).length === 0 || getPreference(SYNCED_SETTINGS_KEY)) return
         remember(settings.portableSettingsSnapshot(stored))
       } catch {
         // The next save queues the settings then.

@@ -30,6 +30,13 @@ export {
   type RemoteRenameApply,
 } from './remote-rename-applies.ts'
 export {
+  pullStateEntities,
+  pushStateEntities,
+  seedStateSyncQueue,
+  type PulledState,
+  type StateSyncContext,
+} from './state-sync.ts'
+export {
   buildSyncStateUpsert,
   clearSyncQueuePath,
   deleteSyncStateRow,

@@ -10,6 +10,7 @@ import type {
   SyncRunTrigger,
 } from '#shared/sync/service/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
+import type { SettingsSealing } from '../../settings/index.ts'
 import type { EligibilityReport, SkipReason, SyncStateRow } from '../ground/types.ts'
 import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
 
@@ -106,6 +107,7 @@ export interface SyncRunOptions extends PullRecoveryHooks {
   transport?: BlobTransport
   db: CallbackDb
   fs: FileApi
+  settings: SettingsSealing
   /** A private folder outside the vault. What a run downloads waits there, sealed. */
   spoolDir: string
   runId?: string

@@ -1,0 +1,168 @@
+import type { SqlValue } from '#shared/channels/index.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
+import type { StoredSettings } from '#shared/settings'
+import type { Scope } from '../../database/types.ts'
+import {
+  parseSyncedSettings,
+  sameSettings,
+  serializeSyncedSettings,
+  SYNCED_SETTINGS_KEY,
+  type SettingsSealing,
+} from '../../settings/index.ts'
+import { readPreference, writePreference } from '../stored-list.ts'
+
+export const SETTINGS_ENTITY = 'settings:user'
+export const CAPTURE_ENTITY = 'inbox_capture:'
+
+export interface StateEntityContext {
+  db: Scope
+  settings: SettingsSealing
+  vaultDir: string
+}
+
+export interface StateEntity {
+  payload: Record<string, unknown>
+  updatedAt: number
+}
+
+const COLUMNS = [
+  'id',
+  'kind',
+  'source',
+  'raw_input',
+  'canonical_id',
+  'title',
+  'subtitle',
+  'detail',
+  'description',
+  'source_url',
+  'preview_json',
+  'actions_json',
+  'object_json',
+  'metadata_json',
+  'state',
+  'captured_at',
+  'last_seen_at',
+  'capture_count',
+  'promoted_note_path',
+  'promoted_task_id',
+  'created_at',
+  'updated_at',
+]
+/** What a sender may have left out; any other column may be null or must be there. */
+const MISSING: Record<string, SqlValue> = { metadata_json: '{}', capture_count: 1 }
+
+const captureId = (key: string) => (key.startsWith(CAPTURE_ENTITY) ? key.slice(CAPTURE_ENTITY.length) : null)
+
+const vaultRoot = (vaultDir: string) => `${forwardSlashPath(vaultDir).replace(/\/+$/, '')}/`
+
+/** Each device has its vault elsewhere, so the path of a note travels without the folder. */
+function outgoingPath(path: unknown, vaultDir: string): unknown {
+  const root = vaultRoot(vaultDir)
+  return typeof path === 'string' && path.startsWith(root) ? path.slice(root.length) : path
+}
+const incomingPath = (path: unknown, vaultDir: string): unknown =>
+  typeof path === 'string' && path && !/^(?:\/|[a-z]:)/i.test(path) ? vaultRoot(vaultDir) + path : path
+
+/** What is sent for the key; null when there is nothing any more. */
+export async function readStateEntity(
+  { db, settings, vaultDir }: StateEntityContext,
+  key: string,
+): Promise<StateEntity | null> {
+  if (key === SETTINGS_ENTITY) {
+    const stored = parseSyncedSettings(settings, await readPreference(db, SYNCED_SETTINGS_KEY))
+    return stored && { payload: { ...stored.settings, _updatedAt: stored.updatedAt }, updatedAt: stored.updatedAt }
+  }
+  const id = captureId(key)
+  if (id === null) return null
+  const [row] = await db.query(`SELECT ${COLUMNS.join(', ')} FROM inbox_captures WHERE id = ?`, [id])
+  if (!row) return null
+  return {
+    payload: {
+      ...row,
+      metadata_json: row['metadata_json'] ?? '{}',
+      promoted_note_path: outgoingPath(row['promoted_note_path'], vaultDir),
+    },
+    updatedAt: typeof row['updated_at'] === 'number' ? row['updated_at'] : 0,
+  }
+}
+
+/**
+ * Takes over what another device sent, if it is newer than what is here; true when something was written.
+ * `isFirstExchange` lets the account's settings win over those that this device began with.
+ */
+export async function applyStateEntity(
+  context: StateEntityContext,
+  key: string,
+  payload: unknown,
+  updatedAt: number,
+  isFirstExchange = false,
+): Promise<boolean> {
+  if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) throw new Error('invalid state entity')
+  const given = payload as Record<string, unknown>
+  if (key === SETTINGS_ENTITY) return applySettings(context, given, updatedAt, isFirstExchange)
+  const id = captureId(key)
+  if (id === null) return false
+  return context.db.transaction((scope) =>
+    given['deleted'] === true
+      ? deleteCapture(scope, id, updatedAt)
+      : applyCapture({ ...context, db: scope }, id, given, updatedAt),
+  )
+}
+
+async function applySettings(
+  { db, settings }: StateEntityContext,
+  { _updatedAt, ...received }: StoredSettings,
+  updatedAt: number,
+  isFirstExchange: boolean,
+): Promise<boolean> {
+  const stored = parseSyncedSettings(settings, await readPreference(db, SYNCED_SETTINGS_KEY))
+  if (stored && !isFirstExchange) {
+    const isSame = sameSettings(stored.settings, received)
+    if (isSame ? stored.updatedAt === updatedAt : stored.updatedAt >= updatedAt) return false
+  }
+  await writePreference(db, SYNCED_SETTINGS_KEY, serializeSyncedSettings(settings, received, updatedAt))
+  return true
+}
+
+async function removeCapture(db: Scope, id: string): Promise<void> {
+  await db.run('DELETE FROM inbox_capture_blobs WHERE capture_id = ?', [id])
+  await db.run('DELETE FROM inbox_captures WHERE id = ?', [id])
+}
+
+async function deleteCapture(db: Scope, id: string, updatedAt: number): Promise<boolean> {
+  const [row] = await db.query<{ updated_at: number }>('SELECT updated_at FROM inbox_captures WHERE id = ?', [id])
+  if (row && row.updated_at > updatedAt) return false
+  await removeCapture(db, id)
+  return true
+}
+
+async function applyCapture(
+  { db, vaultDir }: StateEntityContext,
+  id: string,
+  payload: Record<string, unknown>,
+  updatedAt: number,
+): Promise<boolean> {
+  const received = { ...payload, promoted_note_path: incomingPath(payload['promoted_note_path'], vaultDir) } as Record<
+    string,
+    SqlValue | undefined
+  >
+  const [local, other] = await db.query<{ id: string; updated_at: number }>(
+    'SELECT id, updated_at FROM inbox_captures WHERE id = ? OR canonical_id = ? ORDER BY id <> ?',
+    [id, received['canonical_id'] ?? null, id],
+  )
+  if (local && local.updated_at > updatedAt) return false
+  // The same thing was captured on both devices, under two ids.
+  if (other) await removeCapture(db, other.id)
+  const values = COLUMNS.map((column) => received[column] ?? MISSING[column] ?? null)
+  values.push(Math.max(Date.now(), updatedAt))
+  if (!local) {
+    const places = values.map(() => '?').join(', ')
+    await db.run(`INSERT INTO inbox_captures (${COLUMNS.join(', ')}, synced_at) VALUES (${places})`, values)
+    return true
+  }
+  if (local.id !== received['id']) await db.run('DELETE FROM inbox_capture_blobs WHERE capture_id = ?', [local.id])
+  const assignments = [...COLUMNS, 'synced_at'].map((column) => `${column} = ?`).join(', ')
+  await db.run(`UPDATE inbox_captures SET ${assignments} WHERE id = ?`, [...values, local.id])
+  return true
+}
