@@ -43,6 +43,7 @@ export {
   isValidClientInstance,
   sanitizeClientLabel,
 } from './client-identity.ts'
+export type { ConflictChoice, ConflictDetail, ConflictRecord } from './conflicts.ts'
 export {
   type BindingControlsState,
   emptyHealthReport,
