@@ -1,5 +1,8 @@
+export { applyPullPlan } from './apply-pull-plan.ts'
+export { holdVaultFiles } from './hold-vault-files.ts'
 export {
   DELETED_WRITE_MARKER,
+  orRequireRecovery,
   pullOperationId,
   quarantinePath,
   readLocalPathState,
@@ -7,12 +10,5 @@ export {
   sameFileState,
   SyncPullRecoveryRequiredError,
 } from './local-mutations.ts'
-export type {
-  HoldVaultFiles,
-  RecoveryEntry,
-  RecoveryGate,
-  RecoveryOutcome,
-  SelectiveRecoveryJournal,
-  StagedWriteRequest,
-  StagePulledWrite,
-} from './types.ts'
+export { stagePulledWrite, type StagedWriteRequest } from './staged-write.ts'
+export type { RecoveryEntry, RecoveryGate, RecoveryOutcome, SelectiveRecoveryJournal } from './types.ts'

@@ -20,6 +20,16 @@ export class SyncPullRecoveryRequiredError extends Error {
   readonly code = 'recovery_required'
 }
 
+/** Once a change was announced, each of its steps must succeed, or recovery has to look at the file. */
+export async function orRequireRecovery<Result>(message: string, step: () => Promise<Result>): Promise<Result> {
+  try {
+    return await step()
+  } catch (error) {
+    if (error instanceof SyncPullRecoveryRequiredError) throw error
+    throw new SyncPullRecoveryRequiredError(message, { cause: error })
+  }
+}
+
 export const sameFileState = (a: LocalPathState, b: LocalPathState): boolean =>
   a.exists === b.exists && a.hash === b.hash
 

@@ -1,13 +1,5 @@
-import type { FileApi } from '#shared/files/index.ts'
 import type { BindingEndpoint, RecoveryReview, SyncRunConnection } from '#shared/sync/service/index.ts'
-import type {
-  LocalPathState,
-  PullDbPostcondition,
-  PullMutation,
-  PullRecoveryHooks,
-  PullWriteMutation,
-  VaultMutationContext,
-} from '../run/types.ts'
+import type { LocalPathState, PullMutation, PullRecoveryHooks } from '../run/types.ts'
 
 export interface RecoveryRunHeader {
   version: 1
@@ -61,34 +53,6 @@ export interface SelectiveRecoveryJournal {
   /** Ends every review of the run. What lies at a path stays; the folder holds the rest, null when there was none. */
   keepWhatIsThere(runId: string): Promise<{ folder: string | null }>
 }
-
-export interface StagedWriteRequest {
-  path: string
-  content: Uint8Array
-  expected: LocalPathState
-  desiredPostimageHash: string
-  remoteBlobId: string
-  remoteVersion: number
-  dbEffect: Omit<Extract<PullDbPostcondition, { kind: 'state_upsert' }>, 'runId' | 'operationId'>
-  /** The file has changed since the caller read it, and stays as it is. */
-  onCasMismatch?(path: string): void
-}
-
-/** Writes a file of the vault in steps that recovery can undo. Null when the file had changed meanwhile. */
-export type StagePulledWrite = (
-  context: Omit<VaultMutationContext, 'db'>,
-  request: StagedWriteRequest,
-) => Promise<PullWriteMutation | null>
-
-/**
- * Runs what replaces, moves or deletes files of the vault: nobody else in Yorv writes to them meanwhile. The work must
- * use the file access that it is given.
- */
-export type HoldVaultFiles = <Result>(
-  fs: FileApi,
-  absolutePaths: readonly string[],
-  work: (fs: FileApi) => Promise<Result>,
-) => Promise<Result>
 
 /** One stored run as the gate needs it. */
 export type RecoveryEntry = Pick<RecoveryRunHeader, 'runId' | 'bindingFingerprint' | 'endpointKind' | 'setupId'>

@@ -37,6 +37,11 @@ async function underLocks<Result>(
   )
 }
 
+const unlocked = new WeakMap<FileApi, FileApi>()
+
+/** For work that holds the locks already. */
+export const withoutPathLocks = (fileApi: FileApi): FileApi => unlocked.get(fileApi) ?? fileApi
+
 /** The same file access, each call under locks on its paths and on where their links lead. */
 export function wrapWithPathLocks<Api extends FileApi>(fileApi: Api): Api {
   const wrapped: Record<string, unknown> = {}
@@ -48,6 +53,7 @@ export function wrapWithPathLocks<Api extends FileApi>(fileApi: Api): Api {
       return underLocks(paths, () => operation.apply(fileApi, values), !SHARED.has(name))
     }
   }
+  unlocked.set(wrapped as unknown as Api, fileApi)
   return wrapped as unknown as Api
 }
 

@@ -138,6 +138,9 @@ export function replaceNoteText(path: string, text: string): Promise<string> {
   })
 }
 
+/** For who replaces, moves or deletes the whole file. Fails when an editor can't save what it holds. */
+export const saveNoteEditors = async (path: string): Promise<void> => services?.saveEditors(path)
+
 /**
  * The one way in which the main process changes a note that is there. What editors hold is saved before, the edit gets
  * the text then on the disk, and the editors take in what became of it. Answers the new text, null when the edit left
