@@ -18,8 +18,9 @@ import { registerWeeklyBackup } from './weekly-backup.ts'
 import { syncServiceOrigin } from './service-origin.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
-const DISABLED = { ok: false, error: 'sync_disabled' } as const
+const DISABLED = { ok: false, error: 'sync_disabled', code: 'persistence_failed', message: 'sync_disabled' } as const
 const UNAVAILABLE = 'Sync is unavailable in this build.'
+const NO_VAULT = { ok: false, error: 'That vault is no longer connected.' } as const
 const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'index' | 'pages' | 'getMainPage' | 'getVaultPath'> &
@@ -135,9 +136,11 @@ export function registerSyncService(context: Given, version: string): void {
 
   channels.handle('sync-list-deletion-decisions', () => NOT_CONNECTED)
   channels.handle('sync-resolve-deletion-decision', () => NOT_CONNECTED)
-  for (const channel of ['sync-list-conflicts', 'sync-get-conflict-detail', 'sync-resolve-conflict'] as const) {
-    channels.handle(channel, () => ({ ok: false, error: 'That vault is no longer connected.' }))
-  }
+  channels.handle('sync-list-conflicts', () => NO_VAULT)
+  channels.handle('sync-get-conflict-detail', () => NO_VAULT)
+  channels.handle('sync-resolve-conflict', () => NO_VAULT)
+  channels.handle('sync-list-recovery-reviews', () => [])
+  channels.handle('sync-keep-what-is-there', () => ({ ok: false, error: UNAVAILABLE }))
   channels.handle('sync-get-blob-id', () => null)
 
   channels.handle('sync-delete-remote-vault', () =>

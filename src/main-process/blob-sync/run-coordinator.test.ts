@@ -12,7 +12,7 @@ const done = (more: object = {}) =>
     autoMerged: [],
     deletionDecisions: { pendingCount: 0 },
     ...more,
-  }) as SyncRunResult
+  }) as unknown as SyncRunResult
 const binding = { localPath: '/v', remoteVaultId: 'r' }
 
 let states: SyncRunSnapshot[]

@@ -1,20 +1,42 @@
 import type { SavedFolders, SyncTypeToggles } from '../sync/index.ts'
 import type {
+  BindingControlResult,
   BindingControlsState,
   BindingEndpoint,
+  BindVaultResult,
+  ConflictChoice,
+  ConflictDetail,
+  ConflictRecord,
+  CancelConnectionResult,
+  ConfirmConnectionRequest,
+  ConfirmConnectionResult,
+  PreviewConnectionRequest,
+  PreviewConnectionResult,
+  RecoverConnectionRequest,
+  RecoverConnectionResult,
+  ConnectionStatusResult,
+  DeletionDecisionGroup,
+  DeletionDecisionRequest,
   DestructiveActionResult,
   DestructiveActionStatus,
+  KeepWhatIsThereResult,
+  RecoveryReview,
   StorageQuota,
   SyncActivityList,
+  SyncBindingRef,
   SyncCancelResult,
   SyncHealthReport,
+  SyncNowResult,
   SyncResult,
   SyncRunProgress,
   SyncRunSnapshot,
+  SyncRunStartRequest,
   SyncSessionRecord,
   SyncStartResult,
 } from '../sync/service/index.ts'
 import { event, request } from './define.ts'
+
+type Failure = { ok: false; error: string }
 
 /** The signed-in account, and control of the blob sync engine. */
 export const blobSyncChannels = {
@@ -22,8 +44,8 @@ export const blobSyncChannels = {
   syncGetServiceOrigin: request<() => string | null>()('sync-get-service-origin'),
   /** Packs the open vault once a week. Asked after a sync pass that left nothing to do. */
   syncBackUpVault: request<() => SyncResult>()('sync-back-up-vault'),
-  syncNow: request<(...args: unknown[]) => unknown>()('sync-now'),
-  syncStartRun: request<(request: unknown) => SyncStartResult>()('sync-start-run'),
+  syncNow: request<(request: SyncRunStartRequest) => SyncNowResult>()('sync-now'),
+  syncStartRun: request<(request: SyncRunStartRequest) => SyncStartResult>()('sync-start-run'),
   syncGetRunStatus: request<
     (runId?: string) => SyncRunSnapshot | null,
     (request: { runId?: string }) => SyncRunSnapshot | null
@@ -47,12 +69,12 @@ export const blobSyncChannels = {
     { localPath, remoteVaultId, blockedAt },
   ]),
   syncSetBindingPaused: request<
-    (localPath: string, remoteVaultId: string, paused: boolean) => unknown,
-    (request: { localPath: string; remoteVaultId: string; paused: boolean }) => unknown
+    (localPath: string, remoteVaultId: string, paused: boolean) => BindingControlResult,
+    (request: BindingEndpoint & { paused: boolean }) => BindingControlResult
   >()('sync-set-binding-paused', (localPath, remoteVaultId, paused) => [{ localPath, remoteVaultId, paused }]),
   syncDisconnectBinding: request<
-    (localPath: string, remoteVaultId: string) => unknown,
-    (request: { localPath: string; remoteVaultId: string }) => unknown
+    (localPath: string, remoteVaultId: string) => BindingControlResult,
+    (request: BindingEndpoint) => BindingControlResult
   >()('sync-disconnect-binding', (localPath, remoteVaultId) => [{ localPath, remoteVaultId }]),
   syncDeleteRemoteVault: request<
     (expectedUserId: string, remoteVaultId: string) => DestructiveActionResult,
@@ -63,18 +85,21 @@ export const blobSyncChannels = {
     (request: { expectedUserId: string }) => DestructiveActionResult
   >()('sync-delete-account', (expectedUserId) => [{ expectedUserId }]),
   syncGetDestructiveActionStatus: request<() => DestructiveActionStatus | null>()('sync-get-destructive-action-status'),
-  syncPreviewConnection: request<(...args: unknown[]) => unknown>()('sync-preview-connection'),
-  syncConfirmConnection: request<(...args: unknown[]) => unknown>()('sync-confirm-connection'),
-  syncCancelConnection: request<(setupId: string) => unknown, (request: { setupId: string }) => unknown>()(
-    'sync-cancel-connection',
-    (setupId) => [{ setupId }],
-  ),
-  syncGetConnectionStatus: request<(setupId?: string) => unknown, (request: { setupId?: string }) => unknown>()(
-    'sync-get-connection-status',
-    (setupId) => [{ setupId }],
-  ),
-  syncRecoverConnection: request<(...args: unknown[]) => unknown>()('sync-recover-connection'),
-  syncAcknowledgeConnection: request<(setupId: string) => unknown, (request: { setupId: string }) => unknown>()(
+  syncPreviewConnection:
+    request<(request: PreviewConnectionRequest) => PreviewConnectionResult>()('sync-preview-connection'),
+  syncConfirmConnection:
+    request<(request: ConfirmConnectionRequest) => ConfirmConnectionResult>()('sync-confirm-connection'),
+  syncCancelConnection: request<
+    (setupId: string) => CancelConnectionResult,
+    (request: { setupId: string }) => CancelConnectionResult
+  >()('sync-cancel-connection', (setupId) => [{ setupId }]),
+  syncGetConnectionStatus: request<
+    (setupId?: string) => ConnectionStatusResult,
+    (request: { setupId?: string }) => ConnectionStatusResult
+  >()('sync-get-connection-status', (setupId) => [{ setupId }]),
+  syncRecoverConnection:
+    request<(request: RecoverConnectionRequest) => RecoverConnectionResult>()('sync-recover-connection'),
+  syncAcknowledgeConnection: request<(setupId: string) => SyncResult, (request: { setupId: string }) => SyncResult>()(
     'sync-acknowledge-connection',
     (setupId) => [{ setupId }],
   ),
@@ -83,23 +108,37 @@ export const blobSyncChannels = {
   syncHasSession: request<() => boolean>()('sync-has-session'),
   syncClearSession: request<() => SyncResult>()('sync-clear-session'),
   syncGetVaultConnections: request<() => Record<string, string>>()('sync-get-vault-connections'),
-  syncBindVault: request<(...args: unknown[]) => unknown>()('sync-bind-vault'),
-  syncUnbindVault: request<(...args: unknown[]) => unknown>()('sync-unbind-vault'),
+  syncBindVault: request<(localPath: string, remoteVaultId: string) => BindVaultResult>()('sync-bind-vault'),
+  syncUnbindVault: request<(localPath: string) => BindingControlResult | Failure>()('sync-unbind-vault'),
   syncListDeletionDecisions: request<
-    (localVaultPath: string, remoteVaultId: string) => unknown,
-    (request: { localVaultPath: string; remoteVaultId: string }) => unknown
+    (localVaultPath: string, remoteVaultId: string) => { ok: true; decisions: DeletionDecisionGroup[] } | Failure,
+    (request: SyncBindingRef) => { ok: true; decisions: DeletionDecisionGroup[] } | Failure
   >()('sync-list-deletion-decisions', (localVaultPath, remoteVaultId) => [{ localVaultPath, remoteVaultId }]),
-  syncResolveDeletionDecision: request<(...args: unknown[]) => unknown>()('sync-resolve-deletion-decision'),
+  syncResolveDeletionDecision: request<(request: DeletionDecisionRequest) => { ok: true; changed: number } | Failure>()(
+    'sync-resolve-deletion-decision',
+  ),
   syncListConflicts: request<
-    (localVaultPath: string, remoteVaultId: string) => unknown,
-    (request: { localVaultPath: string; remoteVaultId: string }) => unknown
+    (localVaultPath: string, remoteVaultId: string) => { ok: true; conflicts: ConflictRecord[] } | Failure,
+    (request: SyncBindingRef) => { ok: true; conflicts: ConflictRecord[] } | Failure
   >()('sync-list-conflicts', (localVaultPath, remoteVaultId) => [{ localVaultPath, remoteVaultId }]),
-  syncGetConflictDetail: request<(...args: unknown[]) => unknown>()('sync-get-conflict-detail'),
-  syncResolveConflict: request<(...args: unknown[]) => unknown>()('sync-resolve-conflict'),
+  syncGetConflictDetail:
+    request<(request: SyncBindingRef & { id: string }) => { ok: true; detail: ConflictDetail } | Failure>()(
+      'sync-get-conflict-detail',
+    ),
+  syncResolveConflict:
+    request<
+      (
+        request: SyncBindingRef & { id: string; choice: ConflictChoice },
+      ) => { ok: true; record: ConflictRecord } | Failure
+    >()('sync-resolve-conflict'),
+  /** What an interrupted run has left for the user to look at, signed in or not. */
+  syncListRecoveryReviews: request<() => RecoveryReview[]>()('sync-list-recovery-reviews'),
+  /** Ends the review of a run. */
+  syncKeepWhatIsThere: request<(runId: string) => KeepWhatIsThereResult>()('sync-keep-what-is-there'),
   syncGetTypeToggles: request<() => SyncTypeToggles>()('sync-get-type-toggles'),
   syncSetTypeToggles:
     request<(changed: Partial<SyncTypeToggles>) => { ok: true; toggles: SyncTypeToggles }>()('sync-set-type-toggles'),
-  syncGetBlobId: request<(...args: unknown[]) => unknown>()('sync-get-blob-id'),
+  syncGetBlobId: request<(path: string) => string | null>()('sync-get-blob-id'),
   syncGetExcludedFolders: request<() => string[]>()('sync-get-excluded-folders'),
   syncSetExcludedFolders: request<(folders: string) => SavedFolders>()('sync-set-excluded-folders'),
   onStateSyncQueued: event()('state-sync-queued'),

@@ -1,36 +1,10 @@
-import type { FileMetadataRecord } from '#shared/sync/service/index.ts'
+import type { FileMetadataRecord, IncompleteSubtree, SkipReason, SkipRecord } from '#shared/sync/service/index.ts'
 
-export type SkipReason =
-  | 'invalid-path'
-  | 'hidden-path'
-  | 'system-directory'
-  | 'excluded-folder'
-  | 'images-disabled'
-  | 'audio-disabled'
-  | 'pdf-disabled'
-  | 'unsupported-type'
-  | 'oversized'
-  | 'unreadable-file'
-  | 'unreadable-directory'
-  | 'symbolic-link'
-
-/** A file or folder that does not take part in sync. */
-export interface SkipRecord {
-  path: string
-  reason: SkipReason
-  side: 'local' | 'remote'
-  scope: 'path' | 'subtree'
-  bytes?: number
-}
+export type { EligibilityReport, IncompleteSubtree, SkipReason, SkipRecord } from '#shared/sync/service/index.ts'
 
 export type EligibilityVerdict =
   | { eligible: true; path: string }
   | { eligible: false; path: string; reason: SkipReason; scope: 'path' | 'subtree' }
-
-export interface IncompleteSubtree {
-  path: string
-  reason: SkipReason
-}
 
 /** A file as a scan found it. Whoever needs its bytes reads them again: a vault is larger than the memory. */
 export interface LocalVaultFile extends Pick<FileMetadataRecord, 'modifiedAt' | 'createdAt'> {
@@ -45,19 +19,6 @@ export interface LocalScanResult {
   skipped: SkipRecord[]
   incompleteSubtrees: IncompleteSubtree[]
   scanComplete: boolean
-}
-
-export interface EligibilityReport {
-  local: LocalScanSummary & { incompleteSubtrees: IncompleteSubtree[] }
-  remote: LocalScanSummary
-  deletionInferenceBlocked: SkipRecord[]
-  hasUnresolvedItems: boolean
-}
-
-interface LocalScanSummary {
-  scanComplete: boolean
-  eligibleFileCount: number
-  skipped: SkipRecord[]
 }
 
 /** What the engine last agreed with the service about one file. */

@@ -1,14 +1,13 @@
-import type { SyncBindingRef } from '#shared/sync/service/index.ts'
+import {
+  DELETION_RESOLUTIONS,
+  type DeletionDecisionGroup,
+  type DeletionResolution,
+  type SyncBindingRef,
+} from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import type { DeletionDirection } from './types.ts'
 
-/** What the user may choose for a deletion that a run held back. */
-export const DELETION_RESOLUTIONS = {
-  'local-to-cloud': ['propagate-deletion', 'restore-locally'],
-  'cloud-to-local': ['apply-deletion-locally', 'keep-locally-and-restore-cloud'],
-} as const satisfies Record<DeletionDirection, readonly string[]>
-
-export type DeletionResolution = (typeof DELETION_RESOLUTIONS)[DeletionDirection][number]
+export type { DeletionDecisionGroup, DeletionResolution } from '#shared/sync/service/index.ts'
 
 /** What was known when the deletion was held back. A choice holds only for the evidence it was made on. */
 export interface DeletionEvidence {
@@ -27,14 +26,6 @@ export interface DeletionDecisionRow extends DeletionEvidence {
   resolutionAction: DeletionResolution | null
   createdAt: number
   updatedAt: number
-}
-
-export interface DeletionDecisionGroup extends Pick<
-  DeletionDecisionRow,
-  'localVaultPath' | 'remoteVaultId' | 'direction' | 'status' | 'resolutionAction'
-> {
-  paths: string[]
-  pathCount: number
 }
 
 const EVIDENCE_COLUMNS = {

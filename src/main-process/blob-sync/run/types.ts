@@ -3,16 +3,41 @@ import type { SyncTypeToggles } from '#shared/sync/index.ts'
 import type {
   BindingLeaseToken,
   BlobTransport,
+  ConflictResolution,
+  DeletionDecisionSummary,
+  EligibilityReport,
   Fetcher,
   FileMetadataRecord,
   FolderRename,
+  LocalFileChange,
+  PullFailure,
+  PushResult,
+  ResolutionAuditEntry,
+  SyncRunDebugSummary,
+  SyncRunEffect,
+  SyncRunPhase,
   SyncRunProgress,
   SyncRunTrigger,
 } from '#shared/sync/service/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
 import type { SettingsSealing } from '../../settings/index.ts'
-import type { EligibilityReport, SkipReason, SyncStateRow } from '../ground/types.ts'
+import type { SyncStateRow } from '../ground/types.ts'
 import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
+
+export type {
+  ConflictResolution,
+  DeletionDecisionSummary,
+  DeletionDirection,
+  LocalFileChange,
+  PullFailure,
+  PushAuditEntry,
+  PushResult,
+  ResolutionAuditEntry,
+  SyncPhaseRecord,
+  SyncRunDebugSummary,
+  SyncRunEffect,
+  SyncRunPhase,
+} from '#shared/sync/service/index.ts'
 
 /** What a path of the vault holds. The hash is null when nothing lies there. */
 export interface LocalPathState {
@@ -131,17 +156,6 @@ export interface SyncRunOptions extends PullRecoveryHooks {
   requireSelectiveRecovery?: boolean
 }
 
-export type SyncRunPhase =
-  | 'prepare'
-  | 'scan-local-before-pull'
-  | 'pull-remote'
-  | 'apply-remote-to-local'
-  | 'resolve-conflicts'
-  | 'scan-local-before-push'
-  | 'push-local-to-remote'
-  | 'state-sync'
-  | 'finalize'
-
 /** The decrypted bytes of a blob, read when they are needed. */
 export interface RemoteContent {
   hash: string
@@ -209,11 +223,6 @@ export interface PlannedStateUpsert {
   ancestor: RemoteContent | null
 }
 
-export interface PullFailure {
-  path: string
-  code: string
-}
-
 /** What a run is going to change in the vault because of the cloud, and after it what it has changed. */
 export interface PullPlan {
   downloaded: PlannedDownload[]
@@ -231,116 +240,6 @@ export interface PullPlan {
   liveRemotePaths: string[]
   nextCursor?: number
   resyncRequired?: boolean
-}
-
-export interface PushResult {
-  uploaded: { path: string; blobId: string; version: number }[]
-  deleted: { path: string; blobId: string }[]
-  failed: (PullFailure & { action: 'create' | 'update' | 'delete' })[]
-  unchanged: string[]
-  declinedDeletes: string[]
-}
-
-export interface LocalFileChange {
-  path: string
-  action: 'added' | 'changed' | 'deleted' | 'renamed'
-  source: 'download' | 'remote_move' | 'remote_delete' | 'auto_merge' | 'conflict_copy'
-  oldPath?: string
-  /** The whole folder went, and its old place is gone. */
-  folderMove?: { oldPath: string; newPath: string }
-}
-
-export interface ConflictResolution {
-  originalPath: string
-  conflictCopyPath: string
-  originalKept: 'local' | 'remote'
-  fileKind: 'text' | 'binary'
-  /** An equal copy lay there already. */
-  deduped: boolean
-}
-
-export interface ResolutionAuditEntry {
-  pathHash: string
-  operation: 'same_path_conflict' | 'duplicate_remote_path'
-  reason: string
-  action: string
-  canonicalBlobId: string
-  canonicalVersion: number
-  otherBlobId?: string
-  otherVersion?: number
-  result: 'pending_upload' | 'synced' | 'preserved_copy'
-  timestamp: number
-  sourcePhase: 'resolve-conflicts'
-}
-
-export interface PushAuditEntry {
-  pathHash: string
-  blobId: string
-  action: 'remote_unchanged' | 'remote_create' | 'remote_update' | 'remote_delete'
-  reason: string
-  previousHash: string | null
-  currentHash: string | null
-  previousRemoteVersion: number | null
-  sourcePhase: 'push-local-to-remote'
-}
-
-export type DeletionDirection = 'local-to-cloud' | 'cloud-to-local'
-
-export type SyncRunEffect =
-  | {
-      type: 'sync-warning'
-      code: 'delete-decision-persistence-failed' | 'state-sync-failed'
-      message: string
-    }
-  | { type: 'local-file-renamed'; oldPath: string; path: string; source: 'remote-pull' }
-  | { type: 'local-file-created'; path: string; source: 'remote-pull' | 'conflict-copy' }
-  | { type: 'local-file-updated'; path: string; source: 'remote-pull' | 'auto-merge' }
-  | { type: 'local-file-deleted'; path: string; source: 'remote-delete' }
-  | { type: 'conflict-copy-created'; path: string; originalPath: string }
-  | { type: 'remote-file-uploaded'; path: string; blobId: string; version: number }
-  | { type: 'remote-file-deleted'; path: string; blobId: string }
-  | { type: 'state-sync-applied' | 'state-sync-pushed'; count: number }
-  | {
-      type: 'sync-delete-decision-pending'
-      direction: DeletionDirection
-      status: 'pending' | 'resolution_requested'
-      pathCount: number
-      paths: string[]
-    }
-
-export interface SyncPhaseRecord {
-  phase: SyncRunPhase
-  startedAt: number
-  ok: boolean
-  counts?: Record<string, number>
-  error?: string
-  completedAt?: number
-  durationMs?: number
-}
-
-export interface SyncRunDebugSummary {
-  runId: string
-  vaultId: string
-  trigger: SyncRunTrigger
-  startedAt: number
-  completedAt: number
-  durationMs: number
-  phases: SyncPhaseRecord[]
-  effectCounts: Partial<Record<SyncRunEffect['type'], number>>
-  filesBefore: number
-  filesAfter: number
-  skipped: SkipReason[]
-  errors: string[]
-  pushDecisions: PushAuditEntry[]
-  resolutionDecisions: ResolutionAuditEntry[]
-}
-
-export interface DeletionDecisionSummary {
-  pendingCount: number
-  resolutionRequestedCount: number
-  converged: boolean
-  available: boolean
-  blockedReason?: 'persistence-unavailable'
 }
 
 /** What `runVaultSync` returns; the coordinator's result of the same name tells the windows of it. */

@@ -1,4 +1,5 @@
-import type { BindingEndpoint, SyncRunTrigger } from './runs.ts'
+import type { EligibilityReport } from './run-result.ts'
+import type { BindingEndpoint, SyncRunSnapshot, SyncRunTrigger } from './runs.ts'
 import type { StorageQuota } from './transport-error.ts'
 
 /** The signed-in account as the main process stores it. While the vault is locked, its keys are null. */
@@ -32,6 +33,20 @@ export interface BindingControlsState {
   interruptedRun: InterruptedRunSummary | null
 }
 
+export interface BindingRefusal {
+  ok: false
+  code: 'binding_not_found' | 'endpoint_busy' | 'marker_removal_failed' | 'persistence_failed' | 'recovery_required'
+  message: string
+  activeRun?: SyncRunSnapshot
+}
+
+/** Of pausing and disconnecting. */
+export type BindingControlResult = { ok: true; controls: BindingControlsState } | BindingRefusal
+
+export type BindVaultResult =
+  | { ok: true; canonicalPath: string }
+  | { ok: false; error: string; code?: string; conflictingPath?: string }
+
 export interface SyncHealthReport {
   available: boolean
   binding: BindingEndpoint | null
@@ -40,7 +55,7 @@ export interface SyncHealthReport {
   lastError: { code: string; message: string; at: number } | null
   partialFailureCount: number
   needsReconciliation: boolean
-  eligibility: unknown
+  eligibility: EligibilityReport | null
   quota: (StorageQuota & { blockedAt: number; noticeShownAt: number | null }) | null
   pendingUploads: number
   pendingDownloads: number

@@ -1,4 +1,5 @@
 import type { SyncTypeToggles } from '../sync-settings-store.ts'
+import type { EligibilityReport } from './run-result.ts'
 import type { BindingEndpoint, SyncRunSnapshot } from './runs.ts'
 
 /** What connecting a folder to a cloud vault would mean, as both look now. */
@@ -64,7 +65,7 @@ export interface PreflightReview extends PreflightEvidence {
   plannedTransferBytes: { upload: number; download: number }
   uploadBytes: number
   downloadBytes: number
-  eligibility: unknown
+  eligibility: EligibilityReport
   counts: {
     identical: number
     localOnly: number

@@ -45,7 +45,10 @@ export {
 } from './client-identity.ts'
 export type { ConflictChoice, ConflictDetail, ConflictRecord } from './conflicts.ts'
 export {
+  type BindingControlResult,
   type BindingControlsState,
+  type BindingRefusal,
+  type BindVaultResult,
   emptyHealthReport,
   type InterruptedRunSummary,
   type SyncActivityEntry,
@@ -54,6 +57,12 @@ export {
   type SyncResult,
   type SyncSessionRecord,
 } from './control.ts'
+export {
+  DELETION_RESOLUTIONS,
+  type DeletionDecisionGroup,
+  type DeletionDecisionRequest,
+  type DeletionResolution,
+} from './deletion-decisions.ts'
 export {
   DESTRUCTIVE_PHASES,
   destructiveFailure,
@@ -98,16 +107,37 @@ export {
   type SyncCredentials,
 } from './first-connection.ts'
 export { type Fetcher, requestSyncService, type ServiceAccess, type ServiceRequest } from './request.ts'
+export type {
+  ConflictResolution,
+  DeletionDecisionSummary,
+  DeletionDirection,
+  EligibilityReport,
+  IncompleteSubtree,
+  LocalFileChange,
+  PullFailure,
+  PushAuditEntry,
+  PushResult,
+  ResolutionAuditEntry,
+  SkipReason,
+  SkipRecord,
+  SyncPhaseRecord,
+  SyncRunDebugSummary,
+  SyncRunEffect,
+  SyncRunPhase,
+  SyncRunSuccess,
+} from './run-result.ts'
 export {
   type BindingEndpoint,
   isActiveRunState,
   SYNC_RUN_TRIGGERS,
   type SyncCancelResult,
+  type SyncNowResult,
   type SyncRunConnection,
   type SyncRunError,
   type SyncRunProgress,
   type SyncRunResult,
   type SyncRunSnapshot,
+  type SyncRunStartRequest,
   type SyncRunState,
   type SyncRunTrigger,
   type SyncStartResult,

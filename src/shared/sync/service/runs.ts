@@ -1,3 +1,5 @@
+import type { SyncCredentials } from './first-connection.ts'
+import type { SyncRunSuccess } from './run-result.ts'
 import type { TransportErrorCode } from './transport-error.ts'
 
 /** A local folder bound to a cloud vault of the blob engine. */
@@ -37,18 +39,8 @@ export interface SyncRunError {
   message: string
 }
 
-/** What came of a run; the blob engine adds further details to a success. */
-export type SyncRunResult =
-  | {
-      ok: true
-      pull: { failed: unknown[]; [more: string]: unknown }
-      push: { failed: unknown[]; [more: string]: unknown }
-      conflictsResolved: unknown[]
-      autoMerged: unknown[]
-      deletionDecisions: { pendingCount: number; [more: string]: unknown }
-      [more: string]: unknown
-    }
-  | { ok: false; error: SyncRunError }
+/** What came of a run. */
+export type SyncRunResult = SyncRunSuccess | { ok: false; error: SyncRunError }
 
 export interface SyncRunSnapshot extends BindingEndpoint {
   runId: string
@@ -75,3 +67,16 @@ export type SyncStartResult =
 export type SyncCancelResult =
   | { ok: true; disposition: 'cancel_requested' | 'already_requested' | 'already_terminal'; run: SyncRunSnapshot }
   | { ok: false; code: 'run_not_found'; message: string }
+
+export interface SyncRunStartRequest extends SyncCredentials {
+  vaultId?: string
+  trigger?: SyncRunTrigger
+  connection?: SyncRunConnection
+  /** The user has looked at the interrupted run, and goes on with it. */
+  recovery?:
+    | { kind: 'established'; interruptedRunId: string }
+    | { kind: 'provisional'; interruptedRunId: string; recoveryId: string }
+}
+
+/** Of a call that starts a run and waits for its end. */
+export type SyncNowResult = SyncRunSuccess | { ok: false; error: string; code?: string }

@@ -119,7 +119,7 @@ export function cloudVaultActions({ get, set, port, access }: SessionContext): A
       set({
         pendingConnectionReview: isReviewOver ? null : get().pendingConnectionReview,
         connectionSetupStatus: status,
-        connectionSetupError: status.message ?? null,
+        connectionSetupError: isReviewOver ? status.message : null,
       })
       return true
     },

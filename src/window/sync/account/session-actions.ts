@@ -1,5 +1,5 @@
 import type { RemoteVault, StorageQuota, SyncRunSnapshot, SyncRunTrigger } from '#shared/sync/service/index.ts'
-import type { ConnectionReview, ConnectionSetup } from './connection-review.ts'
+import type { ConnectionReview, ConnectionSetup } from '#shared/sync/service/index.ts'
 import type { SyncResolutionTarget, SyncSessionState } from './session-state.ts'
 
 /** Signing up, in and out. A failure is told by `errorMessage`, unless it says that the promise rejects. */

@@ -13,7 +13,7 @@ import {
   type SyncSessionRecord,
 } from '#shared/sync/service/index.ts'
 import type { SchedulerState } from './sync-scheduler.ts'
-import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from './connection-review.ts'
+import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from '#shared/sync/service/index.ts'
 
 /**
  * The signed-in account. It is replaced as a whole at every change. The master key and the vault key are null while

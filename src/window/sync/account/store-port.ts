@@ -2,7 +2,6 @@ import { getPlatformPort } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
 import { destructiveFailure, emptyHealthReport, type SyncSessionRecord } from '#shared/sync/service/index.ts'
-import type { ConnectionReview, ConnectionSetup, ConnectionSetupStatus } from './connection-review.ts'
 
 type RequestMember = Extract<keyof AppBridge, `sync${string}`>
 type Answer<Name extends RequestMember> = Awaited<ReturnType<AppBridge[Name]>>
@@ -33,12 +32,6 @@ const clearSession = ask('syncClearSession', { ok: true })
 const hasSession = ask('syncHasSession', true)
 const loadSession = ask('syncLoadSession', null)
 const listDeletionDecisions = ask('syncListDeletionDecisions', refused(NO_DECISIONS))
-
-export type ConnectionRequest = Pick<ConnectionSetup, 'mode' | 'localPath' | 'remoteVaultId' | 'remoteVaultName'> & {
-  vaultKey: Uint8Array
-  sessionToken: string
-  workerUrl: string
-}
 
 const bridgePort = {
   getServiceOrigin: ask('syncGetServiceOrigin', null),
@@ -96,14 +89,10 @@ const bridgePort = {
   getDestructiveActionStatus: ask('syncGetDestructiveActionStatus', null),
 
   canStageFirstConnect: has('syncPreviewConnection'),
-  previewConnection: ask('syncPreviewConnection', refused('Safe connection preview is unavailable.')) as (
-    request: ConnectionRequest,
-  ) => Promise<{ ok: true; review: ConnectionReview } | { ok: false; error: string }>,
+  previewConnection: ask('syncPreviewConnection', refused('Safe connection preview is unavailable.')),
   confirmConnection: ask('syncConfirmConnection', refused('Safe connection activation is unavailable.')),
   cancelConnection: ask('syncCancelConnection', refused('Safe connection cancellation is unavailable.')),
-  getConnectionStatus: ask('syncGetConnectionStatus', refused('Connection recovery status is unavailable.')) as (
-    setupId?: string,
-  ) => Promise<{ ok: true; status: ConnectionSetupStatus | null } | { ok: false; error: string }>,
+  getConnectionStatus: ask('syncGetConnectionStatus', refused('Connection recovery status is unavailable.')),
   recoverConnection: ask('syncRecoverConnection', refused('Connection recovery actions are unavailable.')),
   acknowledgeConnection: ask(
     'syncAcknowledgeConnection',

@@ -21,13 +21,18 @@ export default function SyncConnectFixture({ isPending }: { isPending: boolean }
         if (password !== 'nine green lanterns') throw new Error('wrong')
       },
       session: { wrappedVaultKey: new Uint8Array(60) } as never,
-      pendingConnectionReview: isPending ? review : null,
+      pendingConnectionReview: isPending ? (review as never) : null,
     })
   })
   const finish = () =>
     syncSessionStore.setState({
       pendingConnectionReview: null,
-      connectionCompletion: { state: 'activated', setupId: 'setup-1', localPath: '/notes', remoteVaultId: 'vault-1' },
+      connectionCompletion: {
+        state: 'activated',
+        setupId: 'setup-1',
+        localPath: '/notes',
+        remoteVaultId: 'vault-1',
+      } as never,
     })
   return (
     <FirstRunGround mode="dark">
