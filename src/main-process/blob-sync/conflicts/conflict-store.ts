@@ -1,0 +1,180 @@
+import { randomUUID } from 'node:crypto'
+import type { FileApi } from '#shared/files/index.ts'
+import { sharedBindingLease, type ConflictRecord, type SyncBindingRef } from '#shared/sync/service/index.ts'
+import type { CallbackDb } from '../../database/types.ts'
+import {
+  type ConflictWork,
+  flagConflictForReview,
+  prepareConflictResolution,
+  recoverConflictResolution,
+  recoverPendingConflictResolutions,
+} from './carry-out-choice.ts'
+import {
+  bindingParams,
+  checkBinding,
+  checkNewConflict,
+  CONFLICT_COMPARE_MAX_BYTES,
+  ensureConflictSchema,
+  OF_BINDING,
+  readConflict,
+  readConflicts,
+  resolveBindingPath,
+} from './conflict-records.ts'
+import {
+  archiveConflictJournal,
+  ConflictReviewRequiredError,
+  findConflictEntry,
+  readConflictJournal,
+} from './resolution-journal.ts'
+import type { ConflictOptions, ConflictStore } from './types.ts'
+
+const GONE = 'That conflict is no longer available.'
+
+async function underLease<Result>(
+  binding: SyncBindingRef,
+  { lease }: ConflictOptions,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  checkBinding(binding)
+  return sharedBindingLease.withLease(binding, lease, work)
+}
+
+const RECORD = `INSERT INTO sync_conflicts (id, local_vault_path, remote_vault_id, original_path, conflict_copy_path,
+    original_kept, file_kind, status, resolution, created_at, resolved_at)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (local_vault_path, remote_vault_id, original_path, conflict_copy_path) DO UPDATE SET
+    original_kept = excluded.original_kept, file_kind = excluded.file_kind, status = excluded.status,
+    resolution = excluded.resolution, resolved_at = excluded.resolved_at, reviewed_at = NULL`
+
+/** The conflicts that meet the condition. A copy that was removed by hand has settled its conflict. */
+const listing =
+  (condition: string) =>
+  async (
+    db: CallbackDb,
+    files: FileApi,
+    binding: SyncBindingRef,
+    options: ConflictOptions = {},
+  ): Promise<ConflictRecord[]> =>
+    underLease(binding, options, async () => {
+      const { assertBindingActive, now = Date.now } = options
+      await assertBindingActive?.()
+      await recoverPendingConflictResolutions({ db, files, binding, options })
+      const open: ConflictRecord[] = []
+      const settled: ConflictRecord[] = []
+      for (const record of await readConflicts(db, binding, condition)) {
+        const hasCopy = await files.exists(resolveBindingPath(binding, record.conflictCopyPath))
+        ;(hasCopy ? open : settled).push(record)
+      }
+      if (settled.length === 0) return open
+
+      await assertBindingActive?.()
+      await db.transaction(async (scope) => {
+        const at = now()
+        for (const { id } of settled) {
+          await scope.run(
+            `UPDATE sync_conflicts SET status = 'resolved', resolution = 'external',
+               resolved_at = COALESCE(resolved_at, ?), reviewed_at = ?
+             WHERE id = ? AND ${OF_BINDING} AND ${condition}`,
+            [at, at, id, ...bindingParams(binding)],
+          )
+        }
+      })
+      return open
+    })
+
+async function readVersion(files: FileApi, path: string): Promise<string> {
+  const { isDirectory, size } = await files.stat(path)
+  if (isDirectory || size > CONFLICT_COMPARE_MAX_BYTES)
+    throw new Error('This conflict is too large to compare in Yorv.')
+  return files.readFile(path)
+}
+
+/** The user has looked at what was kept without asking, and chooses after all. */
+async function reopen({ db, binding }: ConflictWork, record: ConflictRecord): Promise<ConflictRecord> {
+  const { changes } = await db.run(
+    `UPDATE sync_conflicts SET status = 'unresolved', resolution = NULL, resolved_at = NULL
+     WHERE id = ? AND ${OF_BINDING} AND status = 'resolved' AND resolution = 'both' AND reviewed_at IS NULL`,
+    [record.id, ...bindingParams(binding)],
+  )
+  if (changes !== 1) throw new Error('That conflict changed before it could be reviewed.')
+  return { ...record, status: 'unresolved', resolution: null, resolvedAt: null }
+}
+
+export const conflictStore: ConflictStore = {
+  ensureSchema: ensureConflictSchema,
+
+  recoverPending: (db, files, binding, options = {}) =>
+    underLease(binding, options, async () => {
+      await options.assertBindingActive?.()
+      await recoverPendingConflictResolutions({ db, files, binding, options })
+    }),
+
+  record: (db, binding, conflicts, options = {}) =>
+    underLease(binding, options, async () => {
+      const { now = Date.now, createId = randomUUID, resolvedAsBoth } = options
+      const checked = conflicts.map(checkNewConflict)
+      await ensureConflictSchema(db)
+      if ((await readConflictJournal(db, binding)).some(({ reviewRequired }) => !reviewRequired))
+        throw new Error('Pending conflict resolution must be recovered before recording new conflicts.')
+      await db.transaction(async (scope) => {
+        const at = now()
+        const state = resolvedAsBoth ? ['resolved', 'both', at, at] : ['unresolved', null, at, null]
+        for (const { originalPath, conflictCopyPath, originalKept, fileKind } of checked) {
+          const paths = [originalPath, conflictCopyPath]
+          await scope.run(RECORD, [createId(), ...bindingParams(binding), ...paths, originalKept, fileKind, ...state])
+        }
+      })
+    }),
+
+  listReviewable: listing("(status = 'unresolved' OR reviewed_at IS NULL)"),
+  listUnresolved: listing("status = 'unresolved'"),
+
+  detail: (db, files, binding, id, options = {}) =>
+    underLease(binding, options, async () => {
+      await options.assertBindingActive?.()
+      await recoverPendingConflictResolutions({ db, files, binding, options })
+      const record = await readConflict(db, binding, id)
+      if (!record || (record.status === 'resolved' && record.reviewedAt !== null)) throw new Error(GONE)
+      const recoveryReason = (await findConflictEntry(db, binding, id))?.reviewReason ?? null
+      if (record.fileKind === 'binary') return { record, mineContent: null, theirsContent: null, recoveryReason }
+      const original = await readVersion(files, resolveBindingPath(binding, record.originalPath))
+      const copy = await readVersion(files, resolveBindingPath(binding, record.conflictCopyPath))
+      const [mineContent, theirsContent] = record.originalKept === 'local' ? [original, copy] : [copy, original]
+      return { record, mineContent, theirsContent, recoveryReason }
+    }),
+
+  resolve: (db, files, binding, id, choice, options = {}) =>
+    underLease(binding, options, async () => {
+      if (!['mine', 'theirs', 'both'].includes(choice)) throw new Error('That conflict choice is invalid.')
+      const work = { db, files, binding, options }
+      await options.assertBindingActive?.()
+      await ensureConflictSchema(db)
+      const hadReason = (await findConflictEntry(db, binding, id))?.reviewRequired ?? false
+      await recoverPendingConflictResolutions(work)
+
+      let record = await readConflict(db, binding, id)
+      if (!record) throw new Error(GONE)
+      if (record.status === 'resolved') {
+        if (record.reviewedAt !== null && record.resolution === choice) return record
+        if (record.reviewedAt !== null || record.resolution !== 'both') throw new Error(GONE)
+        record = await reopen(work, record)
+      }
+
+      let entry = await findConflictEntry(db, binding, id)
+      if (entry?.reviewRequired) {
+        // The user must see the reason before choosing again.
+        if (!hadReason) throw new Error(entry.reviewReason ?? 'Review the current versions again.')
+        await archiveConflictJournal(db, entry, options)
+        entry = undefined
+      }
+      entry ??= await prepareConflictResolution(work, record, choice)
+      if (entry.choice !== choice) throw new Error('A different conflict choice is already being recovered.')
+      await options.assertBindingActive?.()
+      try {
+        return await recoverConflictResolution(work, entry)
+      } catch (error) {
+        if (error instanceof ConflictReviewRequiredError) await flagConflictForReview(work, entry, error)
+        throw error
+      }
+    }),
+}
