@@ -43,10 +43,26 @@ async function send(fetcher: Fetcher, url: string, init: RequestInit): Promise<R
   try {
     return await fetcher(url, init)
   } catch (error) {
-    const message = error instanceof Error && error.message ? error.message : 'network failure'
-    throw new TransportError(message, 'network', { retryable: true })
+    throw networkError(error)
   }
 }
+
+const networkError = (error: unknown) =>
+  new TransportError(error instanceof Error && error.message ? error.message : 'network failure', 'network', {
+    retryable: true,
+  })
+
+/** A response that breaks off is a failure of the network, too. */
+export async function readResponseBytes(response: Response): Promise<Uint8Array> {
+  try {
+    return new Uint8Array(await response.arrayBuffer())
+  } catch (error) {
+    throw networkError(error)
+  }
+}
+
+export const readResponseJson = async <Answer>(response: Response) =>
+  JSON.parse(new TextDecoder().decode(await readResponseBytes(response))) as Answer
 
 export function requireToken({ getSessionToken }: Pick<ServiceAccess, 'getSessionToken'>): string {
   const token = getSessionToken()

@@ -1,4 +1,4 @@
-import { requestSyncService, requireToken, type ServiceAccess } from './request.ts'
+import { readResponseJson, requestSyncService, requireToken, type ServiceAccess } from './request.ts'
 
 /** A cloud vault as the service sends it. */
 export interface RemoteVault {
@@ -22,10 +22,10 @@ export function createVaultsClient(access: ServiceAccess) {
 
   return {
     async listVaults(): Promise<RemoteVault[]> {
-      const { vaults } = (await (await ask('GET')).json()) as { vaults: RemoteVault[] }
+      const { vaults } = await readResponseJson<{ vaults: RemoteVault[] }>(await ask('GET'))
       return vaults
     },
-    createVault: async (name: string) => (await (await ask('POST', '', { name })).json()) as RemoteVault,
+    createVault: async (name: string) => readResponseJson<RemoteVault>(await ask('POST', '', { name })),
     async renameVault(vaultId: string, name: string): Promise<void> {
       await ask('PUT', pathOf(vaultId), { name })
     },
