@@ -1,5 +1,6 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { afterEach, expect, test } from 'vitest'
 import { createServiceFetch } from './service-fetch.ts'
 
@@ -17,11 +18,9 @@ afterEach(() => {
 
 test('a large body arrives whole, with its length', async () => {
   const body = 'ä'.repeat(5_000_000)
-  const url = await serve(async (request, response) => {
-    const parts: Buffer[] = []
-    for await (const part of request) parts.push(part as Buffer)
-    const isWhole = Buffer.concat(parts).toString() === body
-    response.end(JSON.stringify({ isWhole, length: request.headers['content-length'], as: request.headers['x-as'] }))
+  const url = await serve((request, response) => {
+    const { 'content-length': length, 'x-as': as } = request.headers
+    void text(request).then((received) => response.end(JSON.stringify({ isWhole: received === body, length, as })))
   })
   const response = await createServiceFetch()(url, { method: 'PUT', body, headers: { 'x-as': 'me' } })
   expect(await response.json()).toEqual({ isWhole: true, length: '10000000', as: 'me' })
