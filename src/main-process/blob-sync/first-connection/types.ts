@@ -6,6 +6,7 @@ import type {
   ConnectionSetup,
   ConvergenceEvidence,
   PreflightReview,
+  SyncServiceClient,
 } from '#shared/sync/service/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
 import type { EligibilityReport } from '../ground/types.ts'
@@ -101,7 +102,6 @@ export interface FirstConnectExecution {
 
 /** A first connection as it is stored. Windows get it without its secrets. */
 export interface ConnectionSetupRecord extends ConnectionSetup {
-  endpointScope?: 'app_private'
   selectiveRecoveryGateRunId?: string
   selectiveRecoveryGateState?: 'binding_only' | 'prerequisite_complete'
   selectiveRecoveryCompletedRunId?: string
@@ -118,7 +118,8 @@ export interface ConnectionSetupInput {
   createdDestination?: boolean
 }
 
-export interface PreflightBase extends PreflightSettings {
+export interface PreflightInput extends PreflightSettings {
+  transport: SyncServiceClient
   fs: FileApi
   /** With the cloud vault's id, files that are synced already are not downloaded to be compared. */
   db?: CallbackDb

@@ -22,7 +22,7 @@ export {
   REGISTRY_SCHEMA_VERSION,
   REGISTRY_TABLES,
 } from './registry-schema.ts'
-export { mapStorageError } from './storage-error.ts'
+export { mapStorageError, SECURE_STORAGE_TEXT } from './storage-error.ts'
 export {
   bindingConflict,
   isServerOrigin,

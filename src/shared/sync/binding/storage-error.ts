@@ -1,6 +1,9 @@
 const DISK_FULL =
   /\b(?:ENOSPC|EDQUOT|SQLITE_FULL)\b|no space left|disk is full|out of space|OutOfSpace|insufficient storage/i
 
+export const SECURE_STORAGE_TEXT =
+  "Yorv cannot reach this device's secure storage, where your sync keys are kept. Unlock the device or allow keychain access, then retry. Your notes are unchanged."
+
 /** The storage failure that the user can do something about, if it is one. */
 export function mapStorageError(error: unknown): 'local_storage_full' | 'secure_storage_unavailable' | null {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }

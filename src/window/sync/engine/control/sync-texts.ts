@@ -1,3 +1,4 @@
+import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
 import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
@@ -46,8 +47,7 @@ export const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'This account cannot sync right now. Your edits are saved on this device. Contact support to restore access.',
   local_storage_full:
     'This device is out of storage. Sync stopped before writing anything incomplete, and your notes are unchanged. Free some space, then retry.',
-  secure_storage_unavailable:
-    "Yorv cannot reach this device's secure storage, where your sync keys are kept. Unlock the device or allow keychain access, then retry. Your notes are unchanged.",
+  secure_storage_unavailable: SECURE_STORAGE_TEXT,
   'account-operation-failed':
     'Sync could not open your account on this device. Your notes are unchanged. Retry, or sign out and back in if this continues.',
   'sync-unavailable':

@@ -1,0 +1,42 @@
+import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
+
+const LONGEST_COUNTER = 100
+const HASH_DIGITS = 12
+
+/** Folder and name without its extension, and the extension. */
+function splitPath(path: string): [stem: string, extension: string] {
+  const dot = path.lastIndexOf('.')
+  return dot > path.lastIndexOf('/') + 1 ? [path.slice(0, dot), path.slice(dot)] : [path, '']
+}
+
+const isNormalized = (path: string): boolean => {
+  try {
+    return normalizeSyncPath(path) === path
+  } catch {
+    return false
+  }
+}
+
+/** Whether a first connection could have given the local version of `source` this name. */
+export function isConflictCopyName(source: string, candidate: string): boolean {
+  if (!isNormalized(source) || !isNormalized(candidate)) return false
+  const [stem, extension] = splitPath(source)
+  const start = `${stem} (sync conflict local `
+  const end = `)${extension}`
+  if (!candidate.startsWith(start) || !candidate.endsWith(end)) return false
+  return /^[0-9a-f]{12}(?:-(?:[2-9]|[1-9]\d+))?$/i.test(candidate.slice(start.length, -end.length))
+}
+
+/** A free name for the local version of a file that differs in the cloud; `null` when there is none. */
+export function reserveConflictCopyPath(path: string, localHash: string, reservedKeys: Set<string>): string | null {
+  const [stem, extension] = splitPath(normalizeSyncPath(path))
+  for (let counter = 1; counter <= LONGEST_COUNTER; counter++) {
+    const suffix = counter === 1 ? '' : `-${counter}`
+    const copy = `${stem} (sync conflict local ${localHash.slice(0, HASH_DIGITS)}${suffix})${extension}`
+    const key = pathIdentityKey(copy)
+    if (reservedKeys.has(key)) continue
+    reservedKeys.add(key)
+    return copy
+  }
+  return null
+}

@@ -1,0 +1,209 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import type { SyncRunSnapshot } from '#shared/sync/service/index.ts'
+import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
+import { createRootFileAccess } from '../../vault/files/index.ts'
+import { createSyncRunCoordinator } from '../run-coordinator.ts'
+import { createConnectionControl, type ConnectionControl } from './connection-control.ts'
+import { createFirstCloud } from './fixtures/first-cloud.ts'
+import { runFirstSync } from './fixtures/run-first-sync.ts'
+import { PENDING_CONNECTION_SETUP_KEY } from './setup-record.ts'
+import { createConnectionSetupStore, type ConnectionSetupStore } from './setup-store.ts'
+
+const vaultKey = new Uint8Array(32).fill(7)
+const credentials = { vaultKey, sessionToken: 'token', workerUrl: 'https://sync.test' }
+
+let cloud: ReturnType<typeof createFirstCloud>
+let localPath: string
+let stored: Map<string, string>
+let bound: string[]
+let hasKeyring: boolean
+let setups: ConnectionSetupStore
+let control: ConnectionControl
+let coordinator: ReturnType<typeof createSyncRunCoordinator>
+
+const db = createCallbackDb(getTransactionScope(openIndexDatabase(join(tempFolder(), 'index.db')).getDb()))
+
+const preferences = {
+  getPreference: (key: string) => stored.get(key) ?? null,
+  setPreference: async (key: string, value: string) => void stored.set(key, value),
+}
+const keystore = {
+  unlock: async () => hasKeyring,
+  seal: (text: string) => Buffer.from(`key ${text}`).reverse(),
+  unseal: (sealed: Uint8Array) => Buffer.from(sealed).reverse().toString().replace('key ', ''),
+}
+
+/** As after a start of the program. */
+function start(): void {
+  coordinator = createSyncRunCoordinator()
+  setups = createConnectionSetupStore(preferences, keystore)
+  control = createConnectionControl({
+    preferences,
+    keystore,
+    setups,
+    coordinator,
+    gate: {
+      verifyRecoveryEvidence: async () => true,
+      hasUnverifiedSyncEvidence: async () => (await setups.inspectEvidence()).state === 'unverified',
+      hasOrphanRecoveryJournal: async () => false,
+      collectKnownBindings: async () => new Map(),
+    },
+    markers: {
+      hasUnverifiedMarkerEvidence: () => false,
+      interruptedMarker: () => null,
+      clearPrerequisite: async () => {},
+    },
+    listJournals: async () => [],
+    journalFor: () => ({ recover: async () => 'none', finalizeCompletedRun: async () => {} }),
+    recordActivity: () => {},
+    async startRun({ connection }) {
+      const setup = await setups.require(connection.setupId)
+      return coordinator.start({
+        ...setup,
+        trigger: 'manual',
+        connection,
+        beforeExecute: async ({ runId }) => void (await setups.bindRun(setup.id, runId)),
+        execute: (context) =>
+          runFirstSync({ ...context, setups, setupId: setup.id, db, vaultKey, transport: cloud.connect() }),
+      })
+    },
+    async bindVaultSafely(path) {
+      bound.push(path)
+      return { ok: true }
+    },
+    removeRecoveryArtifact: async () => ({ ok: true }),
+    resolveRealPath: async (path) => path,
+    buildInspectionInput: async (endpoint) => ({
+      ...endpoint,
+      fs: createRootFileAccess(endpoint.localPath),
+      db,
+      vaultKey,
+      transport: cloud.connect(),
+      connections: new Map(),
+    }),
+    activated: async () => {},
+  })
+}
+
+const write = (name: string, text: string) => writeFileSync(join(localPath, name), text)
+
+beforeEach(() => {
+  cloud = createFirstCloud(vaultKey)
+  localPath = tempFolder()
+  stored = new Map()
+  bound = []
+  hasKeyring = true
+  write('a.md', 'a')
+  start()
+})
+
+async function preview() {
+  const request = {
+    ...credentials,
+    localPath,
+    remoteVaultId: 'cloud',
+    remoteVaultName: 'Notes',
+    mode: 'current_folder',
+  } as const
+  const previewed = await control.preview(request)
+  if (!previewed.ok) throw new Error(previewed.error)
+  return previewed.review.setup.id
+}
+const ended = ({ runId }: SyncRunSnapshot) => coordinator.waitForTerminal(runId)
+
+async function connect(setupId: string) {
+  const confirmed = await control.confirm({ ...credentials, setupId })
+  if (!confirmed.ok) throw new Error(confirmed.error)
+  await ended(confirmed.run)
+  return (await control.readConnectionStatus(setupId)) as { ok: true; status: { state: string; message: string } }
+}
+
+test('a folder is bound once its first run has proven itself, and the user is told until they have seen it', async () => {
+  const setupId = await preview()
+  const secrets: string[] = []
+  cloud.intercept = () => void secrets.push(stored.get(PENDING_CONNECTION_SETUP_KEY) ?? '')
+  const { status } = await connect(setupId)
+  expect(status).toMatchObject({ state: 'activated', counts: { uploaded: 1, downloaded: 0 } })
+  expect([bound, cloud.live().length, stored.get(PENDING_CONNECTION_SETUP_KEY)]).toEqual([[localPath], 1, ''])
+
+  const token = cloud.batches[0]!.request['handleToken'] as string
+  expect(secrets.some((text) => text.includes('handleToken'))).toBe(true)
+  expect(secrets.join()).not.toContain(token)
+
+  await expect(preview()).rejects.toThrow('A completed first sync is waiting for acknowledgement.')
+  expect(await control.acknowledge('another')).toMatchObject({ ok: false })
+  expect(await control.acknowledge(setupId)).toEqual({ ok: true })
+  expect(await control.readConnectionStatus()).toEqual({ ok: true, status: null })
+})
+
+test('what changed since the preview is shown before anything moves', async () => {
+  const setupId = await preview()
+  cloud.put('/b.md', 'b')
+  const confirmed = await control.confirm({ ...credentials, setupId })
+  expect(confirmed).toMatchObject({
+    ok: false,
+    code: 'review_required',
+    reasons: ['manifest_cursor', 'manifest_snapshot_digest', 'remote_digest', 'topology', 'counts', 'bytes'],
+    review: { plan: { risk: 'merge_safe' } },
+  })
+  expect(await control.confirm({ ...credentials, setupId })).toMatchObject({ code: 'stale_review' })
+  expect([cloud.live().length, stored.size]).toEqual([1, 0])
+})
+
+test('a first run that a restart cut off is resumed with the same upload, without its secrets reaching a window', async () => {
+  write('b.md', 'b')
+  const setupId = await preview()
+  let stop = () => {}
+  const cutOff = new Promise<void>((resolve) => (stop = resolve))
+  cloud.intercept = (request) => {
+    if (!request.startsWith('PUT')) return
+    stop()
+    return new Promise<Response>(() => {})
+  }
+  await control.confirm({ ...credentials, setupId })
+  await cutOff
+  cloud.intercept = () => {}
+  start()
+
+  const { status } = (await control.readConnectionStatus()) as { ok: true; status: object }
+  expect(status).toMatchObject({ state: 'recovery_required', message: expect.stringContaining('The app restarted') })
+  expect(JSON.stringify(status)).not.toMatch(/handleToken|firstConnectExecution/)
+  expect(await control.cancelConnectionSetup(setupId)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Resume'),
+  })
+
+  expect(await control.recover({ ...credentials, setupId, action: 'resume' })).toMatchObject({ ok: true })
+  await coordinator.waitForTerminal(coordinator.status()!.runId)
+  expect(await control.readConnectionStatus(setupId)).toMatchObject({ status: { state: 'activated' } })
+  expect([cloud.batches.length, cloud.live().length]).toEqual([1, 2])
+})
+
+test('a file that changes during the upload asks for a fresh review', async () => {
+  const setupId = await preview()
+  cloud.intercept = (request) => {
+    if (request.startsWith('PUT')) write('a.md', 'edited')
+  }
+  const { status } = await connect(setupId)
+  expect(status).toMatchObject({ state: 'recovery_required', message: 'The local snapshot changed after review.' })
+  cloud.intercept = () => {}
+
+  await control.recover({ ...credentials, setupId, action: 'resume' })
+  await coordinator.waitForTerminal(coordinator.status()!.runId)
+  expect(await control.readConnectionStatus()).toMatchObject({ status: { state: 'review_required' } })
+  const refreshed = await control.recover({ ...credentials, setupId, action: 'review' })
+  const review = (refreshed as { review: { setup: { id: string } } }).review
+  expect((await connect(review.setup.id)).status).toMatchObject({ state: 'activated' })
+})
+
+test('nothing is staged without a keyring, and what can’t be trusted is left alone', async () => {
+  hasKeyring = false
+  await expect(preview()).rejects.toThrow('secure storage')
+  stored.set(PENDING_CONNECTION_SETUP_KEY, '{"id":"x"}')
+  expect(await control.readConnectionStatus()).toMatchObject({ ok: false })
+  expect(await control.cancelConnectionSetup('x')).toMatchObject({ ok: false, code: 'recovery_required' })
+  expect(stored.get(PENDING_CONNECTION_SETUP_KEY)).toBe('{"id":"x"}')
+})
