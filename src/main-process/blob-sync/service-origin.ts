@@ -1,4 +1,4 @@
-import { isServerOrigin } from '#shared/sync/binding/index.ts'
+import { isServerOrigin } from '#shared/sync/binding/sync-binding.ts'
 
 /** Where the sync service is. Nobody runs one for all: without an address, sync is not set up. */
 export function syncServiceOrigin(environment: NodeJS.ProcessEnv = process.env): string | null {

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createDesktop, type DesktopOptions } from '#desktop'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import type { Channels } from '../channels/index.ts'
+import { syncServiceOrigin } from '../blob-sync/service-origin.ts'
 import { createAssetHandler } from '../pages/assets.ts'
 import { startPageServer } from '../pages/server.ts'
 import { createSettingsStore } from '../settings/settings-store.ts'
@@ -45,12 +46,14 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
     announceSynced: () => backing.announceSynced(),
   })
   const assets = createAssetHandler({ getVaultPath: () => backing.getVaultPath() })
+  const syncService = syncServiceOrigin()
   const server = await startPageServer({
     ...(packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)),
     bridgeFile: join(root, 'dist/bridge/bridge.js'),
     assets: (request) => ready.then(() => assets(request)),
     channels: { connect: (socket, identity) => backing.connect(socket, identity) },
     ready,
+    outsideHosts: { sockets: syncService ? [syncService.replace('https:', 'wss:')] : [] },
   })
   const desktop = await createDesktop({
     port: server.port,
