@@ -1,18 +1,31 @@
 import { trackEvent } from '#core/telemetry/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createAccountClient, createVaultsClient } from '#shared/sync/service/index.ts'
-import type { AccountActions, CloudVaultActions, LifecycleActions } from './session-actions.ts'
+import type { AccountActions, CloudVaultActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
+import { openBinding } from './open-vault.ts'
 
-type Actions = CloudVaultActions &
-  Pick<AccountActions, 'fetchAccount'> &
-  Pick<LifecycleActions, 'refreshPendingConnection'>
+type Actions = CloudVaultActions & Pick<AccountActions, 'fetchAccount'>
 
-/** What the service keeps for the account, and how the blob engine connects a folder to it. */
-export function cloudVaultActions({ get, set, port, access }: SessionContext): Actions {
+/** What the service keeps for the account. */
+export function cloudVaultActions({ get, set, port, access, scheduler }: SessionContext): Actions {
   const vaults = () => createVaultsClient(access())
   /** An answer for an account that has signed out meanwhile is dropped. */
   const isCurrent = (token: string) => get().session?.sessionToken === token
+
+  /** The folders that were connected to it are free again. */
+  async function forgetConnections(remoteVaultId: string) {
+    const vaultConnections = await port().getVaultConnections()
+    const isOther = (other: { remoteVaultId: string }) => other.remoteVaultId !== remoteVaultId
+    get().disconnectWs()
+    set({
+      vaultConnections,
+      pausedBindings: get().pausedBindings.filter(isOther),
+      pendingDeletionDecisions: get().pendingDeletionDecisions.filter(isOther),
+      interruptedRun: null,
+      pendingChange: false,
+    })
+  }
 
   return {
     async fetchAccount() {
@@ -57,71 +70,29 @@ export function cloudVaultActions({ get, set, port, access }: SessionContext): A
       set({ remoteVaults })
     },
 
-    async connectToVault(remoteVaultId, localPath, mode = 'current_folder') {
-      const { session, workerUrl, remoteVaults, vaultConnections } = get()
-      if (!get().canChangeSyncEndpoint()) throw new Error('Wait for the active sync to stop before changing vaults.')
-      if (vaultConnections[localPath])
-        throw new Error('Disconnect this folder before connecting it to a different cloud vault.')
-      if (!session?.vaultKey) throw new Error('Unlock your vault before connecting sync.')
-      const vault = remoteVaults.find(({ id }) => id === remoteVaultId)
-      if (!vault) throw new Error('The selected cloud vault is no longer available.')
-      if (!port().canStageFirstConnect()) throw new Error('Safe connection preview is unavailable.')
-
-      set({ connectionSetupBusy: true, connectionSetupError: null })
+    async deleteRemoteVault(remoteVaultId) {
+      const { session } = get()
+      if (!session) throw new Error('Safe cloud-vault deletion is unavailable.')
+      scheduler.cancelPending()
+      set({ syncControlPending: true, errorMessage: null })
       try {
-        const answer = await port().previewConnection({
-          mode,
-          localPath,
-          remoteVaultId,
-          remoteVaultName: vault.name,
-          vaultKey: session.vaultKey,
-          sessionToken: session.sessionToken,
-          workerUrl,
-        })
-        if (!answer.ok) throw new Error(answer.error)
-        set({ pendingConnectionReview: answer.review, connectionSetupStatus: null, connectionCompletion: null })
-        return answer.review
+        const result = await port().deleteRemoteVault(session.userId, remoteVaultId)
+        const status = port().getDestructiveActionStatus()
+        set({ destructiveActionStatus: await status.catch(() => null) })
+        // Also when the service has not confirmed the deletion yet.
+        if (result.localCleanupCompleted) await forgetConnections(remoteVaultId)
+        if (!result.ok) throw new Error(result.message)
+        if (openBinding(get())) get().connectWs()
       } catch (error) {
-        set({ connectionSetupError: errorText(error) })
+        await get().refreshDestructiveActionStatus()
+        set({ errorMessage: errorText(error) || 'Could not delete the cloud vault.' })
         throw error
       } finally {
-        set({ connectionSetupBusy: false })
+        set({ syncControlPending: false })
       }
-    },
-
-    async refreshPendingConnection() {
-      const { connectionSetupStatus: known, pendingConnectionReview: review, connectionCompletion } = get()
-      if (!port().canManageSyncRuns()) return true
-      const setupId = known?.state === 'activated' ? known.setupId : (known?.setup.id ?? review?.setup.id)
-      const answer = await port()
-        .getConnectionStatus(setupId)
-        .catch(() => ({ ok: false as const, error: 'Could not restore the pending connection state.' }))
-      if (!answer.ok) {
-        set({ connectionSetupError: answer.error })
-        return false
-      }
-      const { status } = answer
-      if (!status) return true
-      if (status.state === 'activated') {
-        if (connectionCompletion?.setupId === status.setupId) return true
-        const vaultConnections = await port().getVaultConnections()
-        set({
-          vaultConnections,
-          pendingConnectionReview: null,
-          connectionSetupStatus: null,
-          connectionCompletion: status,
-          connectionSetupError: null,
-        })
-        await get().refreshBindingControls()
-        return true
-      }
-      const isReviewOver = status.state === 'review_required' || status.state === 'recovery_required'
-      set({
-        pendingConnectionReview: isReviewOver ? null : get().pendingConnectionReview,
-        connectionSetupStatus: status,
-        connectionSetupError: isReviewOver ? status.message : null,
-      })
-      return true
+      const deleted = get().remoteVaults.find(({ id }) => id === remoteVaultId)
+      set({ remoteVaults: get().remoteVaults.filter((vault) => vault !== deleted) })
+      trackEvent('sync_vault_removed', { file_count: deleted?.fileCount ?? 0 })
     },
   }
 }

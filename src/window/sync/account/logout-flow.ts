@@ -2,10 +2,11 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { AccountActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
-import { initialSyncSessionState } from './session-state.ts'
+import { EMPTY_CONFLICT_CENTER, initialSyncSessionState } from './session-state.ts'
 
 /** The session is gone from the main process: the window forgets the account. */
 export function completeLogout({ get, set }: SessionContext, hadActiveVaults = hasConnections(get())): void {
+  get().disconnectWs()
   // The next account belongs to the service that is set up now.
   set({ ...initialSyncSessionState, workerUrl: get().serviceOrigin || get().workerUrl })
   trackEvent('sync_disconnected', { had_active_vaults: hadActiveVaults })
@@ -14,7 +15,13 @@ export function completeLogout({ get, set }: SessionContext, hadActiveVaults = h
 const hasConnections = ({ vaultConnections }: { vaultConnections: object }) => Object.keys(vaultConnections).length > 0
 
 /** What a deletion leaves of the blob engine, once its local part is done. */
-const WITHOUT_CONNECTIONS = { pausedBindings: [], interruptedRun: null, pendingChange: false }
+const WITHOUT_CONNECTIONS = {
+  pausedBindings: [],
+  interruptedRun: null,
+  pendingChange: false,
+  pendingDeletionDecisions: [],
+  ...EMPTY_CONFLICT_CENTER,
+}
 
 export function logoutFlow(context: SessionContext): Pick<AccountActions, 'doLogout' | 'deleteAccount'> {
   const { get, set, port, scheduler } = context
@@ -34,8 +41,10 @@ export function logoutFlow(context: SessionContext): Pick<AccountActions, 'doLog
         const result = await port().deleteAccount(session.userId)
         const status = port().getDestructiveActionStatus()
         set({ destructiveActionStatus: await status.catch(() => null) })
-        if (result.localCleanupCompleted)
+        if (result.localCleanupCompleted) {
+          get().disconnectWs()
           set({ ...WITHOUT_CONNECTIONS, vaultConnections: await port().getVaultConnections() })
+        }
         if (!result.ok) throw new Error(result.message)
       } catch (error) {
         await get().refreshDestructiveActionStatus()

@@ -1,7 +1,10 @@
+import { notifyInboxCapturesChanged } from '#core/runtime/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { FOUNDATION_SYNC_ENABLED, SYNC_ENABLED } from '#settings/build-flags.ts'
-import { isActiveRunState, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
-import { isBindingPausedIn, openBinding } from './open-vault.ts'
+import { type BindingEndpoint, isActiveRunState, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
+import { runInMainProcess } from '../blob/runs/main-process-run.ts'
+import { outcomeOfRun, type SyncRunOutcome } from '../blob/runs/run-outcome.ts'
+import { isBindingPausedIn, isSameBinding, openBinding } from './open-vault.ts'
 import type { LifecycleActions, RunActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 import type { SyncSessionState } from './session-state.ts'
@@ -13,22 +16,76 @@ declare module '#core/registry/window-events.ts' {
   }
 }
 
+type Actions = RunActions & Pick<LifecycleActions, 'applySyncRunSnapshot' | 'reconcileSyncRun'>
+
+const DECISIONS_UNAVAILABLE = 'Deletion decisions are unavailable. Sync cannot report convergence safely.'
+
 /** What a run that has ended tells. A canceled one tells nothing new. */
 function outcomeOf({ state, result, completedAt, updatedAt }: SyncRunSnapshot): Partial<SyncSessionState> {
   if (state === 'succeeded' && result?.ok) return { lastSyncResult: result, lastSyncAt: completedAt ?? updatedAt }
-  return state === 'failed' && result && !result.ok ? { lastSyncResult: result } : {}
+  return state === 'failed' && result && !result.ok ? { lastSyncResult: outcomeOfRun(result) } : {}
 }
 
-export function runActions({
-  get,
-  set,
-  port,
-  scheduler,
-}: SessionContext): RunActions & Pick<LifecycleActions, 'applySyncRunSnapshot' | 'reconcileSyncRun'> {
+export function runActions({ get, set, port, scheduler, realtime }: SessionContext): Actions {
   const wakeEngine = () => sendWindowEvent('foundation-sync-request')
 
+  function finishSync(result: SyncRunOutcome) {
+    realtime.completeCatchup()
+    if (result.ok && result.stateSync?.appliedEntityKeys.some((key) => key.startsWith('inbox_capture:')))
+      notifyInboxCapturesChanged()
+    set({ syncing: false, activeRun: null, syncProgress: null })
+    if (result.ok) {
+      const { available } = result.deletionDecisions
+      set({
+        lastSyncResult: result,
+        lastSyncAt: Date.now(),
+        deletionDecisionsAvailable: available,
+        deletionDecisionQueryError: available ? null : DECISIONS_UNAVAILABLE,
+      })
+    } else if (!result.canceled) set({ lastSyncResult: result })
+    void get().refreshDeletionDecisions()
+    void get().refreshSyncHealth()
+  }
+
+  async function refreshConflictsOf(binding: BindingEndpoint) {
+    if (!isSameBinding(openBinding(get()), binding))
+      throw new Error('The active sync connection changed before Conflict Center refreshed.')
+    await get().refreshConflicts()
+    if (!get().conflictCenterAvailable) throw new Error('Conflict Center recovery records are unavailable.')
+  }
+
   return {
-    runSync: wakeEngine,
+    async runSync({ trigger = 'manual', recovery } = {}) {
+      if (FOUNDATION_SYNC_ENABLED) return wakeEngine()
+      const { session, workerUrl, syncing } = get()
+      if (!SYNC_ENABLED) return
+      if (syncing) return set({ pendingChange: true })
+      const binding = openBinding(get())
+      if (!session?.vaultKey || !binding) return
+      if (!port().canManageSyncRuns())
+        return set({ lastSyncResult: { ok: false, error: 'sync IPC not available', code: 'unknown' } })
+
+      set({ syncing: true, pendingChange: false, syncProgress: null })
+      const { vaultKey, sessionToken } = session
+      const request = { vaultKey, sessionToken, workerUrl, vaultId: binding.remoteVaultId, trigger, recovery }
+      const result = await runInMainProcess(port(), request, get().applySyncRunSnapshot)
+      finishSync(result)
+      if (!result.ok && result.canceled) return
+
+      const { handleAftermath } = await import('../blob/runs/sync-run-aftermath.ts')
+      await handleAftermath({
+        result,
+        fetchAccount: get().fetchAccount,
+        fetchVaults: get().fetchVaults,
+        getAccountInfo: () => get().accountInfo,
+        setQuotaExceeded(quotaExceeded) {
+          set({ quotaExceeded })
+          void get().persistQuotaSnapshot(quotaExceeded)
+        },
+        refreshConflicts: () => refreshConflictsOf(binding),
+      })
+      if (get().pendingChange) get().scheduleAutoSync()
+    },
 
     scheduleAutoSync(trigger = 'file-change') {
       if (FOUNDATION_SYNC_ENABLED) return wakeEngine()
@@ -38,18 +95,29 @@ export function runActions({
       scheduler.trigger(trigger)
     },
 
+    async cancelSync() {
+      const { activeRun } = get()
+      if (!activeRun) return
+      const answer = await port().cancelSyncRun(activeRun.runId)
+      if (answer.ok) get().applySyncRunSnapshot(answer.run)
+    },
+
+    async resumeInterruptedSync() {
+      const { interruptedRun } = get()
+      if (!interruptedRun) return
+      const { kind, runId: interruptedRunId } = interruptedRun
+      if (kind !== 'established')
+        return set({ errorMessage: 'Return to the staged connection preview to recover this interrupted setup.' })
+      await get().runSync({ recovery: { kind, interruptedRunId } })
+      await get().refreshBindingControls()
+    },
+
     connectedVaultIdFor: (localPath) => (localPath && get().vaultConnections[localPath]) || null,
 
     canChangeSyncEndpoint() {
       const { syncLifecycleHydrated, syncing, activeRun, syncControlPending, destructiveActionStatus } = get()
       if (!syncLifecycleHydrated || syncing || syncControlPending) return false
       return !(activeRun && isActiveRunState(activeRun.state)) && !destructiveActionStatus?.blocksSync
-    },
-
-    setBrowserOnline: (browserOnline) => set({ browserOnline }),
-    recoverOnline() {
-      set({ browserOnline: true })
-      get().scheduleAutoSync('app-resume')
     },
 
     applySyncRunSnapshot(snapshot) {

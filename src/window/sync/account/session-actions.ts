@@ -1,5 +1,19 @@
-import type { RemoteVault, StorageQuota, SyncRunSnapshot, SyncRunTrigger } from '#shared/sync/service/index.ts'
-import type { ConnectionReview, ConnectionSetup } from '#shared/sync/service/index.ts'
+import type {
+  BindingEndpoint,
+  ConflictChoice,
+  ConnectionReview,
+  ConnectionSetup,
+  DeletionDecisionGroup,
+  DeletionResolution,
+  RecoverConnectionRequest,
+  RemoteVault,
+  StorageQuota,
+  SyncRunSnapshot,
+  SyncRunStartRequest,
+  SyncRunTrigger,
+  SyncServiceClient,
+} from '#shared/sync/service/index.ts'
+import type { SyncStatus } from '../blob/status/sync-status.ts'
 import type { SyncResolutionTarget, SyncSessionState } from './session-state.ts'
 
 /** Signing up, in and out. A failure is told by `errorMessage`, unless it says that the promise rejects. */
@@ -55,19 +69,75 @@ export interface RunActions {
   connectedVaultIdFor(localPath: string | null): string | null
   /** Whether the open vault may be switched now. */
   canChangeSyncEndpoint(): boolean
-  /** Both wake the sync engine, which decides by itself what there is to do. */
-  runSync(options?: { trigger?: SyncRunTrigger }): void
+  /** Resolves once the blob engine's run has ended. The live engine is only woken, and decides what there is to do. */
+  runSync(options?: { trigger?: SyncRunTrigger; recovery?: SyncRunStartRequest['recovery'] }): Promise<void>
   scheduleAutoSync(trigger?: SyncRunTrigger): void
+  cancelSync(): Promise<void>
+  /** Goes on after the user has looked at what an interrupted run has left. */
+  resumeInterruptedSync(): Promise<void>
+}
+
+/** The live connection to the service, over which the blob engine hears of other devices' changes. */
+export interface RealtimeActions {
+  connectWs(): void
+  disconnectWs(): void
   setBrowserOnline(online: boolean): void
   recoverOnline(): void
+  resumeForegroundSync(trigger: SyncRunTrigger): void
+  /** What the user's "Sync now" does; at most once a minute. */
+  manualPull(): ManualPullAnswer
+  getSyncTransport(): SyncServiceClient
+}
+
+export type ManualPullAnswer =
+  | { ok: true }
+  | { ok: false; reason: 'locked' }
+  | { ok: false; reason: 'cooldown'; retryAfterMs: number }
+
+/** The binding of the open vault. Those that return a promise reject with what to tell the user. */
+export interface BindingActions {
+  getSyncHealth(): SyncStatus
+  isBindingPaused(localPath: string | null): boolean
+  setSyncPaused(paused: boolean): Promise<void>
+  disconnectCurrentVault(): Promise<void>
+  clearSyncActivityHistory(): Promise<void>
+}
+
+/** Deletions and conflicts that wait for the user. Without a binding they are those of the open vault. */
+export interface DecisionActions {
+  refreshDeletionDecisions(): Promise<void>
+  /** A failure is told by `errorMessage`. */
+  resolveDeletionDecision(decision: DeletionDecisionGroup, action: DeletionResolution): Promise<void>
+  refreshConflicts(binding?: BindingEndpoint): Promise<void>
+  loadConflictDetail(id: string, binding?: BindingEndpoint): Promise<void>
+  resolveConflict(id: string, choice: ConflictChoice, binding?: BindingEndpoint): Promise<void>
 }
 
 export interface CloudVaultActions {
   fetchVaults(): Promise<void>
   createRemoteVault(name: string): Promise<RemoteVault>
   renameRemoteVault(vaultId: string, name: string): Promise<void>
-  /** Prepares the first sync of a folder, for the user to review. */
-  connectToVault(remoteVaultId: string, localPath: string, mode?: ConnectionSetup['mode']): Promise<ConnectionReview>
+  deleteRemoteVault(remoteVaultId: string): Promise<void>
 }
 
-export type SyncSessionStore = SyncSessionState & AccountActions & LifecycleActions & RunActions & CloudVaultActions
+/** The first sync of a folder. Failures are told by `connectionSetupError`, too. */
+export interface ConnectionActions {
+  /** Prepares it, for the user to review. */
+  connectToVault(remoteVaultId: string, localPath: string, mode?: ConnectionSetup['mode']): Promise<ConnectionReview>
+  previewSeparateConnection(localPath: string): Promise<ConnectionReview>
+  createNewRemoteVaultForPendingConnection(): Promise<ConnectionReview>
+  confirmPendingConnection(): Promise<void>
+  cancelPendingConnection(): Promise<void>
+  recoverPendingConnection(action: RecoverConnectionRequest['action']): Promise<void>
+  clearConnectionCompletion(): Promise<void>
+}
+
+export type SyncSessionStore = SyncSessionState &
+  AccountActions &
+  LifecycleActions &
+  RunActions &
+  RealtimeActions &
+  BindingActions &
+  DecisionActions &
+  CloudVaultActions &
+  ConnectionActions

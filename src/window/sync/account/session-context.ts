@@ -1,5 +1,6 @@
 import { type Fetcher, type ServiceAccess } from '#shared/sync/service/index.ts'
 import { createSyncAuthClient, type SyncAuthClient } from './auth-client.ts'
+import { createRealtimeConnection, type RealtimeConnection } from './realtime-connection.ts'
 import type { SyncSessionStore } from './session-actions.ts'
 import type { SyncSession, SyncSessionState } from './session-state.ts'
 import type { SyncStorePort } from './store-port.ts'
@@ -16,6 +17,7 @@ export interface SessionContext {
   /** For the clients that speak for the signed-in account. */
   access(): ServiceAccess
   scheduler: SyncScheduler
+  realtime: RealtimeConnection
 }
 
 /** Of a domain that can never exist: no request leaves the machine while no service is set up. */
@@ -30,6 +32,7 @@ export function sessionContext(
     ...store,
     port,
     scheduler,
+    realtime: createRealtimeConnection({ ...store, port }),
     authClient: () => createSyncAuthClient(baseUrl(), fetcher),
     access: () => ({ baseUrl: baseUrl(), fetcher, getSessionToken: () => store.get().session?.sessionToken }),
   }

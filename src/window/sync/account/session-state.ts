@@ -1,6 +1,9 @@
 import {
   type AccountInfo,
   type BindingEndpoint,
+  type ConflictDetail,
+  type ConflictRecord,
+  type DeletionDecisionGroup,
   type DestructiveActionStatus,
   type InterruptedRunSummary,
   type RemoteVault,
@@ -8,10 +11,11 @@ import {
   type SyncActivityEntry,
   type SyncHealthReport,
   type SyncRunProgress,
-  type SyncRunResult,
   type SyncRunSnapshot,
   type SyncSessionRecord,
 } from '#shared/sync/service/index.ts'
+import type { SyncRunOutcome } from '../blob/runs/run-outcome.ts'
+import type { ConnectionState } from '../blob/transport/live-socket.ts'
 import type { SchedulerState } from './sync-scheduler.ts'
 import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from '#shared/sync/service/index.ts'
 
@@ -61,6 +65,18 @@ interface AccountState {
   connectionCompletion: ConnectionCompletion | null
   connectionSetupBusy: boolean
   connectionSetupError: string | null
+  /** Deletions that a run held back. */
+  pendingDeletionDecisions: DeletionDecisionGroup[]
+  deletionDecisionResolving: boolean
+  deletionDecisionsAvailable: boolean
+  deletionDecisionQueryError: string | null
+  unresolvedConflicts: ConflictRecord[]
+  selectedConflict: ConflictDetail | null
+  /** Whose conflicts are listed: a folder may be reviewed before it is open. */
+  conflictCenterBinding: BindingEndpoint | null
+  conflictCenterBusy: boolean
+  conflictCenterAvailable: boolean
+  conflictCenterError: string | null
 }
 
 export interface SyncSessionState extends AccountState {
@@ -81,7 +97,13 @@ export interface SyncSessionState extends AccountState {
   // Of the blob engine.
   schedulerState: SchedulerState
   lastSyncAt: number | null
-  lastSyncResult: SyncRunResult | null
+  lastSyncResult: SyncRunOutcome | null
+  /** Until then a sync asked for by hand is refused. */
+  manualPullCooldownUntil: number
+  wsConnectionState: ConnectionState
+  /** The live connection gave up. */
+  wsReconnectExhausted: boolean
+  wsReconnectExhaustedAt: number | null
   syncHealthEvidence: SyncHealthReport | null
   syncHistoryEntries: SyncActivityEntry[]
   syncHistoryBinding: BindingEndpoint | null
@@ -90,6 +112,15 @@ export interface SyncSessionState extends AccountState {
   syncHistoryError: string | null
   syncHistoryIgnoredCorruptEntries: number
 }
+
+export const EMPTY_CONFLICT_CENTER = {
+  unresolvedConflicts: [],
+  selectedConflict: null,
+  conflictCenterBinding: null,
+  conflictCenterBusy: false,
+  conflictCenterAvailable: true,
+  conflictCenterError: null,
+} satisfies Partial<AccountState>
 
 /** After a sign-out or the deletion of the account. */
 export const initialSyncSessionState: AccountState = {
@@ -116,6 +147,11 @@ export const initialSyncSessionState: AccountState = {
   connectionCompletion: null,
   connectionSetupBusy: false,
   connectionSetupError: null,
+  pendingDeletionDecisions: [],
+  deletionDecisionResolving: false,
+  deletionDecisionsAvailable: true,
+  deletionDecisionQueryError: null,
+  ...EMPTY_CONFLICT_CENTER,
 }
 
 export const newSyncSessionState = (): SyncSessionState => ({
@@ -133,6 +169,10 @@ export const newSyncSessionState = (): SyncSessionState => ({
   schedulerState: 'idle',
   lastSyncAt: null,
   lastSyncResult: null,
+  manualPullCooldownUntil: 0,
+  wsConnectionState: 'disconnected',
+  wsReconnectExhausted: false,
+  wsReconnectExhaustedAt: null,
   syncHealthEvidence: null,
   syncHistoryEntries: [],
   syncHistoryBinding: null,

@@ -1,10 +1,14 @@
 import { create } from 'zustand'
 import type { Fetcher } from '#shared/sync/service/index.ts'
+import { bindingActions } from './binding-actions.ts'
 import { cloudVaultActions } from './cloud-vault-actions.ts'
 import { confirmationFlow } from './confirmation-flow.ts'
+import { connectionActions } from './connection-actions.ts'
+import { decisionActions } from './decision-actions.ts'
 import { keychainSessionHydrator } from './keychain-session-hydrator.ts'
 import { lifecycleRefreshes } from './lifecycle-refreshes.ts'
 import { passwordResetFlow } from './password-reset-flow.ts'
+import { realtimeActions } from './realtime-actions.ts'
 import { resolutionActions } from './resolution-actions.ts'
 import { runActions } from './run-actions.ts'
 import type { SyncSessionStore } from './session-actions.ts'
@@ -46,7 +50,11 @@ export const createSyncSessionStore = ({
       ...keychainSessionHydrator(context),
       ...lifecycleRefreshes(context),
       ...runActions(context),
+      ...realtimeActions(context),
+      ...bindingActions(context),
+      ...decisionActions(context),
       ...cloudVaultActions(context),
+      ...connectionActions(context),
     }
   })
 

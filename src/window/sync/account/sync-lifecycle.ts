@@ -44,7 +44,9 @@ function followPresence() {
   const listening = new AbortController()
   const { signal } = listening
   const focus = () => {
-    if (document.visibilityState === 'visible' && state().session?.vaultKey) state().scheduleAutoSync('window-focus')
+    const { session, wsConnectionState } = state()
+    if (document.visibilityState === 'visible' && session?.vaultKey && wsConnectionState !== 'connected')
+      state().scheduleAutoSync('window-focus')
   }
   addEventListener('focus', focus, { signal })
   document.addEventListener('visibilitychange', focus, { signal })
@@ -62,11 +64,14 @@ function followOpenVault() {
     if (ready === resumed) return
     resumed = ready
     if (!ready) return
-    await state().refreshBindingControls()
+    // They tell of the vault that was open before.
+    syncSessionStore.setState({ lastSyncResult: null, lastSyncAt: null })
+    await Promise.all([state().refreshBindingControls(), state().refreshSyncHealth()])
     const { session, pausedBindings, interruptedRun } = state()
     const binding = openBinding(state())
     if (session && binding && !interruptedRun && !isBindingPausedIn(pausedBindings, binding))
-      state().scheduleAutoSync('startup')
+      state().resumeForegroundSync('startup')
+    else state().disconnectWs()
   }
   const stops = [syncSessionStore.subscribe(() => void resume()), appStore.subscribe(() => void resume())]
   return () => stops.forEach((stop) => stop())
