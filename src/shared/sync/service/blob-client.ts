@@ -284,7 +284,7 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     async hardDeleteFromTrash(blobId: string): Promise<void> {
       await ask('DELETE', `/api/trash/${part(blobId)}`)
     },
-    emptyTrash: () => askJson<unknown>('DELETE', '/api/trash'),
+    emptyTrash: () => askJson<{ purged: number; freedBytes: number }>('DELETE', '/api/trash'),
 
     async listVersions(blobId: string): Promise<BlobVersionEntry[]> {
       const { entries } = await askJson<{

@@ -3,10 +3,18 @@ import type { EligibilityReport, SkipReason, SkipRecord } from '#shared/sync/ser
 /** Files that nobody expects to be synced. */
 const EXPECTED: readonly SkipReason[] = ['hidden-path', 'system-directory', 'unsupported-type']
 
+/** A report may list thousands of files, and its issues are asked for at every change of the state. */
+const collected = new WeakMap<EligibilityReport, SkipRecord[]>()
+
 /** What keeps files from being synced, once each. */
 export function collectEligibilityIssues(report: EligibilityReport | null | undefined): SkipRecord[] {
   if (!report) return []
-  const { local, remote, deletionInferenceBlocked } = report
+  const issues = collected.get(report) ?? collect(report)
+  collected.set(report, issues)
+  return issues
+}
+
+function collect({ local, remote, deletionInferenceBlocked }: EligibilityReport): SkipRecord[] {
   const subtrees = local.incompleteSubtrees.map(
     (subtree) => ({ ...subtree, side: 'local', scope: 'subtree' }) satisfies SkipRecord,
   )

@@ -6,6 +6,7 @@ import {
   type SyncRunSnapshot,
 } from '#shared/sync/service/index.ts'
 import type { AuthStatus, SyncResolutionTarget } from '../../account/session-state.ts'
+import { countText } from '../count-text.ts'
 import type { ConnectionState } from '../transport/live-socket.ts'
 import { collectEligibilityIssues } from './eligibility-issues.ts'
 
@@ -55,8 +56,6 @@ type Finding = [
   pendingCount?: number,
 ]
 
-const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`
-
 /** What needs the user most comes first. */
 function findStatus(input: SyncStatusInput, evidence: SyncHealthReport, issues: SkipRecord[]): Finding {
   const { activeRun } = input
@@ -80,13 +79,13 @@ function findStatus(input: SyncStatusInput, evidence: SyncHealthReport, issues: 
 
   const { pendingDeletionDecisions: decisions, conflicts, skippedFiles, partialFailureCount: failures } = evidence
   if (decisions > 0) {
-    const label = count(decisions, 'deletion choice need review', 'deletion choices need review')
+    const label = countText(decisions, 'deletion choice need review', 'deletion choices need review')
     return ['blocked', 'deletion_review_required', label, 'deletions', decisions]
   }
   if (!input.browserOnline || lastError?.code === 'network') {
     const held = work + (evidence.needsReconciliation ? 1 : 0)
     const label = held
-      ? `Offline - ${count(held, 'change', 'changes')} waiting to sync`
+      ? `Offline - ${countText(held, 'change')} waiting to sync`
       : 'Offline - changes will sync when connected'
     return ['offline', 'network_unavailable', label, 'sync', held]
   }
@@ -96,19 +95,19 @@ function findStatus(input: SyncStatusInput, evidence: SyncHealthReport, issues: 
     return ['pending', 'reconciliation_required', label, 'sync', Math.max(1, work)]
   }
   if (conflicts > 0) {
-    const label = count(conflicts, 'conflict copy needs review', 'conflict copies need review')
+    const label = countText(conflicts, 'conflict copy needs review', 'conflict copies need review')
     return ['degraded', 'conflicts_present', label, 'conflicts']
   }
   if (skippedFiles.length) {
-    const label = count(skippedFiles.length, 'large file was not synced', 'large files were not synced')
+    const label = countText(skippedFiles.length, 'large file was not synced', 'large files were not synced')
     return ['degraded', 'skipped_large_files', label, 'skipped-files']
   }
   if (evidence.eligibility?.hasUnresolvedItems || issues.length) {
-    const label = count(Math.max(1, issues.length), 'sync item needs attention', 'sync items need attention')
+    const label = countText(Math.max(1, issues.length), 'sync item needs attention', 'sync items need attention')
     return ['degraded', 'eligibility_unresolved', label, 'skipped-files']
   }
   if (failures > 0)
-    return ['degraded', 'partial_failure', count(failures, 'item could not sync', 'items could not sync')]
+    return ['degraded', 'partial_failure', countText(failures, 'item could not sync', 'items could not sync')]
   return findLiveStatus(input, evidence, work)
 }
 
@@ -122,7 +121,7 @@ function findLiveStatus(input: SyncStatusInput, { lastSuccessfulAt }: SyncHealth
     return ['error', 'realtime_unavailable', 'Live sync is unavailable']
   }
   if (scheduled || work) {
-    const label = work ? `${count(work, 'change', 'changes')} waiting to sync` : 'Sync scheduled'
+    const label = work ? `${countText(work, 'change')} waiting to sync` : 'Sync scheduled'
     return ['pending', 'work_pending', label, 'sync', work]
   }
   if (wsConnectionState === 'connecting' || wsConnectionState === 'reconnecting')

@@ -1,0 +1,108 @@
+import { trackEvent } from '#core/telemetry/index.ts'
+import { errorText } from '#shared/result.ts'
+import type { SyncServiceClient, TrashEntry } from '#shared/sync/service/index.ts'
+import { syncSessionStore } from '../../account/index.ts'
+import { decryptFileMetadata } from '../../crypto/index.ts'
+import { type SyncTrashState, syncTrashStore } from './sync-trash-store.ts'
+
+type TrashClient = Pick<SyncServiceClient, 'listTrash' | 'restoreFromTrash' | 'hardDeleteFromTrash' | 'emptyTrash'>
+
+interface SyncTrashOptions {
+  trashStore?: typeof syncTrashStore
+  getSyncState?(): {
+    session: { vaultKey: Uint8Array | null } | null
+    getSyncTransport(): TrashClient
+    runSync(): Promise<void>
+  }
+  track?: typeof trackEvent
+}
+
+const ALL = '__all__'
+
+function openEntries(vaultKey: Uint8Array, entries: TrashEntry[]): Pick<SyncTrashState, 'items' | 'undecryptable'> {
+  const items: SyncTrashState['items'] = []
+  const undecryptable: SyncTrashState['undecryptable'] = []
+  for (const { blobId, encryptedMetadata, sizeBytes, deletedAt } of entries) {
+    try {
+      const { path } = decryptFileMetadata(vaultKey, encryptedMetadata)
+      items.push({ blobId, path, sizeBytes, deletedAt })
+    } catch (error) {
+      undecryptable.push({ blobId, reason: errorText(error) || 'decrypt failed' })
+    }
+  }
+  return { items, undecryptable }
+}
+
+/** Failures are told by the store's `errorMessage`. */
+export function createSyncTrashFacade({
+  trashStore = syncTrashStore,
+  getSyncState = syncSessionStore.getState,
+  track = trackEvent,
+}: SyncTrashOptions = {}) {
+  const set = (change: Partial<SyncTrashState>) => trashStore.setState(change)
+
+  async function busy<Result>(
+    busyId: string,
+    failure: string,
+    act: (client: TrashClient) => Promise<Result>,
+  ): Promise<Result | null> {
+    set({ busyId, errorMessage: null })
+    try {
+      return await act(getSyncState().getSyncTransport())
+    } catch (error) {
+      set({ errorMessage: errorText(error) || failure })
+      return null
+    } finally {
+      set({ busyId: null })
+    }
+  }
+  const drop = (blobId: string) => set({ items: trashStore.getState().items.filter((item) => item.blobId !== blobId) })
+
+  return {
+    async load(): Promise<void> {
+      const { session, getSyncTransport } = getSyncState()
+      if (!session?.vaultKey) return set({ status: 'error', errorMessage: 'not signed in' })
+      set({ status: 'loading', errorMessage: null })
+      try {
+        const opened = openEntries(session.vaultKey, await getSyncTransport().listTrash())
+        set({ status: 'loaded', ...opened })
+        track('sync_trash_viewed', { count: opened.items.length })
+      } catch (error) {
+        set({ status: 'error', errorMessage: errorText(error) || 'failed to load trash' })
+      }
+    },
+
+    /** The note comes back with the sync that follows. */
+    async restore(blobId: string): Promise<boolean> {
+      const isRestored = await busy(blobId, 'restore failed', async (client) => {
+        await client.restoreFromTrash(blobId)
+        return true
+      })
+      if (!isRestored) return false
+      drop(blobId)
+      track('sync_trash_restored', { count: 1 })
+      void getSyncState().runSync()
+      return true
+    },
+
+    async hardDelete(blobId: string): Promise<boolean> {
+      const isDeleted = await busy(blobId, 'permanent delete failed', async (client) => {
+        await client.hardDeleteFromTrash(blobId)
+        return true
+      })
+      if (isDeleted) drop(blobId)
+      return isDeleted ?? false
+    },
+
+    async emptyAll() {
+      const answer = await busy(ALL, 'empty trash failed', (client) => client.emptyTrash())
+      if (!answer) return null
+      set({ items: [], undecryptable: [] })
+      const freed_mb = Math.round((answer.freedBytes / 1024 ** 2) * 100) / 100
+      track('sync_trash_emptied', { count: answer.purged, freed_mb })
+      return answer
+    },
+  }
+}
+
+export const syncTrashFacade = createSyncTrashFacade()

@@ -1,0 +1,29 @@
+import { create } from 'zustand'
+
+export interface SyncTrashItem {
+  blobId: string
+  path: string
+  sizeBytes: number
+  deletedAt: number
+}
+
+export interface UndecryptableItem {
+  blobId: string
+  reason: string
+}
+
+export interface SyncTrashState {
+  status: 'idle' | 'loading' | 'loaded' | 'error'
+  items: SyncTrashItem[]
+  /** Their names can't be read with this vault key. */
+  undecryptable: UndecryptableItem[]
+  errorMessage: string | null
+  /** The item that is restored or deleted, or "__all__". */
+  busyId: string | null
+}
+
+/** The notes that sync has deleted and the service still keeps. */
+export const createSyncTrashStore = () =>
+  create<SyncTrashState>(() => ({ status: 'idle', items: [], undecryptable: [], errorMessage: null, busyId: null }))
+
+export const syncTrashStore = createSyncTrashStore()
