@@ -1,7 +1,12 @@
 import { getPlatformPort } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
-import { destructiveFailure, emptyHealthReport, type SyncSessionRecord } from '#shared/sync/service/index.ts'
+import {
+  destructiveFailure,
+  emptyHealthReport,
+  type SyncRunSnapshot,
+  type SyncSessionRecord,
+} from '#shared/sync/service/index.ts'
 
 type RequestMember = Extract<keyof AppBridge, `sync${string}`>
 type Answer<Name extends RequestMember> = Awaited<ReturnType<AppBridge[Name]>>
@@ -51,6 +56,8 @@ const bridgePort = {
   canManageSyncRuns: has('syncStartRun'),
   startSyncRun: ask('syncStartRun', new Error('sync run IPC not available')),
   getSyncRunStatus: ask('syncGetRunStatus', null),
+  onSyncRunState: (listener: (run: SyncRunSnapshot) => void): (() => void) =>
+    findAppBridge()?.onSyncRunState?.(listener) ?? (() => {}),
   cancelSyncRun: ask('syncCancelRun', {
     ok: false,
     code: 'run_not_found',

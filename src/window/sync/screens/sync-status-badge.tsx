@@ -3,6 +3,6 @@ import { SyncHealthPill } from '../blob/status/sync-health-pill.tsx'
 import { FoundationSyncBadge } from './foundation-sync-badge.tsx'
 
 /** The state of sync in the status line of notes, by the engine that this build uses. */
-export default function SyncStatusBadge(props: { onOpenSyncSettings?(): void }) {
-  return FOUNDATION_SYNC_ENABLED ? <FoundationSyncBadge /> : <SyncHealthPill {...props} />
+export default function SyncStatusBadge() {
+  return FOUNDATION_SYNC_ENABLED ? <FoundationSyncBadge /> : <SyncHealthPill />
 }

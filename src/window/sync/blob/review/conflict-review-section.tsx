@@ -3,7 +3,6 @@ import { Badge, Button, Card, Spinner } from '#core/ui/index.ts'
 import type { ConflictChoice, ConflictDetail, ConflictRecord } from '#shared/sync/service/index.ts'
 import { ErrorNotice } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
-import { LineDiffView } from '../history/line-diff-view.tsx'
 import { FoldingSection } from '../settings/folding-section.tsx'
 import styles from './review.module.css'
 
@@ -94,7 +93,11 @@ function ConflictCard({ record, detail, busy, onReview, onResolve }: CardProps) 
   )
 }
 
-function ConflictVersions({ detail, busy, onResolve }: Pick<CardProps, 'busy' | 'onResolve'> & { detail: ConflictDetail }) {
+function ConflictVersions({
+  detail,
+  busy,
+  onResolve,
+}: Pick<CardProps, 'busy' | 'onResolve'> & { detail: ConflictDetail }) {
   const { record, mineContent, theirsContent, recoveryReason } = detail
   const [pending, setPending] = useState<'mine' | 'theirs' | null>(null)
   const name = nameOf(record)
@@ -110,12 +113,16 @@ function ConflictVersions({ detail, busy, onResolve }: Pick<CardProps, 'busy' | 
       {record.fileKind === 'text' ? (
         <section>
           <h4>Read-only Markdown comparison</h4>
-          <LineDiffView
-            before={mineContent ?? ''}
-            after={theirsContent ?? ''}
-            beforeLabel="Local version"
-            afterLabel="Cloud version"
-          />
+          <div className={screen.versions}>
+            <div className={screen.version}>
+              <span className={screen.small}>Local version</span>
+              <pre tabIndex={0}>{mineContent}</pre>
+            </div>
+            <div className={screen.version}>
+              <span className={screen.small}>Cloud version</span>
+              <pre tabIndex={0}>{theirsContent}</pre>
+            </div>
+          </div>
         </section>
       ) : (
         <p>

@@ -95,17 +95,7 @@ export function ConnectionReviewDialog(props: ConnectionReviewDialogProps) {
 const separateFolderText = ({ risk }: PreflightReview) =>
   risk === 'upload_only' ? 'Choose an empty local folder' : 'Choose an empty folder'
 
-const Side = ({
-  label,
-  name,
-  path,
-  children,
-}: {
-  label: string
-  name: string
-  path?: string
-  children: ReactNode
-}) => (
+const Side = ({ label, name, path, children }: { label: string; name: string; path?: string; children: ReactNode }) => (
   <section className={styles.side}>
     <span className="caption">{label}</span>
     <b>{name}</b>
@@ -125,7 +115,14 @@ function Included({ plan }: { plan: PreflightReview }) {
       </p>
       <p>Excluded folders: {effectiveSettings.excludedFolders.join(', ') || 'None'}</p>
       {counts.remoteDuplicates > 0 && (
-        <p>{countText(counts.remoteDuplicates, 'duplicate cloud path group requires', 'duplicate cloud path groups require')} repair.</p>
+        <p>
+          {countText(
+            counts.remoteDuplicates,
+            'duplicate cloud path group requires',
+            'duplicate cloud path groups require',
+          )}{' '}
+          repair.
+        </p>
       )}
       {counts.remoteRecoveries > 0 && (
         <p>
@@ -177,9 +174,7 @@ function RunStatus({ status: { state, run } }: { status: RunningSetup }) {
     <div className={styles.running} role="status">
       <Busy>{isCanceling ? 'Cancel requested' : 'Initial sync is running'}</Busy>
       <p className={screen.small}>
-        {isCanceling
-          ? 'Waiting for the current operation to stop safely.'
-          : (done ?? `Phase: ${phase ?? 'Starting'}`)}
+        {isCanceling ? 'Waiting for the current operation to stop safely.' : (done ?? `Phase: ${phase ?? 'Starting'}`)}
       </p>
     </div>
   )

@@ -59,7 +59,12 @@ export function FirstSyncRecoveryDialog({ status, busy, error, onAction }: Recov
   const needsReview = state === 'review_required'
   const isActivating = setup.stage === 'activation_pending'
   const action = (name: RecoverConnectionRequest['action'], text: string, isMain = true) => (
-    <Button kind={isMain ? 'main' : 'plain'} data-first={isMain || undefined} disabled={busy} onClick={() => onAction(name)}>
+    <Button
+      kind={isMain ? 'main' : 'plain'}
+      data-first={isMain || undefined}
+      disabled={busy}
+      onClick={() => onAction(name)}
+    >
       {text}
     </Button>
   )

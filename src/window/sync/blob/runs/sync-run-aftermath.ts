@@ -17,12 +17,7 @@ interface AftermathOptions {
 
 const MIB = 1024 ** 2
 
-const nameOf = (path: string) =>
-  path
-    .replace(/^\//, '')
-    .replace(/\.md$/i, '')
-    .split('/')
-    .at(-1) || 'file'
+const nameOf = (path: string) => path.replace(/^\//, '').replace(/\.md$/i, '').split('/').at(-1) || 'file'
 
 function conflictText([first, ...more]: ConflictResolution[]): string {
   if (more.length) return `${more.length + 1} conflicts detected - copies saved`

@@ -63,11 +63,7 @@ export function LastSyncResultSummary({ result }: { result: SyncRunOutcome }) {
       {!conflictsResolved.length && pull.conflicts.length > 0 && (
         <p className={styles.warning}>{conflictsText(pull.conflicts.length)} - resolve manually</p>
       )}
-      {failures > 0 && (
-        <p className={styles.danger}>
-          {countText(failures, 'failure')} - will retry next sync
-        </p>
-      )}
+      {failures > 0 && <p className={styles.danger}>{countText(failures, 'failure')} - will retry next sync</p>}
     </div>
   )
 }

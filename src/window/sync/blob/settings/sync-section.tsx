@@ -2,6 +2,8 @@ import { useEffect } from 'react'
 import type { SettingsPageProps } from '#core/registry/settings-pages.ts'
 import { Button, Callout, Card } from '#core/ui/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
+import { ConnectionReviewFlow } from '../review/connection-review-flow.tsx'
+import { LegacySyncPanel } from './legacy-sync-panel.tsx'
 import { NoService } from '../../screens/notices.tsx'
 import styles from '../../screens/screens.module.css'
 import { useHasService } from '../../screens/use-service.ts'
@@ -26,6 +28,8 @@ export function SyncSection({ onGoToAccount }: SettingsPageProps) {
           recover your data.
         </p>
       </Callout>
+      <LegacySyncPanel />
+      <ConnectionReviewFlow />
     </div>
   )
 }

@@ -26,8 +26,7 @@ interface VaultPickerProps {
   onCancel?(): void
 }
 
-const sizeOf = ({ fileCount, sizeBytes }: RemoteVault) =>
-  `${countText(fileCount, 'file')} · ${formatStorageSize(sizeBytes)}`
+const filesOf = ({ fileCount = 0 }: RemoteVault) => countText(fileCount, 'file')
 
 /** The account's cloud vaults, and a new one for the open folder. */
 export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCancel }: VaultPickerProps) {
@@ -59,7 +58,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
     const { remoteVaults: known, createRemoteVault, connectToVault } = syncSessionStore.getState()
     const namesake = known.find(({ name }) => name === folderName)
     if (namesake) {
-      const question = `A remote vault named "${folderName}" already exists (${countText(namesake.fileCount, 'file')}, ${formatStorageSize(namesake.sizeBytes)}).\n\nClick OK to connect to it, or Cancel to pick a different vault.`
+      const question = `A remote vault named "${folderName}" already exists (${filesOf(namesake)}, ${formatStorageSize(namesake.sizeBytes)}).\n\nClick OK to connect to it, or Cancel to pick a different vault.`
       if (await confirmDialog('Vault already exists', question)) connect(namesake.id)
       return
     }
@@ -74,7 +73,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
   }
 
   async function remove(vault: RemoteVault) {
-    const what = `${countText(vault.fileCount, 'file')} (${formatStorageSize(vault.sizeBytes)})`
+    const what = `${filesOf(vault)} (${formatStorageSize(vault.sizeBytes)})`
     const question = `Permanently delete remote vault "${vault.name}"?\n\n${what} will be deleted from the server. This cannot be undone.`
     if (!(await confirmDialog('Delete vault?', question))) return
     await syncSessionStore
@@ -104,7 +103,9 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
               <li key={vault.id}>
                 <span className="cut">
                   <b>{vault.name}</b>
-                  <small>{sizeOf(vault)}</small>
+                  <small>
+                    {filesOf(vault)} · {formatStorageSize(vault.sizeBytes)}
+                  </small>
                 </span>
                 <IconButton
                   icon={Trash2}

@@ -33,17 +33,13 @@ const LOOKS: Record<SyncStatusState, { icon: LucideIcon; look?: string }> = {
 
 function labelOf({ state, label, lastSuccessfulAt }: SyncStatus, now: number): string {
   if (lastSuccessfulAt === null) return label
-  const age = formatSyncAge(lastSuccessfulAt, now)
+  const age = formatSyncAge(lastSuccessfulAt, Math.max(now, lastSuccessfulAt))
   if (state === 'synced') return `Synced ${age}`
   return state === 'offline' ? `Offline - last synced ${age}` : label
 }
 
-interface SyncHealthPillProps {
-  onOpenSyncSettings?(): void
-}
-
 /** The state of the blob engine. A click leads to what resolves it. */
-export function SyncHealthPill({ onOpenSyncSettings }: SyncHealthPillProps) {
+export function SyncHealthPill() {
   const store = syncSessionStore()
   const status = store.getSyncHealth()
   const { state, reason, resolutionTarget: target, lastSuccessfulAt } = status
@@ -51,19 +47,11 @@ export function SyncHealthPill({ onOpenSyncSettings }: SyncHealthPillProps) {
 
   useEffect(() => {
     if (lastSuccessfulAt === null) return
-    setNow(Date.now())
     const timer = setInterval(() => setNow(Date.now()), AGE_MS)
     return () => clearInterval(timer)
   }, [lastSuccessfulAt])
 
   if (!SYNC_ENABLED || store.authStatus !== 'logged_in') return null
-
-  function open() {
-    if (reason === 'realtime_unavailable') return void store.manualPull()
-    if (target === 'reauthenticate' || !onOpenSyncSettings) return store.openSyncResolution(target)
-    syncSessionStore.setState({ syncResolutionTarget: target ?? 'sync' })
-    onOpenSyncSettings()
-  }
 
   const { icon, look = '' } = LOOKS[state]
   const isConnected = Object.keys(store.vaultConnections).length > 0
@@ -73,7 +61,7 @@ export function SyncHealthPill({ onOpenSyncSettings }: SyncHealthPillProps) {
       className={`${badge.badge} ${look}`}
       data-testid="sync-health-pill"
       data-tip={target ? `Review ${target.replace('-', ' ')}` : 'Sync is up to date'}
-      onClick={open}
+      onClick={() => (reason === 'realtime_unavailable' ? store.manualPull() : store.openSyncResolution(target))}
     >
       <Icon of={!isConnected ? Unplug : reason === 'realtime_unavailable' ? CloudOff : icon} />
       {labelOf(status, now)}

@@ -170,11 +170,7 @@ const INSPECTION_TEXTS: Partial<Record<string, (place: string) => string>> = {
 /** Why a folder can't be connected; the main process tells a code, often with the folder that is in the way. */
 export function describeConnectionInspectionError(error: unknown): string {
   const text =
-    error instanceof Error
-      ? error.message
-      : typeof error === 'string'
-        ? error
-        : 'Could not inspect the sync endpoints.'
+    error instanceof Error ? error.message : typeof error === 'string' ? error : 'Could not inspect the sync endpoints.'
   const [code = '', ...rest] = text.split(':')
   const detail = rest.join(':').trim()
   return INSPECTION_TEXTS[code]?.(detail && ` at ${detail}`) ?? text
