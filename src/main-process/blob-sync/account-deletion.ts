@@ -2,21 +2,17 @@ import {
   createAccountClient,
   createVaultsClient,
   TransportError,
-  type Fetcher,
   type ServiceAccess,
 } from '#shared/sync/service/index.ts'
 import type { AccountSession } from './account-session.ts'
+import { serviceFetch } from './control/service-fetch.ts'
 import { createDestructiveActionExecutor, type DestructiveSession } from './destructive-actions/executor.ts'
 import type { JournalPreferences } from './destructive-actions/journal.ts'
 import type { SyncRunCoordinator } from './run-coordinator.ts'
 
-const REQUEST_TIMEOUT_MS = 30_000
-
-const fetcher: Fetcher = (url, init) => fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })
-
 const accessOf = ({ workerUrl, sessionToken }: DestructiveSession): ServiceAccess => ({
   baseUrl: workerUrl,
-  fetcher,
+  fetcher: serviceFetch,
   getSessionToken: () => sessionToken,
 })
 
@@ -42,7 +38,9 @@ export const createAccountDeletion = ({ coordinator, preferences, session, signO
     deleteRemoteVault: (given, remoteVaultId) => createVaultsClient(accessOf(given)).deleteVault(remoteVaultId),
     deleteAccount: (given, operationId) => createAccountClient(accessOf(given)).deleteAccount(operationId),
     getAccountDeletionStatus: (baseUrl, operationId) =>
-      createAccountClient({ baseUrl, fetcher, getSessionToken: () => null }).getAccountDeletionStatus(operationId),
+      createAccountClient({ baseUrl, fetcher: serviceFetch, getSessionToken: () => null }).getAccountDeletionStatus(
+        operationId,
+      ),
     clearSession: signOut,
     isRemoteVaultMissing: isMissing,
     isAccountMissing: isMissing,

@@ -1,3 +1,4 @@
+import { isAbsolute, parse, resolve } from 'node:path'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { BindingEndpoint } from '#shared/sync/service/index.ts'
 
@@ -6,6 +7,21 @@ export const textFingerprint = (text: string): string => sha256Hex(text)
 /** Keys a binding in all that is stored about it. The path is taken as it is, so it must be the canonical one. */
 export const bindingFingerprint = ({ localPath, remoteVaultId }: BindingEndpoint): string =>
   sha256Hex(`${localPath}\0${remoteVaultId}`)
+
+export function isValidBindingEndpoint(value: unknown): value is BindingEndpoint {
+  const { localPath, remoteVaultId } = (value ?? {}) as Record<string, unknown>
+  return (
+    typeof localPath === 'string' &&
+    localPath.length <= 4096 &&
+    !localPath.includes('\0') &&
+    isAbsolute(localPath) &&
+    parse(localPath).root !== resolve(localPath) &&
+    isRemoteVaultId(remoteVaultId)
+  )
+}
+
+export const isRemoteVaultId = (id: unknown): id is string =>
+  typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
 
 /** The binding of the open vault, if it is the one that was asked for. */
 export function matchActiveBinding(

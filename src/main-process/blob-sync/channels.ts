@@ -3,7 +3,6 @@ import { SyncSettingsStore } from '#shared/sync/index.ts'
 import {
   configureSyncClientIdentity,
   destructiveFailure,
-  emptyHealthReport,
   isActiveRunState,
   sharedBindingLease,
 } from '#shared/sync/service/index.ts'
@@ -12,18 +11,23 @@ import type { Context } from '../start/context.ts'
 import { createAccountDeletion } from './account-deletion.ts'
 import { createAccountSession } from './account-session.ts'
 import { deleteAccountSchema, syncRunIdSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
+import { createSyncActivityHistory } from './control/activity-history.ts'
+import { registerBindingChannels } from './control/binding-channels.ts'
+import { summarizeSyncError, syncErrorMessage } from './control/error-messages.ts'
+import { createSyncHealthEvidence } from './control/health-evidence.ts'
+import { createRunMarkerStore } from './control/run-markers.ts'
+import { createSyncBindings } from './control/sync-bindings.ts'
 import { createSyncRunCoordinator } from './run-coordinator.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { registerWeeklyBackup } from './weekly-backup.ts'
 import { syncServiceOrigin } from './service-origin.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
-const DISABLED = { ok: false, error: 'sync_disabled', code: 'persistence_failed', message: 'sync_disabled' } as const
 const UNAVAILABLE = 'Sync is unavailable in this build.'
 const NO_VAULT = { ok: false, error: 'That vault is no longer connected.' } as const
 const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'index' | 'pages' | 'getMainPage' | 'getVaultPath'> &
+type Given = Pick<Context, 'channels' | 'desktop' | 'getDb' | 'index' | 'pages' | 'getMainPage' | 'getVaultPath'> &
   Pick<SyncProjections, 'isVaultConnected'>
 
 /** What holds for one account's vaults and must not reach the next account. */
@@ -40,7 +44,7 @@ const ACCOUNT_PREFERENCES = [
  * connections answer that it is switched off.
  */
 export function registerSyncService(context: Given, version: string): void {
-  const { channels, desktop, index, pages } = context
+  const { channels, desktop, getDb, index, pages } = context
   const { getPreference, storePreference: setPreference } = index
   configureSyncClientIdentity({
     platform: process.platform,
@@ -50,10 +54,29 @@ export function registerSyncService(context: Given, version: string): void {
   })
   const preferences = { getPreference, setPreference }
   const session = createAccountSession(desktop.keystore, preferences)
+  const markers = createRunMarkerStore(preferences)
+  const health = createSyncHealthEvidence(preferences)
+  const history = createSyncActivityHistory(getDb)
   const coordinator = createSyncRunCoordinator({
     bindingCoordinator: sharedBindingLease,
-    onChanged: (run) => pages.broadcast('sync:run-state', run),
+    errorForException: syncErrorMessage,
+    onChanged: (run) => {
+      const persist = (what: string, work: Promise<void>) =>
+        work.catch((error) =>
+          console.error(`[sync] failed to persist ${what}`, summarizeSyncError(error, 'persistence_failed')),
+        )
+      void persist('run recovery marker', markers.record(run))
+      void persist('health evidence', health.record(run))
+      void persist('activity history', history.recordTerminal(run))
+      pages.broadcast('sync:run-state', run)
+    },
   })
+  const gate = {
+    verifyRecoveryEvidence: async () =>
+      !markers.hasUnverifiedMarkerEvidence() &&
+      parseVaultConnections(getPreference(VAULT_CONNECTIONS_KEY)).state !== 'unverified',
+  }
+  const bindings = createSyncBindings({ ...context, preferences, coordinator, gate })
   async function signOut(): Promise<void> {
     for (const key of ACCOUNT_PREFERENCES) if (getPreference(key)) await setPreference(key, '')
     await session.clear()
@@ -93,23 +116,7 @@ export function registerSyncService(context: Given, version: string): void {
   channels.handle('sync-set-excluded-folders', (_page, folders) =>
     SyncSettingsStore.saveExcludedFolders(preferences, folders),
   )
-  channels.handle('sync-get-vault-connections', () => {
-    const { connections } = parseVaultConnections(getPreference(VAULT_CONNECTIONS_KEY))
-    // An empty answer would be taken for no connections at all.
-    if (!connections) throw new Error('Stored sync vault connections could not be verified')
-    return Object.fromEntries(connections)
-  })
-
-  channels.handle('sync-get-binding-controls', () => ({ pausedBindings: [], interruptedRun: null }))
-  channels.handle('sync-get-health-evidence', () => emptyHealthReport(true))
-  channels.handle('sync-list-activity-history', () => ({ available: true, entries: [], ignoredCorruptEntries: 0 }))
-  channels.handle('sync-clear-activity-history', () => false)
-  channels.handle('sync-set-quota-snapshot', () => false)
-  channels.handle('sync-acknowledge-quota-notice', () => false)
-  channels.handle('sync-set-binding-paused', () => DISABLED)
-  channels.handle('sync-disconnect-binding', () => DISABLED)
-  channels.handle('sync-bind-vault', () => DISABLED)
-  channels.handle('sync-unbind-vault', () => DISABLED)
+  registerBindingChannels({ ...context, bindings, coordinator, gate, health, history })
 
   channels.handle('sync-start-run', () => ({ ok: false, code: 'sync_disabled', message: UNAVAILABLE }))
   channels.handle('sync-now', () => ({ ok: false, error: UNAVAILABLE }))

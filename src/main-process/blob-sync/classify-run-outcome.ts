@@ -1,6 +1,6 @@
 import type { SyncActivityEntry, SyncRunSnapshot } from '#shared/sync/service/index.ts'
 
-const SYNC_RUN_ERROR_CODES = [
+export const SYNC_RUN_ERROR_CODES = [
   'network',
   'auth',
   'quota_exceeded',

@@ -6,14 +6,8 @@ export {
 } from './protection-replacements.ts'
 export { renameIntentStore, withRenameIntent, type RenameIntent } from './rename-intents.ts'
 export {
-  canonicalBindingPath,
-  canonicalizeConnections,
   connectedVaultId,
-  isValidBindingPath,
-  isValidRemoteVaultId,
   parseVaultConnections,
-  saveVaultConnections,
-  SyncVaultConnectionsRecoveryRequiredError,
   VAULT_CONNECTIONS_KEY,
   type VaultConnections,
   type VaultConnectionsEvidence,

@@ -2,13 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import {
-  canonicalizeConnections,
-  connectedVaultId,
-  parseVaultConnections,
-  saveVaultConnections,
-  SyncVaultConnectionsRecoveryRequiredError,
-} from './vault-connections.ts'
+import { connectedVaultId, parseVaultConnections } from './vault-connections.ts'
 
 const asIs = (path: string) => path
 
@@ -39,30 +33,4 @@ test('a folder that became a link is not trusted, one that is gone stays bound',
   expect(connectedVaultId(JSON.stringify({ [vault]: 'one', [gone]: 'two' }), `${vault}/`)).toBe('one')
   expect(connectedVaultId(JSON.stringify({ [vault]: 'one', [gone]: 'two' }), root)).toBeNull()
   expect(connectedVaultId(JSON.stringify({ [link]: 'one' }), link)).toBeNull()
-})
-
-test('connections are saved only as they will be read again', async () => {
-  let stored = ''
-  const preferences = { getPreference: () => stored, setPreference: (_key: string, text: string) => (stored = text) }
-  await saveVaultConnections(preferences, new Map([['/gone', 'one']]))
-  expect(stored).toBe('{"/gone":"one"}')
-  await saveVaultConnections(preferences, new Map())
-  const nested = new Map([
-    ['/a', 'one'],
-    ['/a/b', 'two'],
-  ])
-  await expect(saveVaultConnections(preferences, nested)).rejects.toThrow(SyncVaultConnectionsRecoveryRequiredError)
-
-  const canonicalizeEndpoint = async () => '/real'
-  const links = (first: string, second: string) =>
-    new Map([
-      ['/link 1', first],
-      ['/link 2', second],
-    ])
-  expect(await canonicalizeConnections({ canonicalizeEndpoint }, links('one', 'one'))).toEqual(
-    new Map([['/real', 'one']]),
-  )
-  await expect(canonicalizeConnections({ canonicalizeEndpoint }, links('one', 'two'))).rejects.toThrow(
-    'conflicting persisted sync endpoints: /real',
-  )
 })

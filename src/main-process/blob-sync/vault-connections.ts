@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { isAbsolute, parse, resolve } from 'node:path'
 import { canonicalizeVaultPath, comparePaths } from '#shared/paths/index.ts'
-import type { SyncPreferences } from '#shared/sync/index.ts'
+import { isRemoteVaultId } from './binding-identity.ts'
 
 /** Preference that tells which local folder is bound to which cloud vault. */
 export const VAULT_CONNECTIONS_KEY = 'sync.vault_connections'
@@ -17,19 +17,13 @@ export type VaultConnectionsEvidence =
 const LONGEST_PATH = 4096
 const UNVERIFIED: VaultConnectionsEvidence = { state: 'unverified' }
 
-export const isValidRemoteVaultId = (id: unknown): id is string =>
-  typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
-
-export function isValidBindingPath(path: unknown): path is string {
-  if (typeof path !== 'string' || path.length > LONGEST_PATH || path.includes('\0') || !isAbsolute(path)) return false
+function isStoredFolder(path: string): boolean {
+  if (path.length > LONGEST_PATH || path.includes('\0') || !isAbsolute(path)) return false
   const full = resolve(path)
-  return parse(full).root !== full
+  return parse(full).root !== full && canonicalizeVaultPath(path) === path
 }
 
-const isStoredFolder = (path: string) => isValidBindingPath(path) && canonicalizeVaultPath(path) === path
-
-/** No folder within another, and no cloud vault twice. */
-export function areConnectionsDisjoint(connections: VaultConnections): boolean {
+function areDisjoint(connections: VaultConnections): boolean {
   const folders = [...connections.keys()]
   return (
     new Set(connections.values()).size === folders.length &&
@@ -61,11 +55,11 @@ export function parseVaultConnections(
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return UNVERIFIED
     const connections = new Map<string, string>()
     for (const [folder, id] of Object.entries(value)) {
-      if (!isValidRemoteVaultId(id) || !isStoredFolder(folder) || !isStillThere(folder, realPath)) return UNVERIFIED
+      if (!isRemoteVaultId(id) || !isStoredFolder(folder) || !isStillThere(folder, realPath)) return UNVERIFIED
       connections.set(folder, id)
     }
     if (connections.size === 0) return { state: 'empty', connections }
-    return areConnectionsDisjoint(connections) ? { state: 'verified', connections } : UNVERIFIED
+    return areDisjoint(connections) ? { state: 'verified', connections } : UNVERIFIED
   } catch {
     return UNVERIFIED
   }
@@ -80,48 +74,4 @@ export function connectedVaultId(stored: string | null | undefined, folder: stri
   } catch {
     return null
   }
-}
-
-/** The stored connections can't be trusted: recovery has to look at them first. */
-export class SyncVaultConnectionsRecoveryRequiredError extends Error {
-  override readonly name = 'SyncVaultConnectionsRecoveryRequiredError'
-  readonly code = 'recovery_required'
-
-  constructor() {
-    super('Stored sync vault connections could not be verified')
-  }
-}
-
-export interface VaultConnectionPreferences extends SyncPreferences {
-  /** The real path of an existing folder, with forward slashes. */
-  canonicalizeEndpoint(path: string): Promise<string>
-}
-
-const connectionsEqual = (a: VaultConnections, b: VaultConnections) =>
-  a.size === b.size && [...a].every(([folder, id]) => b.get(folder) === id)
-
-export async function saveVaultConnections(preferences: SyncPreferences, connections: VaultConnections): Promise<void> {
-  await preferences.setPreference(VAULT_CONNECTIONS_KEY, JSON.stringify(Object.fromEntries(connections)))
-  const stored = parseVaultConnections(await preferences.getPreference(VAULT_CONNECTIONS_KEY), (path) => path)
-  if (!stored.connections || !connectionsEqual(stored.connections, connections))
-    throw new SyncVaultConnectionsRecoveryRequiredError()
-}
-
-export const canonicalBindingPath = async (
-  { canonicalizeEndpoint }: Pick<VaultConnectionPreferences, 'canonicalizeEndpoint'>,
-  path: string,
-): Promise<string> => canonicalizeVaultPath(await canonicalizeEndpoint(path))
-
-/** The same connections by the real paths of their folders. */
-export async function canonicalizeConnections(
-  preferences: Pick<VaultConnectionPreferences, 'canonicalizeEndpoint'>,
-  connections: VaultConnections,
-): Promise<VaultConnections> {
-  const canonical = new Map<string, string>()
-  for (const [folder, id] of connections) {
-    const path = await canonicalBindingPath(preferences, folder).catch(() => canonicalizeVaultPath(folder))
-    if ((canonical.get(path) ?? id) !== id) throw new Error(`conflicting persisted sync endpoints: ${path}`)
-    canonical.set(path, id)
-  }
-  return canonical
 }

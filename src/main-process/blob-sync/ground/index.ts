@@ -29,7 +29,6 @@ export {
   SyncRemoteRenameApplyCorruptionError,
   type RemoteRenameApply,
 } from './remote-rename-applies.ts'
-export { createServiceFetch, serviceFetch } from './service-fetch.ts'
 export {
   pullStateEntities,
   pushStateEntities,

@@ -1,5 +1,4 @@
 import type { DownloadedBlob } from './blobs.ts'
-import { readResponseBytes } from './request.ts'
 import { TransportError, type TransportErrorCode } from './transport-error.ts'
 
 export const BATCH_DOWNLOAD_PROTOCOL = 'batch_download_v1'
@@ -83,7 +82,7 @@ export function createBatchDownload(
     const response = await ask({ protocol: BATCH_DOWNLOAD_PROTOCOL, items }, signal)
     if (Number(response.headers.get('content-length') ?? 0) > MAX_RESPONSE_BYTES)
       throw batchDownloadError('declared response size exceeded the bounded protocol limit')
-    return parseBatchDownloadResponse(await readResponseBytes(response), items)
+    return parseBatchDownloadResponse(new Uint8Array(await response.arrayBuffer()), items)
   }
 
   return async (items: readonly BatchDownloadItem[], signal?: AbortSignal): Promise<BatchDownloadResult[]> => {

@@ -12,7 +12,7 @@ import type {
   ManifestPage,
   TrashEntry,
 } from './blobs.ts'
-import { readResponseJson, requestSyncService, requireToken, type ServiceAccess } from './request.ts'
+import { requestSyncService, requireToken, type ServiceAccess } from './request.ts'
 import { TransportError } from './transport-error.ts'
 
 export const INITIAL_UPLOAD_PROTOCOL = 'initial_upload_v1'
@@ -61,7 +61,7 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     const token = requireToken(access)
     return requestSyncService(access.fetcher, access.baseUrl + path, { method, body, token, signal, headers })
   }
-  const askJson = async <Answer>(...request: Parameters<typeof ask>) => readResponseJson<Answer>(await ask(...request))
+  const askJson = async <Answer>(...request: Parameters<typeof ask>) => (await (await ask(...request)).json()) as Answer
 
   async function listManifest(since?: number, signal?: AbortSignal): Promise<ManifestPage> {
     const query = since && since > 0 ? `?since=${since}` : ''

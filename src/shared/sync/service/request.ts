@@ -43,26 +43,10 @@ async function send(fetcher: Fetcher, url: string, init: RequestInit): Promise<R
   try {
     return await fetcher(url, init)
   } catch (error) {
-    throw networkError(error)
+    const message = error instanceof Error && error.message ? error.message : 'network failure'
+    throw new TransportError(message, 'network', { retryable: true })
   }
 }
-
-const networkError = (error: unknown) =>
-  new TransportError(error instanceof Error && error.message ? error.message : 'network failure', 'network', {
-    retryable: true,
-  })
-
-/** A response that breaks off is a failure of the network, too. */
-export async function readResponseBytes(response: Response): Promise<Uint8Array> {
-  try {
-    return new Uint8Array(await response.arrayBuffer())
-  } catch (error) {
-    throw networkError(error)
-  }
-}
-
-export const readResponseJson = async <Answer>(response: Response) =>
-  JSON.parse(new TextDecoder().decode(await readResponseBytes(response))) as Answer
 
 export function requireToken({ getSessionToken }: Pick<ServiceAccess, 'getSessionToken'>): string {
   const token = getSessionToken()

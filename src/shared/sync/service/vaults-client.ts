@@ -1,4 +1,4 @@
-import { readResponseJson, requestSyncService, requireToken, type ServiceAccess } from './request.ts'
+import { requestSyncService, requireToken, type ServiceAccess } from './request.ts'
 
 /** A cloud vault as the service sends it. */
 export interface RemoteVault {
@@ -23,10 +23,10 @@ export function createVaultsClient(access: ServiceAccess) {
 
   return {
     async listVaults(): Promise<RemoteVault[]> {
-      const { vaults } = await readResponseJson<{ vaults: RemoteVault[] }>(await ask('GET'))
+      const { vaults } = (await (await ask('GET')).json()) as { vaults: RemoteVault[] }
       return vaults
     },
-    createVault: async (name: string) => readResponseJson<RemoteVault>(await ask('POST', '', { name })),
+    createVault: async (name: string) => (await (await ask('POST', '', { name })).json()) as RemoteVault,
     async renameVault(vaultId: string, name: string): Promise<void> {
       await ask('PUT', pathOf(vaultId), { name })
     },

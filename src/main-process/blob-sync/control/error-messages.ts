@@ -1,0 +1,67 @@
+import { TransportError, type SyncRunError } from '#shared/sync/service/index.ts'
+
+const UNKNOWN: SyncRunError = { code: 'unknown', message: 'Sync failed. Please try again.' }
+
+const BY_NAME: Record<string, SyncRunError> = {
+  InitialSyncPreconditionError: {
+    code: 'invalid_input',
+    message: 'The selected folder or cloud vault changed after review. Review the refreshed plan before syncing.',
+  },
+  InitialSyncRecoveryError: {
+    code: 'unknown',
+    message:
+      'Initial sync stopped and Yorv could not restore the verified local snapshot. Keep Yorv closed and review recovery details before continuing.',
+  },
+}
+
+/** The first one whose words are in the error's message, or in the code of a failed request. */
+const BY_TEXT: [RegExp, SyncRunError][] = [
+  [
+    /network|manifest fetch failed/,
+    { code: 'network', message: 'Could not reach the sync server. Check your internet connection and try again.' },
+  ],
+  [/auth|not authenticated/, { code: 'auth', message: 'Your session has expired. Please sign out and sign back in.' }],
+  [
+    /vault.*required|required.*vault/s,
+    { code: 'not_connected', message: 'No vault is connected. Open sync settings to connect a vault.' },
+  ],
+  [
+    /decrypt|vaultkey/,
+    {
+      code: 'encryption',
+      message: 'Encryption error. Please sign out and sign back in with your encryption password.',
+    },
+  ],
+  [
+    /quota|storage/,
+    {
+      code: 'quota_exceeded',
+      message: 'You have run out of cloud storage. Delete some files or upgrade your plan.',
+    },
+  ],
+  [/cancel/, { code: 'canceled', message: 'Sync canceled.' }],
+]
+
+const codeOf = (error: unknown) => (error as { code?: unknown } | null | undefined)?.code
+
+/** What the user reads of a run that failed. */
+export function syncErrorMessage(error: unknown): SyncRunError {
+  const { name, message } = error instanceof Error ? error : new Error(String(error))
+  if (codeOf(error) === 'recovery_required')
+    return {
+      code: 'recovery_required',
+      message:
+        'Sync stopped after a local change. Yorv preserved recovery evidence and must reconcile it before syncing again.',
+    }
+  // The text of a failed request is the service's or the system's, and may say nothing.
+  const text = error instanceof TransportError && error.code !== 'unknown' ? error.code : message.toLowerCase()
+  return BY_NAME[name] ?? BY_TEXT.find(([words]) => words.test(text))?.[1] ?? UNKNOWN
+}
+
+const token = (value: unknown) => (typeof value === 'string' && /^[\w:-]{1,80}$/.test(value) ? value : null)
+
+/** What of an error may stand in the log: no path, no key and nothing that the service said. */
+export const summarizeSyncError = (error: unknown, defaultCode = 'recovery_required') => ({
+  code: token(codeOf(error)) ?? defaultCode,
+  name: (error instanceof Error && token(error.name)) || 'unknown',
+})

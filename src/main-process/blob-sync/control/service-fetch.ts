@@ -1,0 +1,36 @@
+import http from 'node:http'
+import https from 'node:https'
+import { buffer } from 'node:stream/consumers'
+import type { Fetcher } from '#shared/sync/service/index.ts'
+
+const STALLED_MS = 60_000
+const WITHOUT_BODY = new Set([204, 205, 304])
+
+/**
+ * `fetch` for the sync service. A request may take as long as it likes while something moves; one that stands still
+ * would hold its folder for ever. A response that is cut off fails here, as every failure of the network.
+ */
+export const serviceFetch: Fetcher = (url, { method, headers, body, signal }) =>
+  new Promise((resolve, reject) => {
+    const fail = (error: unknown) => reject(signal?.aborted ? signal.reason : error)
+    const options = {
+      method,
+      headers: Object.fromEntries(new Headers(headers)),
+      timeout: STALLED_MS,
+      ...(signal && { signal }),
+    }
+    const request = (url.startsWith('https:') ? https : http).request(url, options, (response) => {
+      const status = response.statusCode!
+      const received = Object.entries(response.headers).map(
+        ([name, value]) => [name, String(value)] as [string, string],
+      )
+      buffer(response)
+        .then((bytes) =>
+          resolve(new Response(WITHOUT_BODY.has(status) ? null : bytes, { status, headers: new Headers(received) })),
+        )
+        .catch(fail)
+    })
+    request.on('timeout', () => request.destroy(new Error('network timeout')))
+    request.on('error', fail)
+    request.end(body ?? undefined)
+  })
