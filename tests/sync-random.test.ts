@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
@@ -68,5 +69,6 @@ test(`devices agree after ${steps} random steps, and no word is lost (seed ${see
     throw new Error(`${run.log.join('\n')}\n${String(error).slice(0, 500)}`)
   }
   run.look()
+  if (process.env.SYNC_LOG) writeFileSync(process.env.SYNC_LOG, run.log.join('\n'))
   expect({ cut: run.cut, lost: run.lostWords() }, run.log.join('\n')).toEqual({ cut: [], lost: [] })
 }, 1_200_000)

@@ -1,11 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
 import type { Driver } from '../driver.ts'
 import { seededRandom } from './faults.ts'
 
 /** Long enough that a file which was cut shows it. */
 const FILLER = '~'.repeat(300)
 const LINE = /^(w\d+) ~{300} end$/
+const SERVICE = 'https://127.0.0.1:*/**'
 const isNote = (path: string) => path.endsWith('.md')
 
 /** The notes of a device by their path, hidden folders left out. */
@@ -43,6 +44,8 @@ export function randomRun(devices: Driver[], seed: number) {
   /** Every word that was written, and whether a device has deleted a file that held it. */
   const words = new Map<string, { isDeleted: boolean }>()
   const isRunning = new Map(devices.map((device) => [device, true]))
+  const nameOf = (device: Driver) => 'ABC'[devices.indexOf(device)]
+  const seen = new Map<string, string>()
   const log: string[] = []
   const cut: string[] = []
   let count = 0
@@ -53,13 +56,17 @@ export function randomRun(devices: Driver[], seed: number) {
     return `${word} ${FILLER} end`
   }
   /** In one step, as careful programs do, and as if it were done an hour ago: it needs no rest before it is sent. */
-  function put(device: Driver, path: string, text: string) {
+  function put(device: Driver, path: string, text: string, before?: string) {
     const aside = join(device.folder, 'aside')
     writeFileSync(aside, text)
     const earlier = Date.now() / 1000 - 3600 + count
     utimesSync(aside, earlier, earlier)
-    mkdirSync(dirname(join(device.vault, path)), { recursive: true })
-    renameSync(aside, join(device.vault, path))
+    const target = join(device.vault, path)
+    mkdirSync(dirname(target), { recursive: true })
+    // What the program has written meanwhile must not be lost by this test.
+    if (before !== undefined && readFileSync(target, 'utf8') !== before) return false
+    renameSync(aside, target)
+    return true
   }
   const foldersOf = (paths: string[]) => [...new Set(paths.map(dirname))].filter((folder) => folder !== '.')
 
@@ -75,8 +82,9 @@ export function randomRun(devices: Driver[], seed: number) {
       if (!path || text === undefined) return
       const lines = text.split('\n')
       lines.splice(2 + below(Math.max(1, lines.length - 2)), 0, newLine(), '')
-      put(device, path, `${lines.join('\n').trimEnd()}\n`)
-      return `${path} + w${count}`
+      if (put(device, path, `${lines.join('\n').trimEnd()}\n`, text)) return `${path} + w${count}`
+      words.delete(`w${count}`)
+      return
     },
     rename(device: Driver) {
       const path = one([...notesOf(device).keys()])
@@ -103,20 +111,23 @@ export function randomRun(devices: Driver[], seed: number) {
       return `${folder} → ${next}`
     },
     delete(device: Driver) {
-      const [path, text] = one([...notesOf(device)]) ?? []
-      if (!path || text === undefined) return
-      rmSync(join(device.vault, path))
-      for (const word of wordsIn(text)) words.get(word)!.isDeleted = true
-      return `${path} with ${wordsIn(text).join()}`
+      const path = one([...notesOf(device).keys()])
+      if (!path) return
+      const bin = join(device.folder, 'deleted')
+      renameSync(join(device.vault, path), bin)
+      const deleted = wordsIn(readFileSync(bin, 'utf8'))
+      for (const word of deleted) words.get(word)!.isDeleted = true
+      return `${path} with ${deleted.join()}`
     },
     async offline(device: Driver) {
       if (!isRunning.get(device)) return
-      await device.page.context().setOffline(true)
+      // Only the service: without any network the page would lose the program, too.
+      await device.page.route(SERVICE, (route) => route.abort('internetdisconnected'))
       return ''
     },
     async online(device: Driver) {
       if (!isRunning.get(device)) return
-      await device.page.context().setOffline(false)
+      await device.page.unroute(SERVICE)
       return ''
     },
     async power(device: Driver) {
@@ -147,14 +158,21 @@ export function randomRun(devices: Driver[], seed: number) {
     async step() {
       const device = one(devices)!
       const step = one(bag)!
-      const what = await steps[step](device)
-      if (what !== undefined) log.push(`${log.length} ${'ABC'[devices.indexOf(device)]} ${step} ${what}`)
+      const what = await (async () => steps[step](device))().catch((error: NodeJS.ErrnoException) => {
+        // The program has moved the file meanwhile.
+        if (error.code !== 'ENOENT') throw error
+      })
+      if (what !== undefined) log.push(`${log.length} ${nameOf(device)} ${step} ${what}`)
       return Math.floor(random() * 400)
     },
     look() {
-      for (const device of devices)
-        for (const [path, text] of notesOf(device))
-          if (!isWhole(text)) cut.push(`${basename(device.folder)}/${path}: ${JSON.stringify(text.slice(-80))}`)
+      for (const device of devices) {
+        const name = nameOf(device)
+        for (const [path, text] of notesOf(device)) {
+          if (!isWhole(text)) cut.push(`${name} ${path}: ${JSON.stringify(text.slice(-80))}`)
+          for (const word of wordsIn(text)) seen.set(`${name} ${word}`, `${path} after step ${log.length}`)
+        }
+      }
     },
     /** All devices run and have their network again. */
     async recover() {
@@ -166,7 +184,10 @@ export function randomRun(devices: Driver[], seed: number) {
     /** Words that no file holds any more, though no device has deleted them. */
     lostWords() {
       const found = new Set([...notesOf(devices[0]!).values()].flatMap(wordsIn))
-      return [...words].flatMap(([word, { isDeleted }]) => (isDeleted || found.has(word) ? [] : word))
+      return [...words].flatMap(([word, { isDeleted }]) => {
+        if (isDeleted || found.has(word)) return []
+        return `${word}, last seen ${devices.map((device) => `${nameOf(device)}: ${seen.get(`${nameOf(device)} ${word}`)}`)}`
+      })
     },
   }
 }

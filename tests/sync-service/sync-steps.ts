@@ -1,11 +1,12 @@
 import type { Locator } from 'playwright-core'
 import type { Driver } from '../driver.ts'
+import type { Devices } from './devices.ts'
 import type { SyncService } from './service.ts'
 
 export const ACCOUNT = { email: 'ada@example.com', password: 'a quiet harbour', vaultPassword: 'nine green lanterns' }
 
 /** Opens a category of the settings, as a user does. */
-export async function openSettings(yorv: Driver, category: 'Account' | 'Sync'): Promise<Locator> {
+export async function openSettings(yorv: Driver, category: 'Account' | 'Appearance' | 'Sync'): Promise<Locator> {
   const settings = yorv.page.getByRole('dialog', { name: 'Settings' })
   if (!(await settings.isVisible())) await yorv.press('Control+,')
   await settings.getByRole('button', { name: category, exact: true }).click()
@@ -69,6 +70,20 @@ export const untilSynced = (yorv: Driver, within?: number) =>
     },
     within,
   )
+
+/** Two devices with the same account and the same cloud vault; the second one begins without notes. */
+export async function startPair(devices: Devices, notes: Record<string, string>): Promise<[Driver, Driver]> {
+  const [a, b] = await Promise.all([devices.start({ notes }), devices.start()])
+  await signUp(a, devices.service)
+  await setVaultPassword(a)
+  await connect(a)
+  await untilSynced(a)
+  await signIn(b)
+  await unlock(b)
+  await connect(b, 'My vault')
+  await untilSynced(b)
+  return [a, b]
+}
 
 /** Settles all conflicts: both texts are kept, or the one that is there when the other was deleted. */
 export async function settleConflicts(yorv: Driver): Promise<void> {

@@ -13,7 +13,7 @@ interface ActionProps {
 
 /** For a folder that isn't connected: the cloud vaults, and a new one. */
 export function ConnectSection({ isBusy, act }: ActionProps) {
-  const vaults = foundationSyncStore((state) => state.vaults)
+  const { vaults, catalogueLoaded: isLoaded } = foundationSyncStore()
   const [name, setName] = useState('My vault')
   const current = vaults.filter(({ engine }) => engine === 'foundation')
   const newName = name.trim()
@@ -37,7 +37,7 @@ export function ConnectSection({ isBusy, act }: ActionProps) {
             ))}
           </div>
         ) : (
-          <p className={styles.about}>No new-format cloud vaults yet.</p>
+          isLoaded && <p className={styles.about}>No new-format cloud vaults yet.</p>
         )}
         {current.length < vaults.length && (
           <p className={styles.about}>
