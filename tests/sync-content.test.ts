@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { openSettings, startPair, untilSynced } from './sync-service/sync-steps.ts'
@@ -35,6 +35,7 @@ test('attachments, captures and the theme reach another device, a key does not',
   await attach(a, 'Plan.md', 'full.bin', Buffer.alloc(LARGEST, 'f'))
   await attach(a, 'Plan.md', 'too large.bin', Buffer.alloc(LARGEST + 1, 'l'))
   await a.page.evaluate(() => window.appBridge!.clipboardWriteText('https://quiet-rooms.invalid/papers/big-plan.pdf'))
+  await a.page.evaluate(() => window.appBridge!.saveSettings({ 'ai.openai.apiKey': 'sk-1' }))
   const settings = await openSettings(a, 'Appearance')
   await settings.getByRole('combobox', { name: 'Color Mode' }).selectOption('light')
   await openSettings(a, 'Sync')
@@ -47,6 +48,8 @@ test('attachments, captures and the theme reach another device, a key does not',
   )
   await b.until('the capture', async () => (await b.query('SELECT * FROM inbox_captures')).length === 1, 120_000)
   await b.page.locator('html.theme-light').waitFor()
+  const received = await b.page.evaluate(() => window.appBridge!.loadSettings())
+  expect(received!['ai.openai.apiKey'] || null).toBe(null)
   await a.page.getByText(/too large-\w+\.bin: larger than 10 MB/).waitFor()
   await untilSynced(a)
 })
