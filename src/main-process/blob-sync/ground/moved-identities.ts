@@ -1,3 +1,4 @@
+import { groupBy } from '#shared/group-by.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { renameIntentStore, type RenameIntent } from '../rename-intents.ts'
@@ -71,13 +72,13 @@ async function migrateByContent(
     'SELECT file_path, blob_id, local_hash FROM sync_state WHERE vault_id = ?',
     [vaultId],
   )
-  const missing = Map.groupBy(
+  const missing = groupBy(
     rows.filter(({ file_path }) => !localHashes.has(file_path)),
     ({ local_hash }) => local_hash,
   )
   if (missing.size === 0) return
   const tracked = new Set(rows.map(({ file_path }) => file_path))
-  const untracked = Map.groupBy(
+  const untracked = groupBy(
     [...localHashes.keys()].filter((path) => !tracked.has(path)),
     (path) => localHashes.get(path)!,
   )

@@ -1,0 +1,84 @@
+import {
+  createTrackedPathCheck,
+  toSkipRecord,
+  type LocalScanResult,
+  type SkipRecord,
+  type SyncEligibilityPolicy,
+} from '../ground/index.ts'
+
+/** Skip records, each once. */
+export function createSkipList() {
+  const records = new Map<string, SkipRecord>()
+  return {
+    add: (record: SkipRecord) =>
+      void records.set([record.side, record.scope, record.reason, record.path].join('\0'), record),
+    get records() {
+      return [...records.values()]
+    },
+    get size() {
+      return records.size
+    },
+  }
+}
+
+export type RunEligibility = ReturnType<typeof createRunEligibility>
+
+/** Which files take part in a run, on either side, and what it had to leave out. */
+export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: LocalScanResult) {
+  /** Why the absence of a tracked file from the scan does not mean that it was deleted. */
+  let localSkip = createTrackedPathCheck(policy, firstScan)
+  const remoteSkipped = createSkipList()
+  const deletionInferenceBlocked = createSkipList()
+
+  function remoteSkip(path: string, bytes?: number): SkipRecord | undefined {
+    const verdict = policy.evaluateFile(path, bytes)
+    if (!verdict.eligible) return toSkipRecord(verdict, 'remote', verdict.reason === 'oversized' ? bytes : undefined)
+    const local = localSkip(path)
+    return local && { ...local, side: 'remote' }
+  }
+
+  return {
+    remoteSkipped,
+    deletionInferenceBlocked,
+    remoteEligiblePaths: new Set<string>(),
+    useScan(scan: LocalScanResult): void {
+      localSkip = createTrackedPathCheck(policy, scan)
+    },
+
+    /** Whether a remote file is left out; the run then remembers it. */
+    skipsRemote(path: string, bytes?: number): boolean {
+      const skip = remoteSkip(path, bytes)
+      if (skip) remoteSkipped.add(skip)
+      return skip !== undefined
+    },
+
+    /** The same for a file that this vault tracks: nothing may be concluded from its absence either. */
+    skipsTracked(path: string, bytes?: number): boolean {
+      const skip = remoteSkip(path, bytes)
+      if (!skip) return false
+      remoteSkipped.add(skip)
+      deletionInferenceBlocked.add({ ...skip, side: 'local' })
+      return true
+    },
+
+    /** Whether the scan can't vouch for a tracked file; the run then remembers it. */
+    skipsLocalScan(path: string): boolean {
+      const skip = localSkip(path)
+      if (skip) deletionInferenceBlocked.add(skip)
+      return skip !== undefined
+    },
+
+    /** A local absence that the scan, or the pull on the remote side, can't vouch for. */
+    skipsLocalDeletion(path: string): boolean {
+      const skip =
+        localSkip(path) ??
+        remoteSkipped.records.find(
+          (record) =>
+            record.path === path ||
+            (record.scope === 'subtree' && (record.path === '/' || path.startsWith(`${record.path}/`))),
+        )
+      if (skip) deletionInferenceBlocked.add({ ...skip, side: 'local' })
+      return skip !== undefined
+    },
+  }
+}

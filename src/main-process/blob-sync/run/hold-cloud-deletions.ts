@@ -1,0 +1,100 @@
+import { deletionDecisionStore } from './deletion-decisions.ts'
+import { stateOfHash } from './pull-plan.ts'
+import type { RunDecisions } from './run-decisions.ts'
+import type { TrackedRow } from './tracked-rows.ts'
+import type { PlannedDeletion, PullPlan } from './types.ts'
+
+const shouldHoldCloudToLocalDeletions = (count: number, total: number) =>
+  count > 0 && (count >= 20 || (count >= 5 && total > 0 && count / total > 0.5))
+
+interface CloudDeletionContext {
+  decisions: RunDecisions
+  /** Before the pull. */
+  rows: readonly TrackedRow[]
+  /** Hashes of the first scan by path. */
+  localFiles: ReadonlyMap<string, string>
+}
+
+/**
+ * Leaves in the plan only the deletions that may reach the vault: few of them and proven, or chosen by the user.
+ * Returns those that the user wants undone in the cloud.
+ */
+export async function holdCloudDeletions(
+  plan: PullPlan,
+  { decisions, rows, localFiles }: CloudDeletionContext,
+): Promise<PlannedDeletion[]> {
+  const tracked = new Map(rows.map((row) => [row.file_path, row]))
+  // A first run can't know whether a deletion was meant for the files that it finds.
+  const isEstablished = rows.some(({ last_synced_at }) => last_synced_at !== null)
+
+  const live = new Set(plan.liveRemotePaths)
+  const stored = decisions.byPath('cloud-to-local')
+  const isSettled = (path: string) => live.has(path) || !tracked.has(path)
+  await decisions.complete('cloud-to-local', [...stored.keys()].filter(isSettled))
+  addHeldDeletions(plan, decisions, tracked, localFiles)
+
+  const decided = decisions.byPath('cloud-to-local')
+  const undecided = plan.localDeletionPlans.filter(({ logicalPath }) => !decided.has(logicalPath))
+  const isMass =
+    !isEstablished || decided.size > 0 || shouldHoldCloudToLocalDeletions(undecided.length, localFiles.size)
+  const mustHold = ({ logicalPath, expectedLocalExists, expectedLocalHash, tombstoneVerified }: PlannedDeletion) => {
+    // Nothing is left to lose.
+    if (!expectedLocalExists) return false
+    const isEdited = expectedLocalHash !== tracked.get(logicalPath)?.local_hash
+    return isMass || !tombstoneVerified || isEdited || decided.has(logicalPath)
+  }
+  const held = plan.localDeletionPlans.filter(mustHold)
+  await decisions.hold('cloud-to-local', held)
+
+  const now = decisions.byPath('cloud-to-local')
+  const kept = new Set<string>()
+  const toRestore: PlannedDeletion[] = []
+  for (const deletion of held) {
+    const decision = now.get(deletion.logicalPath)
+    const action =
+      decision && deletionDecisionStore.sameDeletionEvidence(decision, deletion)
+        ? decisions.requestedAction(decision)
+        : null
+    if (action === 'apply-deletion-locally') continue
+    kept.add(deletion.logicalPath)
+    if (action === 'keep-locally-and-restore-cloud') toRestore.push(deletion)
+    else plan.quarantinedPaths.push(deletion.logicalPath)
+  }
+  plan.localDeletionPlans = plan.localDeletionPlans.filter(({ logicalPath }) => !kept.has(logicalPath))
+  plan.locallyDeleted = plan.locallyDeleted.filter((path) => !kept.has(path))
+  plan.stateDeletes = plan.stateDeletes.filter(({ path }) => !kept.has(path))
+  return toRestore
+}
+
+/** The cursor has passed the tombstones of what earlier runs held back, so they are planned from the decisions. */
+function addHeldDeletions(
+  plan: PullPlan,
+  decisions: RunDecisions,
+  tracked: ReadonlyMap<string, TrackedRow>,
+  localFiles: ReadonlyMap<string, string>,
+): void {
+  const planned = new Map(plan.localDeletionPlans.map((deletion) => [deletion.logicalPath, deletion]))
+  const renamed = new Set(plan.renamed.map(({ oldPath }) => oldPath))
+  for (const [path, { remoteBlobId, remoteVersion }] of decisions.byPath('cloud-to-local')) {
+    const deletion = planned.get(path)
+    if (deletion) {
+      if (remoteBlobId !== deletion.remoteBlobId || remoteVersion === null) continue
+      deletion.remoteVersion = remoteVersion
+      deletion.tombstoneVerified = true
+      continue
+    }
+    const row = tracked.get(path)
+    if (!row || renamed.has(path)) continue
+    const expected = stateOfHash(localFiles.get(path))
+    plan.localDeletionPlans.push({
+      logicalPath: path,
+      expectedLocalExists: expected.exists,
+      expectedLocalHash: expected.hash,
+      remoteBlobId: remoteBlobId ?? row.blob_id,
+      remoteVersion: remoteVersion ?? row.remote_version,
+      tombstoneVerified: remoteBlobId !== null && remoteVersion !== null,
+    })
+    plan.locallyDeleted.push(path)
+    plan.stateDeletes.push({ path })
+  }
+}

@@ -1,0 +1,38 @@
+import type { PushOptions } from './push-local-changes.ts'
+
+const shouldHoldLocalToCloudDeletions = (count: number, total: number) =>
+  count > 0 && (count >= 20 || (total > 0 && count / total >= 0.5))
+
+/**
+ * Holds back the deletions that the user must decide on. What remains is chosen once the uploads are done, since a
+ * protected note goes only after its sealed file has arrived.
+ */
+export async function holdLocalDeletions(
+  { decisions, replacementIntents, ambiguousRenameDeletePaths }: PushOptions,
+  deletions: readonly string[],
+  total: number,
+): Promise<{ select(isCommitted: (path: string) => boolean): Set<string> }> {
+  const replaced = new Set(replacementIntents.flatMap(({ deletedPaths }) => deletedPaths))
+  const candidates = deletions.filter((path) => !replaced.has(path))
+  const decided = decisions.byPath('local-to-cloud')
+  const undecided = candidates.filter((path) => !decided.has(path))
+  const mustHold =
+    decided.size > 0 ||
+    candidates.some((path) => ambiguousRenameDeletePaths.has(path)) ||
+    shouldHoldLocalToCloudDeletions(candidates.length, total)
+  const held = new Set(mustHold ? undecided : [])
+  await decisions.hold('local-to-cloud', [...held])
+
+  return {
+    select(isCommitted) {
+      const done = replacementIntents.filter(({ createdPaths }) => createdPaths.every(isCommitted))
+      const replacedByUpload = new Set(done.flatMap(({ deletedPaths }) => deletedPaths))
+      const isSent = (path: string) => {
+        if (replaced.has(path)) return replacedByUpload.has(path)
+        const decision = decided.get(path)
+        return decision ? decisions.requestedAction(decision) === 'propagate-deletion' : !held.has(path)
+      }
+      return new Set(deletions.filter(isSent))
+    },
+  }
+}

@@ -1,0 +1,25 @@
+import type { ManifestEntry } from '#shared/sync/service/index.ts'
+import type { PullOptions } from './pull-context.ts'
+import { stateOfHash } from './pull-plan.ts'
+import type { TrackedRow } from './tracked-rows.ts'
+import type { PullPlan } from './types.ts'
+
+/** The cloud has deleted a file. Whether that reaches the local one is decided for all deletions together. */
+export function planDeletion(
+  { localFiles }: PullOptions,
+  plan: PullPlan,
+  row: TrackedRow,
+  tombstone: ManifestEntry | undefined,
+): void {
+  const expected = stateOfHash(localFiles.get(row.file_path))
+  plan.locallyDeleted.push(row.file_path)
+  plan.localDeletionPlans.push({
+    logicalPath: row.file_path,
+    expectedLocalExists: expected.exists,
+    expectedLocalHash: expected.hash,
+    remoteBlobId: row.blob_id,
+    remoteVersion: tombstone?.version ?? row.remote_version,
+    tombstoneVerified: tombstone !== undefined,
+  })
+  plan.stateDeletes.push({ path: row.file_path })
+}

@@ -1,0 +1,186 @@
+import { contentHash, getSyncStateRow } from '../ground/index.ts'
+import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
+import { deriveFolderRename } from './folder-rename.ts'
+import { createFetcher, type FetchedFile, type PullOptions, type RemoteFile } from './pull-context.ts'
+import { ABSENT, addFailure, isPrivatePath, stateOfHash } from './pull-plan.ts'
+import type { TrackedRow } from './tracked-rows.ts'
+import type { PlannedStateUpsert, PullPlan, RemoteContent } from './types.ts'
+
+export interface Planner {
+  options: PullOptions
+  plan: PullPlan
+  fetch(file: RemoteFile): Promise<FetchedFile>
+  /** The vault as the renames planned so far will leave it. */
+  localFiles: Map<string, string>
+  rowByPath: Map<string, TrackedRow>
+}
+
+export function createPlanner(options: PullOptions, plan: PullPlan, rows: readonly TrackedRow[]): Planner {
+  return {
+    options,
+    plan,
+    fetch: createFetcher(options),
+    localFiles: new Map(options.localFiles),
+    rowByPath: new Map(rows.map((row) => [row.file_path, row])),
+  }
+}
+
+export const isFreePath = ({ localFiles, rowByPath }: Planner, path: string): boolean =>
+  !localFiles.has(path) && !rowByPath.has(path)
+
+const ancestorOf = (path: string, content: RemoteContent) => (isSyncTextFile(path) ? content : null)
+
+/** A failure of one file never ends the pull; it only keeps the cursor. */
+async function attempt({ options, plan }: Planner, path: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    throwIfCanceled(options.signal)
+    plan.failed.push({ path, code: failureCodeOf(error) })
+  }
+}
+
+/** What a merge has written stands in the row already, yet the cloud doesn't have it. */
+async function isUnsent({ db, vaultId, localRenamePaths }: PullOptions, row: TrackedRow): Promise<boolean> {
+  if (row.sync_status !== 'pending_upload') return false
+  if (!localRenamePaths.has(row.file_path)) return true
+  // Perhaps it waits for its new name alone.
+  const ancestor = (await getSyncStateRow(db, row.file_path, vaultId))?.ancestor_content
+  return typeof ancestor === 'string' && contentHash(Buffer.from(ancestor)) !== row.local_hash
+}
+
+/** Plans what a file that this vault tracks becomes, given what the cloud holds for it. */
+export async function planTrackedFile(planner: Planner, row: TrackedRow, file: RemoteFile): Promise<void> {
+  const { options, plan, fetch, localFiles, rowByPath } = planner
+  const { localRenamePaths, restoreLocallyPaths, eligibility } = options
+  const { entry, metadata } = file
+  const path = row.file_path
+  const isRenamedHere = localRenamePaths.has(path)
+  const isReplaced = entry.blobId !== row.blob_id
+  const isMoved = !isRenamedHere && !isReplaced && file.path !== path
+  const localHash = localFiles.get(path)
+
+  if (isMoved && !isFreePath(planner, file.path)) {
+    // What lies at the new name is still uploaded: then the cloud has two files of that name, which a later run settles.
+    addFailure(plan, file.path, 'rename_target_conflict')
+    plan.quarantinedPaths.push(path)
+    return
+  }
+  if (!isReplaced) {
+    const isWanted = isMoved || (localHash === undefined && restoreLocallyPaths.has(path))
+    if (entry.version < row.remote_version || (entry.version === row.remote_version && !isWanted)) return
+  }
+  const isEdited = localHash !== undefined && (localHash !== row.local_hash || (await isUnsent(options, row)))
+  if (isEdited && !isPrivatePath(path)) {
+    plan.conflicts.push({
+      path,
+      localVersion: row.local_version,
+      remoteVersion: entry.version,
+      blobId: entry.blobId,
+      metadata,
+    })
+    return
+  }
+
+  await attempt(planner, path, async () => {
+    const { content, version, wrappedDek } = await fetch(file)
+    const target = isMoved ? file.path : path
+    if (eligibility.skipsRemote(target, content.size)) return
+    eligibility.remoteEligiblePaths.add(target)
+    plan.stateUpserts.push({
+      state: {
+        file_path: target,
+        vault_id: options.vaultId,
+        blob_id: entry.blobId,
+        local_version: row.local_version,
+        remote_version: version,
+        local_hash: content.hash,
+        last_synced_at: Date.now(),
+        sync_status: isRenamedHere ? 'pending_upload' : 'synced',
+        wrapped_dek: wrappedDek,
+      },
+      ancestor: ancestorOf(target, content),
+    })
+    if (isMoved) {
+      plan.stateDeletes.push({ path })
+      rowByPath.delete(path)
+      rowByPath.set(target, { ...row, file_path: target })
+      localFiles.delete(path)
+      localFiles.set(target, content.hash)
+    }
+    if (isMoved && localHash !== undefined) {
+      plan.renamed.push({
+        oldPath: path,
+        newPath: target,
+        blobId: entry.blobId,
+        folderRename: deriveFolderRename(metadata.folderRename, path, target),
+        expectedSource: stateOfHash(localHash),
+        expectedTarget: ABSENT,
+        desiredPostimageHash: localHash,
+        remoteVersion: version,
+      })
+    }
+    if (localHash === content.hash) return
+    plan.downloaded.push({
+      path: target,
+      content,
+      version,
+      metadata,
+      blobId: entry.blobId,
+      expectedLocal: stateOfHash(localHash),
+      desiredPostimageHash: content.hash,
+    })
+  })
+}
+
+/** Plans a file that this vault doesn't know yet. */
+export async function planNewFile(planner: Planner, file: RemoteFile): Promise<void> {
+  const { options, plan, fetch, localFiles } = planner
+  const { eligibility, vaultId } = options
+  const { entry, metadata, path } = file
+  await attempt(planner, path, async () => {
+    const { content, version, wrappedDek } = await fetch(file)
+    if (eligibility.skipsRemote(path, content.size)) return
+    eligibility.remoteEligiblePaths.add(path)
+    const localHash = localFiles.get(path)
+    const isSame = localHash === content.hash
+    if (localHash !== undefined && !isSame && !isPrivatePath(path)) {
+      plan.conflicts.push({
+        path,
+        localVersion: 0,
+        remoteVersion: version,
+        blobId: entry.blobId,
+        metadata,
+        remoteContent: content,
+        wrappedDek,
+      })
+      return
+    }
+    const upsert: PlannedStateUpsert = {
+      state: {
+        file_path: path,
+        vault_id: vaultId,
+        blob_id: entry.blobId,
+        local_version: 1,
+        remote_version: version,
+        local_hash: content.hash,
+        last_synced_at: Date.now(),
+        sync_status: 'synced',
+        wrapped_dek: wrappedDek,
+      },
+      ancestor: ancestorOf(path, content),
+    }
+    plan.stateUpserts.push(upsert)
+    if (isSame) return
+    plan.downloaded.push({
+      path,
+      content,
+      version,
+      metadata,
+      blobId: entry.blobId,
+      expectedLocal: stateOfHash(localHash),
+      desiredPostimageHash: content.hash,
+    })
+  })
+}

@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto'
+import { groupBy } from '#shared/group-by.ts'
+import { assertNoPortableCollisions } from '#shared/paths/index.ts'
+import { TransportError, type ManifestEntry } from '#shared/sync/service/index.ts'
+import { pickNewestRemoteEntry } from '../ground/index.ts'
+import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
+import { planDeletion } from './plan-deletion.ts'
+import { createPlanner, isFreePath, planNewFile, planTrackedFile, type Planner } from './plan-remote-file.ts'
+import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
+import { pullManifestDelta } from './pull-manifest-delta.ts'
+import { addFailure, dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
+import { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
+import type { PullPlan } from './types.ts'
+
+/** All of the manifest: nothing may be concluded from what a part of it lacks. */
+async function readWholeManifest(options: PullOptions) {
+  const entries = new Map<string, ManifestEntry>()
+  let cursor = 0
+  while (true) {
+    const page = await readManifest(options, 'manifest', cursor || undefined)
+    if (page.resyncRequired) {
+      throw new TransportError('manifest resync required after cursor reset', 'server', { retryable: true })
+    }
+    for (const entry of page.entries) entries.set(entry.blobId, entry)
+    if (!page.hasMore) return { entries: [...entries.values()], cursor: page.cursor }
+    if (page.cursor <= cursor) throw new TransportError('manifest fetch failed: it does not end', 'server')
+    cursor = page.cursor
+  }
+}
+
+/** Plans what the vault must change to follow the cloud. The changes since the last run are enough, if they can be had. */
+export async function planPull(options: PullOptions, storedCursor: number): Promise<PullPlan> {
+  if (options.vaultKey.length !== 32) throw new Error('vaultKey must be 32 bytes')
+  const delta = storedCursor > 0 && !options.forceFull ? await pullManifestDelta(options, storedCursor) : null
+  return delta ?? pullFullManifest(options)
+}
+
+async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
+  const { db, vaultId, localRenamePaths, eligibility, onProgress, signal } = options
+  const plan = emptyPullPlan()
+  const manifest = await readWholeManifest(options)
+  const live = new Set<string>()
+  const tombstones = new Map<string, ManifestEntry>()
+  const kept = new Map<string, RemoteFile>()
+  for (const entry of manifest.entries) {
+    if (entry.deleted) {
+      tombstones.set(entry.blobId, entry)
+      continue
+    }
+    live.add(entry.blobId)
+    const file = openEntry(options, plan, entry)
+    if (file) kept.set(entry.blobId, file)
+  }
+  const byPath = groupBy(kept.values(), ({ path }) => path)
+  assertNoPortableCollisions(byPath.keys())
+  plan.liveRemotePaths = [...byPath.keys()]
+  const canonical = new Map<string, RemoteFile>()
+  for (const [path, files] of byPath) canonical.set(path, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
+
+  const rows = await listTrackedRows(db, vaultId)
+  const planner = createPlanner(options, plan, rows)
+  const trackedAt = new Map(planner.rowByPath)
+
+  /** Where a file went that another device has moved. */
+  const movedFile = (row: TrackedRow) => {
+    const own = kept.get(row.blob_id)
+    const isMoved = own && own.path !== row.file_path && !localRenamePaths.has(row.file_path)
+    return isMoved && canonical.get(own.path) === own ? own : undefined
+  }
+  const counterpart = (row: TrackedRow) => {
+    const own = kept.get(row.blob_id)
+    if (localRenamePaths.has(row.file_path)) return own
+    const moved = movedFile(row)
+    return moved && isFreePath(planner, moved.path) ? moved : (canonical.get(row.file_path) ?? own)
+  }
+  const followed = new Set<string>()
+  const planned = new Set<TrackedRow>()
+  async function planRow(row: TrackedRow): Promise<void> {
+    if (planned.has(row)) return
+    planned.add(row)
+    // Files that took each other's names: the one in the way goes first.
+    const inTheWay = trackedAt.get(movedFile(row)?.path ?? '')
+    if (inTheWay) await planRow(inTheWay)
+
+    throwIfCanceled(signal)
+    const path = row.file_path
+    if (eligibility.skipsTracked(path)) {
+      followed.add(row.blob_id)
+      return
+    }
+    const atPath = canonical.get(path)
+    // Both will have the name in the cloud once this one is uploaded. Until then the cursor must not pass the other.
+    if (localRenamePaths.has(path) && atPath && atPath.entry.blobId !== row.blob_id)
+      addFailure(plan, path, 'rename_target_conflict')
+    const file = counterpart(row)
+    if (file && file.path !== path && followed.has(file.entry.blobId)) {
+      planMergedFile(planner, row, file)
+    } else if (file) {
+      followed.add(file.entry.blobId)
+      const isUnchanged = file.entry.blobId === row.blob_id && file.entry.version <= row.remote_version
+      await planTrackedFile(planner, row, file)
+      if (!isUnchanged) count(path)
+    } else if (row.sync_status !== 'pending_upload' && !live.has(row.blob_id)) {
+      planDeletion(options, plan, row, tombstones.get(row.blob_id))
+    }
+  }
+
+  const knownVersions = new Map(rows.map((row) => [row.blob_id, row.remote_version]))
+  const isNews = ({ entry }: RemoteFile) => entry.version > (knownVersions.get(entry.blobId) ?? 0)
+  const count = reportProgress('pull', [...kept.values()].filter(isNews).length, onProgress)
+  for (const row of rows) await planRow(row)
+
+  const isAdded = ({ entry, path }: RemoteFile) => !followed.has(entry.blobId) && !planner.rowByPath.has(path)
+  const added = [...canonical.values()].filter(isAdded)
+  const duplicates = [...kept.values()].filter((file) => canonical.get(file.path) !== file)
+  for (const file of added) {
+    throwIfCanceled(signal)
+    await planNewFile(planner, file)
+    count(file.path)
+  }
+  for (const file of duplicates) {
+    throwIfCanceled(signal)
+    await planDuplicate(planner, file, canonical.get(file.path)!)
+    count(file.path)
+  }
+  dropOverwrittenDeletes(plan)
+  if (manifest.cursor > 0 && plan.failed.length === 0 && eligibility.remoteSkipped.size === 0)
+    plan.nextCursor = manifest.cursor
+  return plan
+}
+
+/** The file has taken the name of another one, which follows it there; nothing in the cloud stands for the old name. */
+function planMergedFile({ options, plan }: Planner, row: TrackedRow, { entry }: RemoteFile): void {
+  const localHash = options.localFiles.get(row.file_path)
+  if (localHash === undefined || localHash === row.local_hash) {
+    planDeletion(options, plan, row, entry)
+    return
+  }
+  // Edited since: it goes on as a file of its own.
+  const state = {
+    ...row,
+    blob_id: randomUUID(),
+    remote_version: 0,
+    local_hash: localHash,
+    last_synced_at: null,
+    sync_status: 'pending_upload' as const,
+    wrapped_dek: null,
+  }
+  plan.stateUpserts.push({ state, ancestor: null })
+}
+
+/** Two devices made a file of one name at the same time. Every device keeps the same one of them at the path. */
+async function planDuplicate({ options, plan, fetch }: Planner, file: RemoteFile, first: RemoteFile): Promise<void> {
+  const { path, metadata, entry } = file
+  try {
+    const duplicate = await fetch(file)
+    const other = await fetch(first)
+    const isSkipped = [duplicate, other].map(({ content }) => options.eligibility.skipsRemote(path, content.size))
+    if (isSkipped.includes(true)) return
+    options.eligibility.remoteEligiblePaths.add(path)
+    const second = { path, blobId: entry.blobId, version: duplicate.version }
+    if (duplicate.content.hash === other.content.hash) plan.remoteDuplicateDeletes.push(second)
+    else {
+      plan.remoteDuplicates.push({
+        ...second,
+        metadata,
+        content: duplicate.content,
+        wrappedDek: duplicate.wrappedDek,
+        canonicalBlobId: first.entry.blobId,
+        canonicalVersion: other.version,
+      })
+    }
+  } catch (error) {
+    throwIfCanceled(options.signal)
+    plan.failed.push({ path, code: failureCodeOf(error) })
+  }
+}

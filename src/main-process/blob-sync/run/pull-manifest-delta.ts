@@ -1,0 +1,68 @@
+import type { ManifestEntry } from '#shared/sync/service/index.ts'
+import { throwIfCanceled } from './failure-code.ts'
+import { createPlanner, planNewFile, planTrackedFile } from './plan-remote-file.ts'
+import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
+import { planDeletion } from './plan-deletion.ts'
+import { dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
+import { listTrackedRows } from './tracked-rows.ts'
+import type { PullPlan } from './types.ts'
+
+/**
+ * Plans from the changes since the stored cursor. Null when they don't tell enough: the service can't list them, or
+ * two live blobs claim one path, which only the whole manifest settles alike on every device.
+ */
+export async function pullManifestDelta(options: PullOptions, storedCursor: number): Promise<PullPlan | null> {
+  const { db, vaultId, eligibility, onProgress, signal } = options
+  const changes = new Map<string, ManifestEntry>()
+  let cursor = storedCursor
+  while (true) {
+    const page = await readManifest(options, 'delta manifest', cursor)
+    if (page.resyncRequired) return null
+    for (const entry of page.entries) {
+      changes.delete(entry.blobId)
+      changes.set(entry.blobId, entry)
+    }
+    if (page.entries.length === 0 || page.cursor <= cursor) break
+    cursor = page.cursor
+    if (!page.hasMore) break
+  }
+
+  const plan = emptyPullPlan()
+  if (changes.size === 0) return { ...plan, nextCursor: cursor }
+  const rows = await listTrackedRows(db, vaultId)
+  const planner = createPlanner(options, plan, rows)
+  const rowByBlob = new Map(rows.map((row) => [row.blob_id, row]))
+  if (rowByBlob.size < rows.length) return null
+
+  const files: RemoteFile[] = []
+  const livePaths = new Set<string>()
+  for (const entry of changes.values()) {
+    if (entry.deleted) continue
+    const file = openEntry(options, plan, entry)
+    if (!file) continue
+    const tracked = planner.rowByPath.get(file.path)
+    if (livePaths.has(file.path) || (tracked && tracked.blob_id !== entry.blobId)) return null
+    livePaths.add(file.path)
+    files.push(file)
+  }
+  plan.liveRemotePaths = [...livePaths]
+
+  const count = reportProgress('pull', changes.size, onProgress)
+  for (const entry of changes.values()) {
+    const row = entry.deleted && rowByBlob.get(entry.blobId)
+    if (!row) continue
+    if (row.sync_status !== 'pending_upload' && !eligibility.skipsTracked(row.file_path))
+      planDeletion(options, plan, row, entry)
+    count(row.file_path)
+  }
+  for (const file of files) {
+    throwIfCanceled(signal)
+    const row = rowByBlob.get(file.entry.blobId)
+    if (!row) await planNewFile(planner, file)
+    else if (!eligibility.skipsTracked(row.file_path)) await planTrackedFile(planner, row, file)
+    count(file.path)
+  }
+  dropOverwrittenDeletes(plan)
+  if (plan.failed.length === 0 && eligibility.remoteSkipped.size === 0) plan.nextCursor = cursor
+  return plan
+}

@@ -1,0 +1,166 @@
+import { groupBy } from '#shared/group-by.ts'
+import type { BlobTransport, FolderRename, SyncRunProgress } from '#shared/sync/service/index.ts'
+import type { FileApi } from '#shared/files/index.ts'
+import type { Scope } from '../../database/types.ts'
+import {
+  clearSyncQueuePath,
+  deleteSyncStateRow,
+  diffLocalHashes,
+  enqueueSyncQueue,
+  getSyncStateRow,
+  listQueuedRenamePaths,
+  pruneSyncQueue,
+  type LocalVaultFile,
+} from '../ground/index.ts'
+import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
+import type { RunDecisions } from './run-decisions.ts'
+import type { RunEligibility } from './eligibility.ts'
+import { holdLocalDeletions } from './hold-local-deletions.ts'
+import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
+import { isBlobGone, uploadFile, type Upload } from './upload-file.ts'
+import { reportProgress } from './pull-context.ts'
+import { hashSyncPath } from './sync-path-hash.ts'
+import { listTrackedRows } from './tracked-rows.ts'
+import type { PushAuditEntry, PushResult } from './types.ts'
+
+const QUEUE_LIFETIME_MS = 60 * 60_000
+const QUEUE_ATTEMPTS = 5
+
+export interface PushOptions {
+  db: Scope
+  fs: FileApi
+  vaultDir: string
+  vaultKey: Uint8Array
+  client: BlobTransport
+  vaultId: string
+  /** Of the scan after the pull. */
+  files: readonly LocalVaultFile[]
+  decisions: RunDecisions
+  replacementIntents: readonly ProtectionReplacementIntent[]
+  ambiguousRenameDeletePaths: ReadonlySet<string>
+  quarantinedPaths: readonly string[]
+  folderRenameByPath: ReadonlyMap<string, FolderRename>
+  eligibility: RunEligibility
+  onProgress?(progress: SyncRunProgress): void
+  signal?: AbortSignal
+  audit: PushAuditEntry[]
+}
+
+export async function pushLocalChanges(options: PushOptions): Promise<PushResult> {
+  const { db, vaultKey, client, vaultId, files, eligibility, onProgress, signal, audit } = options
+  if (vaultKey.length !== 32) throw new Error('vaultKey must be 32 bytes')
+  const fileByPath = new Map(files.map((file) => [file.path, file]))
+  const rows = new Map((await listTrackedRows(db, vaultId)).map((row) => [row.file_path, row]))
+  const { toUpload, unchanged, locallyDeleted } = await diffLocalHashes(
+    db,
+    new Map(files.map(({ path, hash }) => [path, hash])),
+    vaultId,
+  )
+  const chosen = new Set(toUpload.map(({ path }) => path))
+  const retried = [...rows.values()]
+    .filter(({ sync_status, file_path }) => sync_status === 'pending_upload' && !chosen.has(file_path))
+    .map(({ file_path }) => file_path)
+    .filter((path) => fileByPath.has(path))
+    .sort()
+  for (const path of retried) chosen.add(path)
+  const changes = [...toUpload, ...retried.map((path) => ({ path, action: 'update' as const }))]
+
+  const quarantined = new Set(options.quarantinedPaths)
+  const uploads = changes.filter(({ path }) => !quarantined.has(path))
+  const result: PushResult = {
+    uploaded: [],
+    deleted: [],
+    failed: changes
+      .filter(({ path }) => quarantined.has(path))
+      .map(({ path, action }) => ({ path, action, code: 'rename_target_conflict' })),
+    unchanged: unchanged.filter((path) => !chosen.has(path)),
+    declinedDeletes: [],
+  }
+  const deletions: string[] = []
+  for (const path of locallyDeleted) {
+    if (quarantined.has(path) || eligibility.skipsLocalDeletion(path)) result.declinedDeletes.push(path)
+    else deletions.push(path)
+  }
+
+  function note(path: string, action: PushAuditEntry['action'], reason: string, blobId: string) {
+    const row = rows.get(path)
+    audit.push({
+      pathHash: hashSyncPath(path),
+      blobId,
+      action,
+      reason,
+      previousHash: row?.local_hash ?? null,
+      currentHash: fileByPath.get(path)?.hash ?? null,
+      previousRemoteVersion: row?.remote_version ?? null,
+      sourcePhase: 'push-local-to-remote',
+    })
+  }
+  for (const path of result.unchanged)
+    note(path, 'remote_unchanged', 'hash_matches_sync_state', rows.get(path)?.blob_id ?? '')
+
+  const gate = await holdLocalDeletions(options, deletions, files.length + locallyDeleted.length)
+  const count = reportProgress('push', uploads.length + locallyDeleted.length, onProgress)
+  for (const path of result.declinedDeletes) count(path)
+
+  await pruneSyncQueue(db, vaultId, QUEUE_LIFETIME_MS, QUEUE_ATTEMPTS)
+  const renamed = await listQueuedRenamePaths(db, vaultId)
+  const failedUploads = new Set(result.failed.map(({ path }) => path))
+  let lostConnection = false
+  for (const { path, action } of uploads) {
+    throwIfCanceled(signal)
+    const row = rows.get(path)
+    const file = fileByPath.get(path)!
+    let reason = 'hash_changed_from_sync_state'
+    if (!row) reason = 'local_path_not_in_sync_state'
+    else if (row.sync_status === 'pending_upload' && row.local_hash === file.hash) reason = 'pending_upload_retry'
+    if (renamed.has(path)) reason = 'path_changed_preserving_blob'
+    const upload: Upload = lostConnection
+      ? { ok: false, code: 'network' }
+      : await uploadFile(options, file, action, renamed.has(path))
+    if (upload.ok) result.uploaded.push({ path, blobId: upload.blobId, version: upload.version })
+    else {
+      result.failed.push({ path, action, code: upload.code })
+      failedUploads.add(path)
+      // The others would only wait for their timeouts; they stay changed, and the next run sends them.
+      lostConnection ||= upload.code === 'network'
+    }
+    const blobId = upload.ok ? upload.blobId : (row?.blob_id ?? '')
+    note(path, action === 'create' ? 'remote_create' : 'remote_update', reason, blobId)
+    count(path)
+  }
+
+  const namesOfBlob = groupBy(rows.values(), ({ blob_id }) => blob_id)
+  const isCommitted = (path: string) => fileByPath.has(path) && !failedUploads.has(path)
+  const sent = lostConnection ? new Set<string>() : gate.select(isCommitted)
+  for (const path of deletions) {
+    throwIfCanceled(signal)
+    count(path)
+    const row = sent.has(path) ? await getSyncStateRow(db, path, vaultId) : null
+    if (!row) {
+      result.declinedDeletes.push(path)
+      continue
+    }
+    note(path, 'remote_delete', 'tracked_path_missing_from_local_manifest', row.blob_id)
+    try {
+      // It was never uploaded, or lives on under another name.
+      const isKept = row.remote_version === 0 || (namesOfBlob.get(row.blob_id)?.length ?? 0) > 1
+      if (!isKept) {
+        await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
+          if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
+        })
+      }
+      await db.transaction(async (scope) => {
+        await deleteSyncStateRow(scope, path, vaultId)
+        await clearSyncQueuePath(scope, path, vaultId)
+      })
+      result.deleted.push({ path, blobId: row.blob_id })
+    } catch (error) {
+      throwIfCanceled(signal)
+      const code = failureCodeOf(error)
+      console.warn(`[sync] vault ${vaultId}: delete failed for ${path} (${code})`)
+      await enqueueSyncQueue(db, { file_path: path, vault_id: vaultId, action: 'delete', payload: null })
+      result.failed.push({ path, action: 'delete', code })
+    }
+  }
+  return result
+}

@@ -1,0 +1,194 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { saveNoteEditors } from '../../vault/note-texts/index.ts'
+import {
+  DELETED_WRITE_MARKER,
+  holdVaultFiles,
+  orRequireRecovery,
+  pullOperationId,
+  quarantinePath,
+  readLocalPathState,
+  recordPullOperationCommit,
+  sameFileState,
+  SyncPullRecoveryRequiredError,
+} from '../changes/index.ts'
+import { getSyncStateRow, moveSyncStateRow, remoteRenameApplies } from '../ground/index.ts'
+import { throwIfCanceled } from './failure-code.ts'
+import { removeEmptyFolderTree } from './remove-empty-folder-tree.ts'
+import type { LocalFileChange, PlannedRename, PullPlan, PullRenameMutation, VaultMutationContext } from './types.ts'
+
+const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+
+/**
+ * Renames the files that other devices have moved. Leaves in the plan the renames that it has carried out, and in
+ * `scannedPaths` the paths as they are now.
+ */
+export async function applyRemoteRenames(
+  context: VaultMutationContext,
+  plan: PullPlan,
+  scannedPaths: Set<string>,
+): Promise<LocalFileChange[]> {
+  const applied: PlannedRename[] = []
+  for (const rename of plan.renamed) {
+    if (applied.length === 0) throwIfCanceled(context.signal)
+    else if (context.signal?.aborted) {
+      throw new SyncPullRecoveryRequiredError(
+        'Sync was canceled after a pulled filesystem mutation and requires recovery before another run.',
+        { cause: context.signal.reason },
+      )
+    }
+    if (!(await applyRename(context, plan, rename))) continue
+    applied.push(rename)
+    scannedPaths.delete(rename.oldPath)
+    scannedPaths.add(rename.newPath)
+  }
+  plan.renamed = applied
+
+  const folders = new Map(
+    applied.flatMap(({ folderRename }) => (folderRename ? [[folderRename.groupId, folderRename]] : [])),
+  )
+  const emptied = new Set<string>()
+  for (const { groupId, oldRoot } of folders.values())
+    if (await removeEmptyFolderTree(context.fs, toAbsoluteVaultPath(context.vaultDir, oldRoot))) emptied.add(groupId)
+
+  return applied.map(({ oldPath, newPath, folderRename }) => ({
+    path: newPath,
+    oldPath,
+    action: 'renamed',
+    source: 'remote_move',
+    ...(folderRename &&
+      emptied.has(folderRename.groupId) && {
+        folderMove: { oldPath: folderRename.oldRoot, newPath: folderRename.newRoot },
+      }),
+  }))
+}
+
+async function applyRename(context: VaultMutationContext, plan: PullPlan, rename: PlannedRename): Promise<boolean> {
+  const { db, fs, vaultDir, vaultId, runId, signal } = context
+  const { oldPath, newPath, blobId, expectedSource, expectedTarget, desiredPostimageHash, remoteVersion } = rename
+  const source = toAbsoluteVaultPath(vaultDir, oldPath)
+  const target = toAbsoluteVaultPath(vaultDir, newPath)
+
+  function refuse(code?: string): false {
+    quarantinePath(plan, oldPath, code)
+    quarantinePath(plan, newPath, code)
+    return false
+  }
+  /** Names that differ in case alone may be one file. */
+  async function look(files: FileApi) {
+    const [from, to] = await Promise.all(
+      [oldPath, newPath].map((path) => readLocalPathState(files, vaultDir, path, signal)),
+    )
+    const isSameFile = from!.exists && to!.exists && ((await files.isSameFile?.(source, target)) ?? false)
+    const isExpected = sameFileState(from!, expectedSource) && (isSameFile || sameFileState(to!, expectedTarget))
+    return { isExpected, isTaken: to!.exists && !isSameFile, to: to! }
+  }
+
+  // What is still being typed belongs into the file before it moves.
+  const isSaved = await saveNoteEditors(source).then(
+    () => true,
+    () => false,
+  )
+  const before = await look(fs)
+  if (!isSaved) return refuse()
+  if (!before.isExpected) return refuse()
+  if (before.isTaken) return refuse('rename_target_conflict')
+  const row = await getSyncStateRow(db, oldPath, vaultId)
+  if (row?.blob_id !== blobId) return refuse('rename_state_missing')
+
+  const operationId = pullOperationId({ ...rename, kind: 'rename', remoteBlobId: blobId, expectedTarget: before.to })
+  const mutation: PullRenameMutation = {
+    kind: 'rename',
+    operationId,
+    oldPath,
+    newPath,
+    expectedSource,
+    expectedTarget: before.to,
+    desiredPostimageHash,
+    remoteBlobId: blobId,
+    remoteVersion,
+    dbPostcondition: {
+      kind: 'state_upsert',
+      path: newPath,
+      vaultId,
+      localHash: row.local_hash,
+      blobId,
+      remoteVersion: row.remote_version,
+      syncStatus: row.sync_status,
+      runId,
+      operationId,
+    },
+  }
+  await orRequireRecovery('Could not prepare recovery for a rename pull operation.', async () =>
+    context.onBeforeLocalPathMutation?.(mutation),
+  )
+  await fs.mkdir(parentOf(target))
+  const isPublished = await holdVaultFiles(fs, [source, target], async (held) => {
+    const now = await look(held)
+    if (!now.isExpected || now.isTaken) return false
+    await orRequireRecovery('Remote rename recovery intent could not be saved before publication.', async () => {
+      const intent = await remoteRenameApplies.prepare(db, vaultId, {
+        oldPath,
+        newPath,
+        blobId,
+        folderRename: rename.folderRename,
+        expectedSourceExists: expectedSource.exists,
+        expectedSourceHash: expectedSource.hash,
+        expectedTargetExists: before.to.exists,
+        expectedTargetHash: before.to.hash,
+        desiredPostimageHash,
+        remoteVersion,
+      })
+      rename.applyIntentId = intent.id
+    })
+    context.markSyncWrite?.(source, DELETED_WRITE_MARKER)
+    await orRequireRecovery('A rename pull operation may be partially applied and requires recovery.', () =>
+      context.publishLocalRename
+        ? context.publishLocalRename({ mutation, fs: held, sourceAbsolutePath: source, targetAbsolutePath: target })
+        : held.rename(source, target),
+    )
+    return true
+  })
+  if (!isPublished) {
+    await orRequireRecovery(
+      'A prepared rename pull operation could not be retired after its final safety check stopped publication.',
+      async () => context.onLocalPathMutationAborted?.(mutation),
+    )
+    return refuse()
+  }
+  const postimage = await readLocalPathState(fs, vaultDir, newPath)
+  if (!sameFileState(postimage, expectedSource)) {
+    refuse()
+    throw new SyncPullRecoveryRequiredError('A remote rename postimage changed before it could be committed.')
+  }
+  await orRequireRecovery('A rename pull operation was applied but its recovery result was not saved.', async () =>
+    context.onLocalPathMutationApplied?.(mutation, { operationId, postimage }),
+  )
+  await orRequireRecovery('A remote rename was published but its sync identity could not be committed.', () =>
+    db.transaction(async (scope) => {
+      const hasMoved = await moveSyncStateRow(scope, {
+        oldPath,
+        newPath,
+        vaultId,
+        markPendingRename: false,
+        alreadyInTransaction: true,
+      })
+      if (!hasMoved) throw new Error('Remote rename sync identity was not available to migrate.')
+      await recordPullOperationCommit(scope, mutation, context.onLocalPathMutationCommitted !== undefined)
+    }),
+  )
+  await orRequireRecovery(
+    'A rename pull operation committed but its recovery journal could not be retired.',
+    async () => context.onLocalPathMutationCommitted?.(mutation),
+  )
+  return true
+}
+
+/** Last, when all that belongs to the renames is committed. */
+export async function retireRemoteRenames({ db, vaultId }: VaultMutationContext, { renamed }: PullPlan): Promise<void> {
+  const ids = renamed.flatMap(({ applyIntentId }) => applyIntentId ?? [])
+  if (ids.length === 0) return
+  await orRequireRecovery('Remote rename was committed but its recovery intent could not be retired.', () =>
+    remoteRenameApplies.remove(db, vaultId, ids),
+  )
+}

@@ -1,0 +1,144 @@
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { deletionDecisionStore } from './deletion-decisions.ts'
+import { createMemoryVault } from './fixtures/memory-vault.ts'
+import { createSyncDevice } from './fixtures/sync-device.ts'
+
+let cloud: ReturnType<typeof createMemoryVault>
+let a: ReturnType<typeof createSyncDevice>
+let b: ReturnType<typeof createSyncDevice>
+
+beforeEach(() => {
+  cloud = createMemoryVault()
+  a = createSyncDevice(cloud.client, tempFolder(), tempFolder())
+  b = createSyncDevice(cloud.client, tempFolder(), tempFolder())
+})
+
+async function syncBoth(times = 1) {
+  for (let round = 0; round < times; round++) for (const device of [a, b]) await device.sync()
+}
+const blobIds = () =>
+  cloud
+    .live()
+    .map(({ blobId }) => blobId)
+    .sort()
+
+test('a note arrives byte for byte, its edit follows, and an idle run asks once', async () => {
+  const latin1 = Uint8Array.from([0x63, 0x61, 0x66, 0xe9, 0x0a])
+  a.write('/Café/plan.md', '\uFEFFplan\r\n')
+  a.write('/old.md', latin1)
+  await syncBoth()
+  expect(b.read('/Café/plan.md')).toBe('\uFEFFplan\r\n')
+  expect(Uint8Array.from(b.bytes('/old.md'))).toEqual(latin1)
+
+  b.write('/Café/plan.md', 'changed')
+  await b.sync()
+  const { localFileChanges } = await a.sync()
+  expect(localFileChanges).toEqual([{ path: '/Café/plan.md', action: 'changed', source: 'download' }])
+  expect(a.read('/Café/plan.md')).toBe('changed')
+
+  cloud.requests.length = 0
+  const { debugSummary, effects } = await a.sync()
+  expect(cloud.requests).toEqual(['manifest'])
+  expect(effects).toEqual([])
+  expect(debugSummary.phases.map(({ ok }) => ok)).not.toContain(false)
+})
+
+test('files that take each other’s names keep their blobs', async () => {
+  a.write('/plan.md', 'plan')
+  a.write('/draft.md', 'draft')
+  a.write('/Notes/a.md', 'a')
+  a.write('/Notes/b.md', 'b')
+  await syncBoth()
+  const before = blobIds()
+
+  a.rename('/plan.md', '/old.md')
+  await a.sync()
+  a.rename('/draft.md', '/plan.md')
+  a.rename('/Notes', '/Archive')
+  await syncBoth(2)
+  expect(b.files()).toEqual(['/Archive/a.md', '/Archive/b.md', '/old.md', '/plan.md'])
+  expect([b.read('/plan.md'), b.read('/old.md')]).toEqual(['draft', 'plan'])
+  expect(blobIds()).toEqual(before)
+})
+
+test('two devices that made equal files keep them, with one blob', async () => {
+  a.write('/Daily.md', 'same')
+  b.write('/Daily.md', 'same')
+  // Neither sees the other's upload before its own.
+  cloud.loseNextUploadAnswer = true
+  const { client } = cloud
+  const first = await client.listManifest()
+  await a.sync()
+  await b.sync({ transport: { ...client, listManifest: async () => first } })
+  expect(blobIds()).toHaveLength(2)
+  await syncBoth(3)
+  expect([a.read('/Daily.md'), b.read('/Daily.md')]).toEqual(['same', 'same'])
+  expect(blobIds()).toHaveLength(1)
+})
+
+test.each([
+  [19, 81, 0],
+  [20, 100, 20],
+])('deleting %i of 100 notes leaves %i on the other device and asks about %i', async (deleted, left, asked) => {
+  for (let index = 0; index < 100; index++) a.write(`/${index}.md`, `note ${index}`)
+  await syncBoth()
+  for (let index = 0; index < deleted; index++) a.remove(`/${index}.md`)
+  const { deletionDecisions } = await a.sync()
+  await b.sync()
+  expect(b.files()).toHaveLength(left)
+  expect(deletionDecisions.pendingCount).toBe(asked)
+
+  if (asked === 0) return
+  for (let index = 0; index < deleted; index++) a.write(`/${index}.md`, `note ${index}`)
+  expect((await a.sync()).deletionDecisions).toMatchObject({ pendingCount: 0, converged: true })
+})
+
+test('what is skipped here neither holds up other notes nor makes a deletion a question', async () => {
+  const syncToggles = { images: false, audio: true, pdf: true }
+  a.write('/1.png', 'image')
+  for (let index = 0; index < 5; index++) a.write(`/${index}.md`, `note ${index}`)
+  await a.sync()
+  await b.sync({ syncToggles })
+  expect(b.files()).toHaveLength(5)
+
+  a.write('/0.png', 'image')
+  for (let index = 5; index < 9; index++) a.write(`/${index}.md`, `note ${index}`)
+  await a.sync()
+  await b.sync({ syncToggles })
+  a.remove('/1.md')
+  await a.sync()
+  const { deletionDecisions } = await b.sync({ syncToggles })
+  expect(b.files()).toHaveLength(8)
+  expect(deletionDecisions.pendingCount).toBe(0)
+  expect(blobIds()).toHaveLength(10)
+})
+
+test('a note edited here and deleted there lives on once the user keeps it', async () => {
+  a.write('/a.md', 'one')
+  a.write('/b.md', 'two')
+  await syncBoth()
+  a.remove('/a.md')
+  await a.sync()
+  await deletionDecisionStore.requestResolution(
+    a.db,
+    { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' },
+    'local-to-cloud',
+    'propagate-deletion',
+    ['/a.md'],
+  )
+  b.write('/a.md', 'edited')
+  cloud.isOnline = false
+  await expect(b.sync()).rejects.toThrow('manifest fetch failed')
+  cloud.isOnline = true
+  await a.sync()
+  await b.sync()
+  const binding = { localVaultPath: b.vaultDir, remoteVaultId: 'cloud' }
+  await deletionDecisionStore.requestResolution(b.db, binding, 'cloud-to-local', 'keep-locally-and-restore-cloud', [
+    '/a.md',
+  ])
+  await b.sync()
+  await a.sync()
+  expect([a.read('/a.md'), b.read('/a.md')]).toEqual(['edited', 'edited'])
+  expect(await deletionDecisionStore.listRows(b.db, binding)).toEqual([])
+})

@@ -1,0 +1,373 @@
+import { randomUUID } from 'node:crypto'
+import { errorText } from '#shared/result.ts'
+import { join } from 'node:path'
+import {
+  createSyncServiceClient,
+  sharedBindingLease,
+  type BindingLeaseToken,
+  type SyncBindingRef,
+} from '#shared/sync/service/index.ts'
+import { applyPullPlan, SyncPullRecoveryRequiredError } from '../changes/index.ts'
+import { conflictStore, resolveSyncConflicts } from '../conflicts/index.ts'
+import {
+  buildEligibilityReport,
+  getManifestCursor,
+  listQueuedRenamePaths,
+  migrateMovedSyncIdentities,
+  remoteRenameApplies,
+  scanLocalVault,
+  setManifestCursor,
+  createSyncEligibilityPolicy,
+  type LocalScanResult,
+} from '../ground/index.ts'
+import { protectionReplacementIntents } from '../protection-replacements.ts'
+import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
+import { createRunEligibility, createSkipList } from './eligibility.ts'
+import { throwIfCanceled } from './failure-code.ts'
+import { holdCloudDeletions } from './hold-cloud-deletions.ts'
+import { localChangeEffects } from './local-change-effects.ts'
+import { planPull } from './pull-full-manifest.ts'
+import { pushLocalChanges } from './push-local-changes.ts'
+import { recoverRemoteRenameApplies } from './recover-remote-renames.ts'
+import { applyRemoteRenames, retireRemoteRenames } from './remote-renames.ts'
+import { restoreCloudDeletions } from './restore-cloud-deletions.ts'
+import { createRunDecisions, type RunDecisions } from './run-decisions.ts'
+import { createRunRecorder, type RunRecorder } from './run-phases.ts'
+import { syncStateEntities } from './sync-state-entities.ts'
+import { listTrackedRows } from './tracked-rows.ts'
+import type { PullPlan, PushResult, SyncRunOptions, SyncRunResult, VaultMutationContext } from './types.ts'
+
+const RECOVERY_HOOKS = [
+  'onBeforeLocalPathMutation',
+  'onLocalPathMutationApplied',
+  'onLocalPathMutationAborted',
+  'onLocalWriteStageClaimed',
+  'onLocalPathMutationCommitted',
+  'publishStagedLocalWrite',
+  'publishLocalDelete',
+  'publishLocalRename',
+] as const satisfies (keyof SyncRunOptions)[]
+
+/** Brings a folder and its cloud vault into step, both ways. */
+export async function runVaultSync(options: SyncRunOptions): Promise<SyncRunResult> {
+  if (options.requireSelectiveRecovery && RECOVERY_HOOKS.some((hook) => !options[hook]))
+    throw new SyncPullRecoveryRequiredError('Production sync selective recovery is not fully configured.')
+  const binding = { localVaultPath: options.vaultDir, remoteVaultId: options.vaultId }
+  return sharedBindingLease.withLease(binding, options.bindingLease, async (lease) => {
+    const spool = createDownloadSpool(join(options.spoolDir, 'downloads'))
+    try {
+      return await runFullSync(options, binding, lease, spool)
+    } finally {
+      await spool.clear().catch((error: unknown) => console.warn('[sync] downloads could not be cleared:', error))
+    }
+  })
+}
+
+const hashesOf = ({ files }: LocalScanResult) => new Map(files.map(({ path, hash }) => [path, hash]))
+
+const scanCounts = ({ files, skipped, incompleteSubtrees }: LocalScanResult) => ({
+  files: files.length,
+  skipped: skipped.length,
+  incompleteSubtrees: incompleteSubtrees.length,
+})
+
+async function runFullSync(
+  options: SyncRunOptions,
+  binding: SyncBindingRef,
+  lease: BindingLeaseToken,
+  spool: DownloadSpool,
+): Promise<SyncRunResult> {
+  const { db, fs, vaultDir, vaultId, vaultKey, signal, trigger = 'unknown', runId = randomUUID(), onProgress } = options
+  if (!vaultId) throw new Error('[sync] vaultId is required - cannot sync without a vault binding')
+  await conflictStore.recoverPending(db, fs, binding, { lease })
+
+  const recorder = createRunRecorder({ runId, vaultId, trigger }, options.onPhase)
+  const { summary, addEffect, phase } = recorder
+  const decisions = createRunDecisions(db, binding, addEffect)
+  const log = (text: string) => console.log(`[sync] vault ${vaultId}: ${text}`)
+  const context: VaultMutationContext = { ...options, runId }
+
+  const renameApplies = await phase('prepare', async () => {
+    const applies = await remoteRenameApplies.list(db, vaultId)
+    await decisions.refresh()
+    return applies
+  })
+  const client = options.transport ?? createSyncServiceClient(serviceAccess(options), vaultId)
+  console.log(`[sync] starting full sync for vault ${vaultId}`)
+  throwIfCanceled(signal)
+  if (renameApplies.length > 0) {
+    const isReviewed = options.requireSelectiveRecovery ?? false
+    await recoverRemoteRenameApplies({ db, fs, vaultDir, vaultId, isReviewed }, renameApplies)
+  }
+  let hasAnnounced = false
+  const announceMutation = async () => {
+    if (hasAnnounced) return
+    hasAnnounced = true
+    await options.onBeforeLocalMutation?.()
+  }
+  if (decisions.hasRequests()) await announceMutation()
+
+  const policy = createSyncEligibilityPolicy(options)
+  const scan = () => scanLocalVault(fs, vaultDir, { policy, signal })
+  const before = await phase('scan-local-before-pull', scan, scanCounts)
+  summary.filesBefore = before.files.length
+  const localFiles = hashesOf(before)
+  const moved = await migrateMovedSyncIdentities(db, vaultId, localFiles)
+  const localRenamePaths = await listQueuedRenamePaths(db, vaultId)
+  const eligibility = createRunEligibility(policy, before)
+  log(`${before.files.length} local files before pull`)
+  throwIfCanceled(signal)
+
+  const cursor = await getManifestCursor(db, vaultId)
+  const rows = await listTrackedRows(db, vaultId)
+  const hasBlocked = rows.filter(({ file_path }) => eligibility.skipsLocalScan(file_path)).length > 0
+  await completeSettledDecisions(decisions, localFiles, new Set(rows.map(({ file_path }) => file_path)))
+  const restoreLocallyPaths = new Set(decisions.pathsToResolve('restore-locally'))
+
+  const plan = await phase(
+    'pull-remote',
+    () =>
+      planPull(
+        {
+          db,
+          vaultKey,
+          client,
+          vaultId,
+          localFiles,
+          eligibility,
+          localRenamePaths,
+          restoreLocallyPaths,
+          forceFull: restoreLocallyPaths.size > 0 || hasBlocked,
+          spool,
+          onProgress,
+          signal,
+        },
+        cursor,
+      ),
+    ({ downloaded, locallyDeleted, conflicts, remoteDuplicates, failed }) => ({
+      downloaded: downloaded.length,
+      locallyDeleted: locallyDeleted.length,
+      conflicts: conflicts.length,
+      remoteDuplicates: remoteDuplicates.length,
+      failed: failed.length,
+    }),
+  )
+  const toRestore = await holdCloudDeletions(plan, { decisions, rows, localFiles })
+  throwIfCanceled(signal)
+  if (changesVault(plan)) await announceMutation()
+
+  const applied = await phase(
+    'apply-remote-to-local',
+    () => applyPlan(context, plan, new Set(localFiles.keys())),
+    (changes) => ({ localFileChanges: changes.length }),
+  )
+  const resolved = await phase(
+    'resolve-conflicts',
+    () =>
+      resolveSyncConflicts(
+        { ...context, vaultKey, client, keepBoth: options.firstConnectKeepBoth ?? false },
+        plan,
+        summary.resolutionDecisions,
+      ),
+    ({ conflictsResolved, autoMerged, localFileChanges }) => ({
+      conflictCopies: conflictsResolved.length,
+      autoMerged: autoMerged.length,
+      localFileChanges: localFileChanges.length,
+    }),
+  )
+  await keepLocalNames(options, plan)
+  if (resolved.conflictsResolved.length > 0) {
+    const resolvedAsBoth = options.firstConnectKeepBoth ?? false
+    await conflictStore.record(db, binding, resolved.conflictsResolved, { lease, resolvedAsBoth })
+  }
+  if (plan.nextCursor !== undefined && plan.failed.length === 0 && plan.nextCursor !== cursor)
+    await storeCursor(options, plan.nextCursor)
+  for (const effect of localChangeEffects([...applied, ...resolved.localFileChanges])) addEffect(effect)
+  for (const { conflictCopyPath, originalPath, deduped } of resolved.conflictsResolved)
+    if (!deduped) addEffect({ type: 'conflict-copy-created', path: conflictCopyPath, originalPath })
+
+  throwIfCanceled(signal)
+  const after = await phase('scan-local-before-push', scan, scanCounts)
+  summary.filesAfter = after.files.length
+  await restoreCloudDeletions(context, plan, toRestore, hashesOf(after), decisions)
+  eligibility.useScan(after)
+  log(`${after.files.length} local files before push`)
+  const trackedNow = await listTrackedRows(db, vaultId)
+  const newlyBlocked = trackedNow.filter(({ file_path }) => eligibility.skipsLocalScan(file_path))
+  if (newlyBlocked.length > 0) await setManifestCursor(db, vaultId, 0)
+
+  const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
+  await decisions.refresh()
+  const push = await phase(
+    'push-local-to-remote',
+    async (): Promise<PushResult> =>
+      options.skipPush
+        ? { uploaded: [], deleted: [], failed: [], unchanged: after.files.map(({ path }) => path), declinedDeletes: [] }
+        : pushLocalChanges({
+            db,
+            fs,
+            vaultDir,
+            vaultKey,
+            client,
+            vaultId,
+            files: after.files,
+            decisions,
+            replacementIntents,
+            ambiguousRenameDeletePaths: moved.ambiguousDeletePaths,
+            quarantinedPaths: plan.quarantinedPaths,
+            folderRenameByPath: moved.folderRenameByPath,
+            eligibility,
+            onProgress,
+            signal,
+            audit: summary.pushDecisions,
+          }),
+    ({ uploaded, deleted, failed, unchanged, declinedDeletes }) => ({
+      uploaded: uploaded.length,
+      deleted: deleted.length,
+      failed: failed.length,
+      unchanged: unchanged.length,
+      declinedDeletes: declinedDeletes.length,
+    }),
+  )
+  for (const upload of push.uploaded) addEffect({ type: 'remote-file-uploaded', ...upload })
+  for (const deletion of push.deleted) addEffect({ type: 'remote-file-deleted', ...deletion })
+  if (!options.replacementIntents && replacementIntents.length > 0) {
+    const tracked = new Set((await listTrackedRows(db, vaultId)).map(({ file_path }) => file_path))
+    const done = replacementIntents.filter(
+      ({ createdPaths, deletedPaths }) =>
+        createdPaths.every((path) => tracked.has(path)) && !deletedPaths.some((path) => tracked.has(path)),
+    )
+    if (done.length > 0) {
+      const ids = done.map(({ id }) => id)
+      await protectionReplacementIntents.remove(db, vaultId, ids)
+    }
+  }
+  await completeCarriedOut(decisions, plan, push)
+  if (resolved.autoMerged.length > 0) log(`auto-merged ${resolved.autoMerged.length} conflict(s)`)
+  const pulled = `${plan.downloaded.length} downloaded / ${plan.locallyDeleted.length} deleted`
+  log(`done - pulled ${pulled}, pushed ${push.uploaded.length} uploaded / ${push.deleted.length} deleted`)
+
+  const stateSync = options.skipStateSync ? undefined : await exchangeState(options, recorder, log)
+  throwIfCanceled(signal)
+  await phase('finalize', async () => {})
+  const deletionDecisions = await decisions.summarize()
+
+  const localSkips = createSkipList()
+  for (const skip of [...before.skipped, ...after.skipped]) localSkips.add(skip)
+  const incomplete = new Map(
+    [...before.incompleteSubtrees, ...after.incompleteSubtrees].map((tree) => [`${tree.reason}:${tree.path}`, tree]),
+  )
+  const remoteSkipped = eligibility.remoteSkipped.records
+  const deletionInferenceBlocked = eligibility.deletionInferenceBlocked.records
+  return {
+    pull: plan,
+    push,
+    effects: recorder.effects,
+    localFileChanges: [...applied, ...resolved.localFileChanges],
+    debugSummary: recorder.finish([...localSkips.records, ...remoteSkipped, ...deletionInferenceBlocked]),
+    conflictsResolved: resolved.conflictsResolved,
+    autoMerged: resolved.autoMerged,
+    deletionDecisions,
+    eligibility: buildEligibilityReport({
+      localEligibleFileCount: after.files.length,
+      localSkipped: localSkips.records,
+      incompleteSubtrees: [...incomplete.values()],
+      remoteEligibleFileCount: eligibility.remoteEligiblePaths.size,
+      remoteSkipped,
+      deletionInferenceBlocked,
+    }),
+    ...(stateSync && { stateSync }),
+  }
+}
+
+const serviceAccess = ({ workerUrl, fetcher, sessionToken }: SyncRunOptions) => ({
+  baseUrl: workerUrl,
+  fetcher: fetcher ?? fetch,
+  getSessionToken: () => sessionToken,
+})
+
+const changesVault = (plan: PullPlan): boolean =>
+  [plan.downloaded, plan.localDeletionPlans, plan.renamed, plan.conflicts, plan.remoteDuplicates].some(
+    (planned) => planned.length > 0,
+  )
+
+/** Renames first: they make room for the files that come to their old names. */
+async function applyPlan(context: VaultMutationContext, plan: PullPlan, scannedPaths: Set<string>) {
+  const plannedRenames = new Map(plan.renamed.map(({ newPath, oldPath }) => [newPath, oldPath]))
+  const renames = await applyRemoteRenames(context, plan, scannedPaths)
+  const changes = await applyPullPlan(context, plan, {
+    scannedPaths,
+    hasPublished: renames.length > 0,
+    plannedRenames,
+  })
+  await retireRemoteRenames(context, plan)
+  return [...renames, ...changes]
+}
+
+/** A file that was edited here and moved there keeps the name that it has here: the push tells the cloud. */
+async function keepLocalNames({ db, vaultId }: SyncRunOptions, { conflicts }: PullPlan): Promise<void> {
+  for (const { path, blobId, metadata } of conflicts) {
+    if (!metadata || metadata.path === path) continue
+    await db.run(
+      "UPDATE sync_state SET sync_status = 'pending_upload' WHERE file_path = ? AND vault_id = ? AND blob_id = ?",
+      [path, vaultId, blobId],
+    )
+  }
+}
+
+async function storeCursor({ db, vaultId }: SyncRunOptions, cursor: number): Promise<void> {
+  try {
+    await setManifestCursor(db, vaultId, cursor)
+  } catch (error) {
+    throw new SyncPullRecoveryRequiredError('Pull changes completed but the manifest cursor could not be committed.', {
+      cause: error,
+    })
+  }
+}
+
+/** The user has put the file back by hand, or it is no longer part of the vault: nothing is left to decide. */
+async function completeSettledDecisions(
+  decisions: RunDecisions,
+  localFiles: ReadonlyMap<string, string>,
+  tracked: ReadonlySet<string>,
+): Promise<void> {
+  const paths = [...decisions.byPath('local-to-cloud').keys()]
+  const settled = paths.filter((path) => localFiles.has(path) || !tracked.has(path))
+  await decisions.complete('local-to-cloud', settled)
+}
+
+async function completeCarriedOut(decisions: RunDecisions, plan: PullPlan, push: PushResult): Promise<void> {
+  const wanting = (action: Parameters<RunDecisions['pathsToResolve']>[0], done: readonly string[]) => {
+    const paths = new Set(done)
+    return decisions.pathsToResolve(action).filter((path) => paths.has(path))
+  }
+  const pathsOf = (items: readonly { path: string }[]) => items.map(({ path }) => path)
+  await decisions.complete('local-to-cloud', [
+    ...wanting('propagate-deletion', pathsOf(push.deleted)),
+    ...wanting('restore-locally', pathsOf(plan.downloaded)),
+  ])
+  await decisions.complete('cloud-to-local', [
+    ...wanting('keep-locally-and-restore-cloud', pathsOf(push.uploaded)),
+    ...wanting('apply-deletion-locally', plan.locallyDeleted),
+  ])
+}
+
+/** Settings and captures may wait for the next run: their failure takes nothing back of what happened to the files. */
+async function exchangeState(options: SyncRunOptions, { phase, addEffect }: RunRecorder, log: (text: string) => void) {
+  try {
+    const { pushed, applied, appliedEntityKeys } = await phase(
+      'state-sync',
+      () => syncStateEntities(options, serviceAccess(options), log),
+      (result) => ({ pushed: result.pushed, applied: result.applied }),
+    )
+    if (pushed + applied > 0) log(`state sync - pushed ${pushed}, applied ${applied}`)
+    if (applied > 0) addEffect({ type: 'state-sync-applied', count: applied })
+    if (pushed > 0) addEffect({ type: 'state-sync-pushed', count: pushed })
+    return { pushed, applied, appliedEntityKeys }
+  } catch (error) {
+    throwIfCanceled(options.signal)
+    console.error('[sync] state sync failed (non-fatal)', error)
+    addEffect({ type: 'sync-warning', code: 'state-sync-failed', message: errorText(error) })
+    return undefined
+  }
+}
