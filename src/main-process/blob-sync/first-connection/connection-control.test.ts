@@ -8,7 +8,7 @@ import { createRootFileAccess } from '../../vault/files/index.ts'
 import { createSyncRunCoordinator } from '../run-coordinator.ts'
 import { createConnectionControl, type ConnectionControl } from './connection-control.ts'
 import { createFirstCloud } from './fixtures/first-cloud.ts'
-import { runFirstSync } from './fixtures/run-first-sync.ts'
+import { runFirstSync } from './run-first-sync.ts'
 import { PENDING_CONNECTION_SETUP_KEY } from './setup-record.ts'
 import { createConnectionSetupStore, type ConnectionSetupStore } from './setup-store.ts'
 
@@ -66,8 +66,26 @@ function start(): void {
         trigger: 'manual',
         connection,
         beforeExecute: async ({ runId }) => void (await setups.bindRun(setup.id, runId)),
-        execute: (context) =>
-          runFirstSync({ ...context, setups, setupId: setup.id, db, vaultKey, transport: cloud.connect() }),
+        async execute({ runId, signal }) {
+          const { localPath: path, remoteVaultId } = setup
+          const result = await runFirstSync({
+            setups,
+            setupId: setup.id,
+            input: {
+              fs: createRootFileAccess(path),
+              db,
+              localPath: path,
+              vaultKey,
+              transport: cloud.connect(),
+              signal,
+              endpoint: { localPath: path, remoteVaultId },
+              runId,
+            },
+            runEngine: () => Promise.reject(new Error('Nothing is left to do')),
+            recordActivity: () => {},
+          })
+          return { ok: true, ...result }
+        },
       })
     },
     async bindVaultSafely(path) {

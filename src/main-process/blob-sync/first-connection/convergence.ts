@@ -302,7 +302,7 @@ export const completionCountsSchema = z.object({
 export const isCompletionCounts = (value: unknown): value is FirstConnectCompletionCounts =>
   completionCountsSchema.safeParse(value).success
 
-/** Whether a first run has done exactly what the approved plan leads to. */
+/** Whether a first run has done what the approved plan leads to, or, when it was resumed, the rest of it. */
 export function expectedTransferCounts(
   { preflight }: { preflight: PreflightSummary },
   counts: FirstConnectCompletionCounts,
@@ -326,11 +326,11 @@ export function expectedTransferCounts(
     if (!isApproved) return false
   }
   return (
-    counts.downloaded === downloads &&
+    counts.downloaded <= downloads &&
     counts.uploaded === uploads &&
     counts.deletedLocally === 0 &&
     counts.deletedFromCloud === 0 &&
-    counts.conflictsPreserved === kept &&
+    counts.conflictsPreserved <= kept &&
     counts.autoMerged === 0 &&
     (counts.unavailableCloudFiles ?? 0) === unavailable
   )

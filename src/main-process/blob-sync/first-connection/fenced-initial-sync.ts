@@ -20,20 +20,19 @@ class InitialSyncRecoveryError extends Error {
 }
 
 export interface FencedSyncOptions<Result> {
+  setups: ConnectionSetupStore
+  setupId: string
+  input: SetupRunInput
   /** The plan is missing when an upload that was begun before decides what happens. */
   execute(approvedPlan?: PreflightPlan): Promise<Result>
-  /** Given for the first run of a connection alone. */
-  provisional?: {
-    setups: ConnectionSetupStore
-    setupId: string
-    runId: string
-    input: SetupRunInput
-    restoreAfterFailure(setup: ConnectionSetupRecord, failure: unknown): Promise<void>
-  }
+  restoreAfterFailure(setup: ConnectionSetupRecord, failure: unknown): Promise<void>
 }
 
 /** What the service says of an upload that an earlier attempt began; `null` when it knows none. */
-async function askAtomicOutcome({ atomicInitialUpload, preflight }: ConnectionSetupRecord, input: SetupRunInput) {
+export async function askAtomicOutcome(
+  { atomicInitialUpload, preflight }: ConnectionSetupRecord,
+  input: SetupRunInput,
+) {
   if (!atomicInitialUpload || !usesAtomicUpload(preflight)) return null
   try {
     return await input.transport.getAtomicInitialUploadStatus(atomicHandleOf(atomicInitialUpload), input.signal)
@@ -69,7 +68,7 @@ function keepRenewing(transport: SyncServiceClient) {
 
 /** Begins the fence, under the identity that the setup keeps: other devices can't write to the cloud vault now. */
 async function beginFence(
-  { setups, setupId, input }: NonNullable<FencedSyncOptions<unknown>['provisional']>,
+  { setups, setupId, input }: Pick<FencedSyncOptions<unknown>, 'setups' | 'setupId' | 'input'>,
   { preflight }: ConnectionSetupRecord,
   approved: { manifestCursor: number; manifestSnapshotDigest: string; remoteDigest: string },
   receipt: AtomicUploadReceipt | null,
@@ -98,13 +97,9 @@ async function beginFence(
   if (!isOurs) throw new Error('Worker first-connect execution identity does not match the durable setup')
 }
 
-/** Runs a sync. The first one of a connection runs only while both sides are as the user approved them. */
-export async function runFencedInitialSync<Result>({
-  execute,
-  provisional,
-}: FencedSyncOptions<Result>): Promise<Result> {
-  if (!provisional) return execute()
-  const { setups, setupId, runId, input, restoreAfterFailure } = provisional
+/** Runs the first sync of a connection while both sides are as the user approved them, and nobody else writes. */
+export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Result>): Promise<Result> {
+  const { setups, setupId, input, execute, restoreAfterFailure } = options
   const { transport, signal } = input
   let setup: ConnectionSetupRecord | null = null
   let isFenced = false
@@ -115,16 +110,16 @@ export async function runFencedInitialSync<Result>({
     setup = stored
 
     const outcome = await askAtomicOutcome(setup, input)
-    const plan = outcome ? undefined : await revalidateSetupReview(setups, setupId, input, runId)
+    const plan = outcome ? undefined : await revalidateSetupReview(setups, setupId, input)
     // An upload that has no other side to wait for brings an identity of its own.
     if (setup.preflight.risk !== 'upload_only') {
       const receipt = outcome?.state === 'committed' ? (outcome.receipt as AtomicUploadReceipt) : null
-      await beginFence(provisional, setup, plan ?? setup.preflight, receipt)
+      await beginFence(options, setup, plan ?? setup.preflight, receipt)
       isFenced = true
       await transport.renewFirstConnectExecution(signal)
     }
     // Something may have changed just before the fence stood.
-    if (plan) await revalidateSetupReview(setups, setupId, input, runId)
+    if (plan) await revalidateSetupReview(setups, setupId, input)
 
     if (isFenced) renewals = keepRenewing(transport)
     const result = await execute(plan)

@@ -86,12 +86,10 @@ export async function revalidateSetupReview(
   store: ConnectionSetupStore,
   setupId: string,
   input: SetupRunInput,
-  expectedRunId?: string,
 ): Promise<PreflightPlan> {
   const setup = await store.load()
-  const isOwnRun = expectedRunId !== undefined && input.runId === expectedRunId && setup?.runId === expectedRunId
   const mayRun = setup?.stage === 'confirmed' || setup?.stage === 'snapshot_ready'
-  if (setup?.id !== setupId || !(mayRun || (setup.stage === 'run_started' && isOwnRun)))
+  if (setup?.id !== setupId || !(mayRun || (setup.stage === 'run_started' && setup.runId === input.runId)))
     throw new InitialSyncPreconditionError(['setup_state'])
 
   let plan: PreflightPlan
