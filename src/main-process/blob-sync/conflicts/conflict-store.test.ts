@@ -38,7 +38,7 @@ async function conflict({ tracked = true } = {}) {
   const both = { originalPath: ORIGINAL, conflictCopyPath: COPY, originalKept: 'local', fileKind: 'text' } as const
   await conflictStore.record(db, binding, [both])
   const list = () => conflictStore.listReviewable(db, files, binding)
-  const [{ id }] = (await list()) as [{ id: string }]
+  const id = (await list())[0]!.id
   return {
     id,
     list,
