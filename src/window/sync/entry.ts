@@ -1,8 +1,18 @@
+import { History } from 'lucide-react'
 import { registerFeatureService } from '#core/registry/feature-services.ts'
+import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { settingsPages } from '#core/registry/settings-pages.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
+import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
 import { noteParts } from '#editor/screen/note-parts.ts'
 import { FOUNDATION_SYNC_ENABLED, SYNC_ENABLED } from '#settings/build-flags.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
+
+declare module '#core/registry/overlays.ts' {
+  interface Overlays {
+    'version-history': { editor: MarkdownEditor }
+  }
+}
 
 settingsPages.add({ id: 'account', load: () => import('./screens/account/account-panel.tsx') })
 settingsPages.add({ id: 'sync', load: () => import('./screens/sync-settings-section.tsx') })
@@ -11,7 +21,17 @@ noteParts.status.add({ id: 'sync', load: () => import('./screens/sync-status-bad
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()
 
-if (SYNC_ENABLED) registerWindowService(async () => (await account()).followSyncLifecycle())
+if (SYNC_ENABLED) {
+  registerWindowService(async () => (await account()).followSyncLifecycle())
+  overlays.add({ id: 'version-history', load: () => import('./blob/history/note-version-history.tsx') })
+  noteParts.menu.add({
+    id: 'version-history',
+    entriesFor({ editor, path }) {
+      if (isLockedFilePath(path)) return []
+      return [{ label: 'Version History', icon: History, run: () => openOverlay('version-history', { editor }) }]
+    },
+  })
+}
 if (FOUNDATION_SYNC_ENABLED) {
   // Whoever doesn't sync never loads the engine.
   registerWindowService(async () =>

@@ -3,6 +3,7 @@ import { Badge, Button, Card, Spinner } from '#core/ui/index.ts'
 import type { ConflictChoice, ConflictDetail, ConflictRecord } from '#shared/sync/service/index.ts'
 import { ErrorNotice } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
+import { LineDiffView } from '../history/line-diff-view.tsx'
 import { FoldingSection } from '../settings/folding-section.tsx'
 import styles from './review.module.css'
 
@@ -113,16 +114,12 @@ function ConflictVersions({
       {record.fileKind === 'text' ? (
         <section>
           <h4>Read-only Markdown comparison</h4>
-          <div className={screen.versions}>
-            <div className={screen.version}>
-              <span className={screen.small}>Local version</span>
-              <pre tabIndex={0}>{mineContent}</pre>
-            </div>
-            <div className={screen.version}>
-              <span className={screen.small}>Cloud version</span>
-              <pre tabIndex={0}>{theirsContent}</pre>
-            </div>
-          </div>
+          <LineDiffView
+            before={mineContent ?? ''}
+            after={theirsContent ?? ''}
+            beforeLabel="Local version"
+            afterLabel="Cloud version"
+          />
         </section>
       ) : (
         <p>

@@ -7,6 +7,9 @@ import { appStore } from '#core/workspace/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { ErrorNotice } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
+import { SyncActivityLog } from '../history/sync-activity-log.tsx'
+import { SyncTrashSection } from '../history/sync-trash-section.tsx'
+import { VersionHistorySection } from '../history/version-lookup-section.tsx'
 import { ConflictReviewSection } from '../review/conflict-review-section.tsx'
 import type { SyncStatus, SyncStatusState } from '../status/sync-status.ts'
 import { describeFailedResult } from './activity-texts.ts'
@@ -140,6 +143,9 @@ export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewP
       <WaitingDecisions status={status} />
       <SkippedItems issues={status.eligibilityIssues} />
       <StorageState status={status} />
+      <SyncTrashSection />
+      <VersionHistorySection />
+      <SyncActivityLog />
     </div>
   )
 }

@@ -1,0 +1,48 @@
+import { FOUNDATION_SYNC_ENABLED } from '#settings/build-flags.ts'
+import { toVaultRelativePath } from '#shared/paths/index.ts'
+import { openVaultPath } from '../../account/open-vault.ts'
+import { syncSessionStore } from '../../account/index.ts'
+
+const LONGEST_WAIT = 30_000
+const PAUSE_BETWEEN_PASSES = 1000
+const NOT_PRESERVED = 'Yorv could not preserve the current version before restoring.'
+
+/**
+ * Has the service take in what a file holds, so that nothing is lost when another text replaces it. Throws what to tell
+ * the user when it did not.
+ */
+export const preserveCurrentVersion = (path: string): Promise<void> =>
+  FOUNDATION_SYNC_ENABLED ? syncWithLiveEngine() : syncWithBlobEngine(path)
+
+async function syncWithBlobEngine(path: string): Promise<void> {
+  const { syncing, lastSyncResult: earlier, runSync } = syncSessionStore.getState()
+  if (syncing) throw new Error('Wait for the current sync to finish before restoring a revision.')
+  await runSync()
+  const { lastSyncResult: result } = syncSessionStore.getState()
+  // An older result says nothing about what the file holds now.
+  if (!result || result === earlier) throw new Error(NOT_PRESERVED)
+  if (!result.ok) throw new Error(result.error || NOT_PRESERVED)
+  const syncPath = toVaultRelativePath(openVaultPath() ?? '', path)
+  if ([...result.pull.failed, ...result.push.failed].some((failure) => failure.path === syncPath))
+    throw new Error(NOT_PRESERVED)
+}
+
+/** It tells no results, but its state is fresh after each pass that was asked for. */
+async function syncWithLiveEngine(): Promise<void> {
+  const [{ foundationSync }, { foundationSyncStore }] = await Promise.all([
+    import('../../engine/control/foundation-sync.ts'),
+    import('../../engine/control/foundation-sync-store.ts'),
+  ])
+  const isConnected = () => foundationSyncStore.getState().binding !== null
+  let isLate = false
+  const late = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_WAIT)).then(() => void (isLate = true))
+  while (isConnected() && !isLate) {
+    const pass = foundationSync.syncNow().then(
+      () => foundationSyncStore.getState().state === 'synced',
+      () => false,
+    )
+    if (await Promise.race([pass, late])) return
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_BETWEEN_PASSES))
+  }
+  throw new Error(NOT_PRESERVED)
+}
