@@ -1,10 +1,12 @@
+export { SyncBlobIdLookup } from './blob-id-lookup.ts'
 export { registerSyncService } from './channels.ts'
 export {
   protectionReplacementIntents,
   recordProtectionReplacement,
   type ProtectionReplacementIntent,
 } from './protection-replacements.ts'
-export { renameIntentStore, withRenameIntent, type RenameIntent } from './rename-intents.ts'
+export { type RenameIntent, SyncRenameIntentCorruptionError } from './rename-intent.ts'
+export { renameIntentStore, withRenameIntent } from './rename-intents.ts'
 export {
   connectedVaultId,
   parseVaultConnections,

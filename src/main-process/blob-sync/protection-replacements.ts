@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { DAY_MS, forwardSlashPath } from '#shared/paths/index.ts'
 import type { SyncReplacement } from '#shared/channels/protected-files.ts'
 import type { Scope } from '../database/types.ts'
-import { changeStoredList } from './stored-list.ts'
+import { changeStoredList, readPreference } from './stored-list.ts'
 import { renameIntentStore } from './rename-intents.ts'
 
 /** Files that protection has replaced by sealed ones: sync must not ask the user about their deletion. */
@@ -18,13 +18,21 @@ const keyOf = (remoteVaultId: string) => `sync.protectionReplacementIntents.${re
 const normalized = (paths: readonly string[]) =>
   [...new Set(paths.map((path) => `/${forwardSlashPath(path)}`.replace(/\/{2,}/g, '/')))].sort()
 
+const isPathList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.length > 0 && value.every((path) => typeof path === 'string')
+
 function parse(stored: string | null): ProtectionReplacementIntent[] {
+  let intents: unknown
   try {
-    const intents: unknown = JSON.parse(stored || '[]')
-    return Array.isArray(intents) ? intents.filter((intent) => intent?.createdAt > Date.now() - LIFETIME) : []
+    intents = JSON.parse(stored || '[]')
   } catch {
     return []
   }
+  if (!Array.isArray(intents)) return []
+  const oldest = Date.now() - LIFETIME
+  return intents.filter(
+    (intent) => intent?.createdAt > oldest && isPathList(intent.createdPaths) && isPathList(intent.deletedPaths),
+  )
 }
 
 export const protectionReplacementIntents = {
@@ -42,13 +50,17 @@ export const protectionReplacementIntents = {
   },
 
   async list(db: Scope, remoteVaultId: string): Promise<ProtectionReplacementIntent[]> {
-    let live: ProtectionReplacementIntent[] = []
-    await changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => (live = intents))
+    const stored = await readPreference(db, keyOf(remoteVaultId))
+    const live = parse(stored)
+    if (stored && stored !== JSON.stringify(live))
+      await changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => intents)
     return live
   },
 
-  remove: (db: Scope, remoteVaultId: string, ids: readonly string[]): Promise<void> =>
-    changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => intents.filter(({ id }) => !ids.includes(id))),
+  async remove(db: Scope, remoteVaultId: string, ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return
+    await changeStoredList(db, keyOf(remoteVaultId), parse, (intents) => intents.filter(({ id }) => !ids.includes(id)))
+  },
 }
 
 /** Never fails: protecting a note matters more than what sync will ask about it. */

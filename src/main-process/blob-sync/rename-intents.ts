@@ -1,42 +1,38 @@
 import { randomUUID } from 'node:crypto'
-import { toVaultRelativePath } from '#shared/paths/index.ts'
+import { existsSync } from 'node:fs'
+import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import type { Scope } from '../database/types.ts'
+import { isWithin } from './moved-path.ts'
+import { parseRenameIntents, type RenameIntent } from './rename-intent.ts'
 import { changeStoredList, readPreference } from './stored-list.ts'
 import { connectedVaultId, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
-/** A rename, noted before it happens, so that the next sync run moves the cloud's file instead of sending a new one. */
-export interface RenameIntent {
-  id: string
-  createdAt: number
-  source: 'app' | 'external'
-  status: 'prepared' | 'applied'
-  kind: 'file' | 'folder'
-  oldRoot: string
-  newRoot: string
-  pairs: { oldPath: string; newPath: string; blobId: string; localHash: string }[]
-}
-
 const keyOf = (remoteVaultId: string) => `sync.renameIntents.${remoteVaultId}`
 
-/** Damaged notes are never replaced: they may be all that is left of an interrupted rename. */
-function parseIntents(stored: string | null): RenameIntent[] {
-  let intents: unknown = []
-  try {
-    if (stored) intents = JSON.parse(stored)
-  } catch {
-    intents = null
-  }
-  if (Array.isArray(intents) && intents.every((intent) => typeof intent?.id === 'string')) return intents
-  throw new Error('Saved rename recovery data is invalid. Sync was stopped without changing it.')
+/** The synced files by their paths of now: the sync state follows a rename only with the next run. */
+function listTrackedFiles(db: Scope, remoteVaultId: string) {
+  return db.transaction(async (scope) => {
+    const rows = await scope.query<{ path: string; blobId: string; localHash: string }>(
+      'SELECT file_path AS path, blob_id AS blobId, local_hash AS localHash FROM sync_state WHERE vault_id = ?',
+      [remoteVaultId],
+    )
+    const files = new Map(rows.map((row) => [row.blobId, row]))
+    for (const { status, pairs } of await renameIntentStore.list(scope, remoteVaultId)) {
+      if (status !== 'applied') continue
+      for (const { oldPath, newPath, blobId } of pairs) {
+        const file = files.get(blobId)
+        if (file?.path === oldPath) file.path = newPath
+      }
+    }
+    return rows
+  })
 }
-
-const isWithin = (path: string, root: string) => path === root || path.startsWith(`${root}/`)
 
 export const renameIntentStore = {
   connectedVaultId: async (db: Scope, vault: string): Promise<string | null> =>
     connectedVaultId(await readPreference(db, VAULT_CONNECTIONS_KEY), vault),
 
-  /** Answers null when the rename concerns no synced file. */
+  /** Null when the rename concerns no synced file, or goes to the place of one. */
   async prepareAppRename(
     db: Scope,
     remoteVaultId: string,
@@ -48,21 +44,22 @@ export const renameIntentStore = {
     const oldRoot = toVaultRelativePath(vault, from)
     const newRoot = toVaultRelativePath(vault, to)
     if (oldRoot === newRoot) return null
-    const rows = await db.query<{ file_path: string; blob_id: string; local_hash: string }>(
-      'SELECT file_path, blob_id, local_hash FROM sync_state WHERE vault_id = ?',
-      [remoteVaultId],
-    )
-    const moved = rows.filter(({ file_path }) => isWithin(file_path, oldRoot))
-    if (moved.length === 0) return null
-    const staying = new Set(rows.filter((row) => !moved.includes(row)).map(({ file_path }) => file_path))
-    const pairs = moved.map(({ file_path, blob_id, local_hash }) => ({
-      oldPath: file_path,
-      newPath: newRoot + file_path.slice(oldRoot.length),
-      blobId: blob_id,
-      localHash: local_hash,
-    }))
-    const taken = pairs.find(({ newPath }) => staying.has(newPath))
-    if (taken) throw new Error(`Cannot preserve sync identity because ${taken.newPath} is already tracked.`)
+    const files = await listTrackedFiles(db, remoteVaultId)
+    const pairs = files
+      .filter(({ path }) => isWithin(path, oldRoot))
+      .map(({ path, blobId, localHash }) => ({
+        oldPath: path,
+        newPath: newRoot + path.slice(oldRoot.length),
+        blobId,
+        localHash,
+      }))
+    if (pairs.length === 0) return null
+    const staying = new Set(files.map(({ path }) => path).filter((path) => !isWithin(path, oldRoot)))
+    const taken = pairs.map(({ newPath }) => newPath).filter((path) => staying.has(path))
+    const existing = taken.find((path) => existsSync(toAbsoluteVaultPath(vault, path)))
+    if (existing) throw new Error(`Cannot preserve sync identity because ${existing} is already tracked.`)
+    // Deleted since the last run: the file takes the place of the one that was there.
+    if (taken.length > 0) return null
 
     const intent: RenameIntent = {
       id: randomUUID(),
@@ -74,12 +71,12 @@ export const renameIntentStore = {
       newRoot,
       pairs,
     }
-    await changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) => [...intents, intent])
+    await changeStoredList(db, keyOf(remoteVaultId), parseRenameIntents, (intents) => [...intents, intent])
     return intent
   },
 
   list: async (db: Scope, remoteVaultId: string): Promise<RenameIntent[]> =>
-    parseIntents(await readPreference(db, keyOf(remoteVaultId))),
+    parseRenameIntents(await readPreference(db, keyOf(remoteVaultId))),
 
   /** A move that was found by the file's content. */
   async addExternalRename(db: Scope, remoteVaultId: string, pair: RenameIntent['pairs'][number]): Promise<string> {
@@ -93,18 +90,18 @@ export const renameIntentStore = {
       newRoot: pair.newPath,
       pairs: [pair],
     }
-    await changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) => [...intents, intent])
+    await changeStoredList(db, keyOf(remoteVaultId), parseRenameIntents, (intents) => [...intents, intent])
     return intent.id
   },
 
   markApplied: (db: Scope, remoteVaultId: string, id: string): Promise<void> =>
-    changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) =>
+    changeStoredList(db, keyOf(remoteVaultId), parseRenameIntents, (intents) =>
       intents.map((intent) => (intent.id === id ? { ...intent, status: 'applied' } : intent)),
     ),
 
   async remove(db: Scope, remoteVaultId: string, ids: readonly string[]): Promise<void> {
     if (ids.length === 0) return
-    await changeStoredList(db, keyOf(remoteVaultId), parseIntents, (intents) =>
+    await changeStoredList(db, keyOf(remoteVaultId), parseRenameIntents, (intents) =>
       intents.filter(({ id }) => !ids.includes(id)),
     )
   },

@@ -6,6 +6,8 @@ import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from
 import type { LocalScanResult, LocalVaultFile } from './types.ts'
 
 const READS_AT_A_TIME = 32
+/** A file may change again within one tick of its clock, and its token would not tell. */
+const SETTLED_MS = 2000
 
 interface KnownFile {
   changeToken: string
@@ -50,7 +52,7 @@ export async function scanLocalVault(
       result.skipped.push(toSkipRecord(verdict, 'local', file.size))
       return null
     }
-    seen.set(path, file)
+    if (Date.now() - entry.modified.getTime() > SETTLED_MS) seen.set(path, file)
     const { hash, size } = file
     return { path, hash, size, modifiedAt: entry.modified.getTime(), createdAt: entry.created.getTime() }
   }

@@ -1,7 +1,8 @@
 import { groupBy } from '#shared/group-by.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
-import { renameIntentStore, type RenameIntent } from '../rename-intents.ts'
+import type { RenameIntent } from '../rename-intent.ts'
+import { renameIntentStore } from '../rename-intents.ts'
 import { getSyncStateRow, moveSyncStateRow } from './sync-state.ts'
 
 type MovedPair = RenameIntent['pairs'][number]
@@ -20,9 +21,11 @@ export async function migrateMovedSyncIdentities(
   localHashes: ReadonlyMap<string, string>,
 ): Promise<MovedIdentities> {
   const result: MovedIdentities = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
+  const intents = await renameIntentStore.list(db, vaultId)
+  const existedAfter = rewindRenames(intents, localHashes)
   const done: string[] = []
-  for (const intent of await renameIntentStore.list(db, vaultId))
-    if (await migrateRenameIntent(db, vaultId, localHashes, intent, result)) done.push(intent.id)
+  for (const [index, intent] of intents.entries())
+    if (await migrateRenameIntent(db, vaultId, existedAfter[index]!, intent, result)) done.push(intent.id)
   await renameIntentStore.remove(db, vaultId, done)
   await migrateByContent(db, vaultId, localHashes, result)
   return result
@@ -31,10 +34,30 @@ export async function migrateMovedSyncIdentities(
 const move = (db: Scope, vaultId: string, { oldPath, newPath }: MovedPair) =>
   moveSyncStateRow(db, { oldPath, newPath, vaultId, markPendingRename: true, alreadyInTransaction: false })
 
+/** Which files there were after each rename. A file may have been renamed several times since the last run. */
+function rewindRenames(
+  intents: readonly RenameIntent[],
+  localHashes: ReadonlyMap<string, string>,
+): ((path: string) => boolean)[] {
+  let undone: ReadonlyMap<string, boolean> = new Map()
+  const steps = intents.toReversed().map(({ pairs }) => {
+    const later = undone
+    const exists = (path: string) => later.get(path) ?? localHashes.has(path)
+    const moved = pairs.filter(({ newPath }) => exists(newPath))
+    undone = new Map([
+      ...later,
+      ...moved.map(({ newPath }): [string, boolean] => [newPath, false]),
+      ...moved.map(({ oldPath }): [string, boolean] => [oldPath, true]),
+    ])
+    return exists
+  })
+  return steps.toReversed()
+}
+
 async function migrateRenameIntent(
   db: Scope,
   vaultId: string,
-  localHashes: ReadonlyMap<string, string>,
+  existed: (path: string) => boolean,
   { id, source, kind, oldRoot, newRoot, pairs }: RenameIntent,
   { migrated, ambiguousDeletePaths, folderRenameByPath }: MovedIdentities,
 ): Promise<boolean> {
@@ -47,9 +70,9 @@ async function migrateRenameIntent(
       getSyncStateRow(db, newPath, vaultId),
     ])
     if (!oldRow && newRow?.blob_id === blobId) continue
-    if (localHashes.has(oldPath) || !localHashes.has(newPath)) {
+    if (existed(oldPath) || !existed(newPath)) {
       isDone = false
-      if (localHashes.has(oldPath) && localHashes.has(newPath)) ambiguousDeletePaths.add(oldPath)
+      if (existed(oldPath) && existed(newPath)) ambiguousDeletePaths.add(oldPath)
       continue
     }
     const canMove = oldRow?.blob_id === blobId && (!newRow || newRow.blob_id === blobId)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { normalizeSyncPath } from '#shared/paths/index.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
+import { isSyncPath, movedWithRoot } from '../moved-path.ts'
 import { changeStoredList, readPreference } from '../stored-list.ts'
 
 /** A rename that came from the cloud, noted before the local file is renamed. */
@@ -31,24 +31,14 @@ export class SyncRemoteRenameApplyCorruptionError extends Error {
 
 const keyOf = (remoteVaultId: string) => `sync.remoteRenameApplies.${remoteVaultId}`
 
-const isSyncPath = (path: unknown) => {
-  try {
-    return normalizeSyncPath(path as string) === path
-  } catch {
-    return false
-  }
-}
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 const isState = (exists: unknown, hash: unknown) => (exists === true ? isText(hash) : exists === false && hash === null)
-
-const remainder = (path: string, root: string) => (path.startsWith(`${root}/`) ? path.slice(root.length) : null)
 
 function isFolderRename({ folderRename, oldPath, newPath }: RemoteRenameApply): boolean {
   if (folderRename === undefined) return true
   const { groupId, oldRoot, newRoot } = folderRename ?? {}
   if (!isText(groupId) || !isSyncPath(oldRoot) || !isSyncPath(newRoot) || oldRoot === newRoot) return false
-  const moved = remainder(oldPath, oldRoot)
-  return moved !== null && moved === remainder(newPath, newRoot)
+  return oldPath !== oldRoot && movedWithRoot({ oldPath, newPath }, oldRoot, newRoot)
 }
 
 function isValid(value: unknown): value is RemoteRenameApply {
