@@ -1,7 +1,7 @@
 import type { BlobTransport, DownloadedBlob, FileMetadataRecord, ManifestEntry } from '#shared/sync/service/index.ts'
 import { createFileMetadataCodec } from '#shared/sync/file-metadata.ts'
-import { sha256Hex } from '#shared/sync/sha256.ts'
 import { syncCrypto } from '../../crypto/index.ts'
+import { contentHash } from './content-hash.ts'
 
 export const { encryptFileMetadata, decryptFileMetadata } = createFileMetadataCodec(syncCrypto)
 
@@ -66,7 +66,7 @@ export function decryptEntry(
 ): DownloadedEntry {
   if (blob.version !== entry.version) throw new RemoteManifestChangedError(path, entry.version, blob)
   const content = decryptContent(vaultKey, metadata, blob.ciphertext)
-  return { content, hash: sha256Hex(content), version: blob.version, wrappedDek: wrappedDekOf(metadata) }
+  return { content, hash: contentHash(content), version: blob.version, wrappedDek: wrappedDekOf(metadata) }
 }
 
 export async function downloadAndDecryptEntry(

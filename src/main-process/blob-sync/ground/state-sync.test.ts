@@ -128,7 +128,7 @@ test("a new device takes the account's settings over, and later the newer ones w
   await a.sync()
   for (const device of [a, b]) expect(device.settings()).toMatchObject({ theme: 'dark', 'ai.apiKey': 'sealed:key' })
 
-  b.changeSettings(30, { theme: 'light' })
+  b.changeSettings(Date.now() + 1000, { theme: 'light' })
   await b.sync()
   await a.sync()
   expect(a.settings()).toMatchObject({ theme: 'light' })
