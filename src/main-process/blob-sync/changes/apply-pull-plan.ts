@@ -28,10 +28,21 @@ import { stagePulledWrite } from './staged-write.ts'
 
 /** Changes whose sync state is committed at once. Until then a crash undoes them. */
 const CHANGES_AT_ONCE = 200
+/** The disk confirms several of them at a time. */
+const FILES_AT_ONCE = 16
 const READS_AT_ONCE = 32
 
 const inGroups = <Item>(items: readonly Item[], size: number): Item[][] =>
   Array.from({ length: Math.ceil(items.length / size) }, (_, index) => items.slice(index * size, (index + 1) * size))
+
+/** Fails only when none of them is at work any more: recovery may follow. */
+async function allOf<Item, Result>(items: readonly Item[], work: (item: Item) => Promise<Result>): Promise<Result[]> {
+  const outcomes = await Promise.allSettled(items.map(work))
+  return outcomes.map((outcome) => {
+    if (outcome.status === 'rejected') throw outcome.reason
+    return outcome.value
+  })
+}
 
 /**
  * Writes the planned downloads, carries out the planned deletions and commits the plan's sync state; the renames are
@@ -67,13 +78,14 @@ export const applyPullPlan: ApplyPullPlan = async (
     const applied: Item[] = []
     for (const group of inGroups(items, CHANGES_AT_ONCE)) {
       const mutations: PullMutation[] = []
-      for (const item of group) {
+      for (const items of inGroups(group, FILES_AT_ONCE)) {
         checkCanceled()
-        const mutation = await apply(item)
-        if (!mutation) continue
-        needsRecovery = true
-        mutations.push(mutation)
-        applied.push(item)
+        for (const [index, mutation] of (await allOf(items, apply)).entries()) {
+          if (!mutation) continue
+          needsRecovery = true
+          mutations.push(mutation)
+          applied.push(items[index]!)
+        }
       }
       await commitMutations(context, mutations, upserts)
     }
@@ -157,10 +169,12 @@ async function commitMutations(
       }
     })
   })
-  for (const mutation of mutations) {
-    await orRequireRecovery(
-      `A ${mutation.kind} pull operation committed but its recovery journal could not be retired.`,
-      async () => onLocalPathMutationCommitted?.(mutation),
+  for (const group of inGroups(mutations, FILES_AT_ONCE)) {
+    await allOf(group, (mutation) =>
+      orRequireRecovery(
+        `A ${mutation.kind} pull operation committed but its recovery journal could not be retired.`,
+        async () => onLocalPathMutationCommitted?.(mutation),
+      ),
     )
   }
 }
