@@ -9,7 +9,7 @@ import {
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { Scope } from '../../database/types.ts'
 import { isRecoveryIdentity, SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
-import type { LocalPathState, PullDbPostcondition, PullMutation, PullWriteMutation } from '../run/types.ts'
+import type { LocalPathState, PullDbPostcondition, PullMutation } from '../run/types.ts'
 import { sameFileState } from './local-mutations.ts'
 import type { RecoveryOperation, RecoveryRunHeader, RecoveryRunJournal } from './types.ts'
 

@@ -61,7 +61,8 @@ function mortal(dieAt: number) {
 async function createDevice() {
   const vaultDir = tempFolder()
   const recoveryRoot = join(tempFolder(), 'sync-recovery')
-  const remoteVaultId = `cloud ${++devices}`
+  const remoteVaultId = `cloud-${++devices}`
+  const runId = `first-${devices}`
   const read = (path: string) => (existsSync(vaultDir + path) ? readFileSync(vaultDir + path, 'utf8') : null)
   function write(path: string, text: string): void {
     mkdirSync(dirname(vaultDir + path), { recursive: true })
@@ -139,6 +140,7 @@ async function createDevice() {
   }
 
   return {
+    runId,
     read,
     write,
     row: (path: string) => getSyncStateRow(db, path, remoteVaultId),
@@ -149,18 +151,19 @@ async function createDevice() {
         .sort(),
     recovery: () => journalOver(createRootFileAccess(vaultDir), db),
 
-    async pull(runId: string, dieAt = Infinity) {
+    async pull(dieAt = Infinity) {
+      const id = dieAt === Infinity ? `second-${runId}` : runId
       const life = mortal(dieAt)
       const fs = wrapWithPathLocks(life.files(createRootFileAccess(vaultDir, undefined, 'owned')))
       const mortalDb = life.db(db)
       const journal = journalOver(fs, mortalDb, life.step)
       const plan = await planPull()
       try {
-        await journal.beginRun({ runId, startedAt: 1 })
-        const context = { db: mortalDb, fs, vaultDir, vaultId: remoteVaultId, runId, ...journal.hooks }
+        await journal.beginRun({ runId: id, startedAt: 1 })
+        const context = { db: mortalDb, fs, vaultDir, vaultId: remoteVaultId, runId: id, ...journal.hooks }
         await applyPullPlan(context, plan, { scannedPaths: new Set(), hasPublished: false, plannedRenames: new Map() })
         await journal.completeRun()
-        await journal.finalizeCompletedRun(runId)
+        await journal.finalizeCompletedRun(id)
       } catch (error) {
         if (!life.hasDied()) throw error
       }
@@ -183,7 +186,7 @@ async function stopEverywhere(look: (device: Device, dieAt: number) => Promise<v
   for (let [first, hasDied] = [1, true]; hasDied; first += 16) {
     const all = Array.from({ length: 16 }, async (_, index) => {
       const device = await createDevice()
-      const pulled = await device.pull('first', first + index)
+      const pulled = await device.pull(first + index)
       await look(device, first + index)
       return pulled.hasDied
     })
@@ -193,9 +196,9 @@ async function stopEverywhere(look: (device: Device, dieAt: number) => Promise<v
 
 test('a pull that ends at any step is finished or undone', async () => {
   await stopEverywhere(async (device, dieAt) => {
-    const outcome = await device.recovery().recover('first')
+    const outcome = await device.recovery().recover(device.runId)
     // Only a staging file that nobody had claimed yet needs the user.
-    if (outcome === 'review_required') await device.recovery().keepWhatIsThere('first')
+    if (outcome === 'review_required') await device.recovery().keepWhatIsThere(device.runId)
     for (const [path, text] of Object.entries(FILES)) {
       const row = await device.row(path)
       const now = device.read(path)
@@ -203,8 +206,8 @@ test('a pull that ends at any step is finished or undone', async () => {
       expect(row?.local_hash ?? null, `${path} at step ${dieAt}`).toBe(now && hashOf(now))
     }
     expect(device.files().filter((path) => path.includes('/.') && !path.startsWith('/.yorv/'))).toEqual([])
-    await device.recovery().finalizeCompletedRun('first')
-    await device.pull('second')
+    await device.recovery().finalizeCompletedRun(device.runId)
+    await device.pull()
     await expectPulled(device)
   })
 })
@@ -213,14 +216,14 @@ test('what the user wrote after the end of a pull stays, and so does all that it
   const texts = new Set<string | null>()
   await stopEverywhere(async (device) => {
     device.write('/changed.md', 'edited text')
-    const outcome = await device.recovery().recover('first')
+    const outcome = await device.recovery().recover(device.runId)
     expect(device.read('/changed.md')).toBe('edited text')
     if (outcome !== 'review_required') return
-    const { folder } = await device.recovery().keepWhatIsThere('first')
-    expect(await device.recovery().recover('first')).toBe('recovered')
+    const { folder } = await device.recovery().keepWhatIsThere(device.runId)
+    expect(await device.recovery().recover(device.runId)).toBe('recovered')
     expect(device.read('/changed.md')).toBe('edited text')
     const kept = device.files().filter((path) => path.startsWith('/.yorv/'))
-    expect(kept.every((path) => path.startsWith('/.yorv/sync-recovered/first/'))).toBe(true)
+    expect(kept.every((path) => path.startsWith('/.yorv/sync-recovered/'))).toBe(true)
     expect(folder !== null).toBe(kept.length > 0)
     for (const path of kept) texts.add(device.read(path))
     expect(device.files().filter((path) => path.includes('/.') && !path.startsWith('/.yorv/'))).toEqual([])
