@@ -199,7 +199,11 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
         return false
       }
       const { status } = answer
-      if (!status) return true
+      if (!status) {
+        // Whatever ran has left nothing to review.
+        if (known) set(NOTHING_OPEN)
+        return true
+      }
       if (status.state === 'activated') {
         if (connectionCompletion?.setupId === status.setupId) return true
         await complete(status)

@@ -20,11 +20,14 @@ test('a cloud vault is chosen and unlocked, and what went wrong is told', async 
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
-test('a connection that was begun earlier is shown at once, and opens when it is done', async () => {
+test('a first sync that was cut off goes on from the wizard', async () => {
   await bench.show(FIXTURE, { props: { isPending: true } })
   const { page } = bench
   await page.getByText('Downloading "Garden" to this device...').waitFor()
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0)
-  await page.getByRole('button', { name: 'Finish' }).click()
-  await page.getByText('done /notes').waitFor()
+  await page.getByRole('dialog', { name: 'Initial sync needs recovery' }).waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.getByRole('button', { name: 'Resume safely' }).click()
+  await page.getByRole('dialog', { name: 'Sync is now on' }).getByRole('button', { name: 'Done' }).click()
+  await page.getByText('resume,done /vault').waitFor()
 })

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import { OnboardingStepLayout } from '#core/ui/first-run/index.ts'
-import type { RemoteVault } from '#shared/sync/service/index.ts'
-import { syncSessionStore, type ConnectionCompletion } from '#sync/account/index.ts'
+import type { BindingEndpoint, RemoteVault } from '#shared/sync/service/index.ts'
+import { syncSessionStore } from '#sync/account/index.ts'
+import { ConnectionReviewFlow } from '#sync/blob/review/connection-review-flow.tsx'
 import { hasPendingConnection } from './pending-connection.ts'
 import {
   ConfirmEmailPanel,
@@ -12,7 +13,7 @@ import {
   type AuthInput,
 } from './sync-panels.tsx'
 
-type SyncConnectPhase = 'auth' | 'confirmation' | 'vault-picker' | 'vault-password' | 'review'
+type SyncConnectPhase = 'auth' | 'confirmation' | 'vault-picker' | 'vault-password' | 'review' | 'syncing'
 
 const NEW_VAULT = 'My Notes'
 /** The last panel can be read for a moment. */
@@ -36,13 +37,13 @@ interface SyncConnectStepProps {
   onBack(): void
   /** Has a folder chosen and its connection previewed. Rejects with a text for the user. */
   onConnected(vaultId: string, vaultName: string): Promise<void>
-  onDone(activation: ConnectionCompletion): void
+  onDone(activation: BindingEndpoint): void
 }
 
 /** Signs in, unlocks a cloud vault and has it connected to a folder. */
 export function SyncConnectStep({ onBack, onConnected, onDone }: SyncConnectStepProps) {
   const store = syncSessionStore()
-  const { authStatus, errorMessage, connectionCompletion } = store
+  const { authStatus, errorMessage } = store
   const [phase, setPhase] = useState(firstPhase)
   const [input, setInput] = useState<AuthInput>({
     mode: 'login',
@@ -57,6 +58,7 @@ export function SyncConnectStep({ onBack, onConnected, onDone }: SyncConnectStep
   const [isVaultPasswordShown, setVaultPasswordShown] = useState(false)
   const [vaultError, setVaultError] = useState<string | null>(null)
   const [isUnlocking, setUnlocking] = useState(false)
+  const [activation, setActivation] = useState<BindingEndpoint | null>(null)
 
   useEffect(() => {
     if (authStatus === 'logged_in') void syncSessionStore.getState().fetchVaults()
@@ -64,17 +66,17 @@ export function SyncConnectStep({ onBack, onConnected, onDone }: SyncConnectStep
   useEffect(
     () =>
       syncSessionStore.subscribe((now, before) => {
-        const hasEnded = hasPendingConnection(before) && !hasPendingConnection(now)
-        if (now.authStatus !== before.authStatus || hasEnded || hasPendingConnection(now)) setPhase(firstPhase())
+        const next = now.authStatus !== before.authStatus || hasPendingConnection(now)
+        if (next) setPhase((phase) => (phase === 'syncing' ? phase : firstPhase()))
       }),
     [],
   )
   useEffect(() => {
-    if (!connectionCompletion) return
-    const timer = setTimeout(onDone, DONE_AFTER, connectionCompletion)
+    if (!activation) return
+    const timer = setTimeout(onDone, DONE_AFTER, activation)
     return () => clearTimeout(timer)
     // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [connectionCompletion])
+  }, [activation])
 
   function choose(chosen: RemoteVault) {
     setVault(chosen)
@@ -168,6 +170,7 @@ export function SyncConnectStep({ onBack, onConnected, onDone }: SyncConnectStep
           />
         )
       case 'review':
+      case 'syncing':
         return <SyncingVaultPanel vaultName={vault?.name ?? pendingVaultName()} />
     }
   }
@@ -175,10 +178,19 @@ export function SyncConnectStep({ onBack, onConnected, onDone }: SyncConnectStep
   return (
     <OnboardingStepLayout>
       {panel()}
-      {phase !== 'review' && (
+      {phase !== 'review' && phase !== 'syncing' && (
         <button type="button" className="skip" onClick={goBack}>
           Back
         </button>
+      )}
+      {phase === 'review' && (
+        <ConnectionReviewFlow
+          onActivated={(binding) => {
+            setActivation(binding)
+            setPhase('syncing')
+          }}
+          onCanceled={() => setPhase('vault-picker')}
+        />
       )}
     </OnboardingStepLayout>
   )

@@ -9,7 +9,7 @@ import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { ACCENT_CHOICES } from '#core/ui/appearance-choices.ts'
 import { errorText } from '#shared/result.ts'
-import { syncSessionStore, type ConnectionCompletion } from '#sync/account/index.ts'
+import { syncSessionStore } from '#sync/account/index.ts'
 import { scanVaultNotes, scanVaultPreview, type VaultPreviewStats } from '../vault-preview.ts'
 import { applyThemeAndAccent } from './apply-theme-and-accent.ts'
 import { onboardingAnalytics, type FirstValueAction, type OnboardingFlow } from './onboarding-analytics.ts'
@@ -296,7 +296,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }
     },
 
-    async finishSyncConnect(activation?: Pick<ConnectionCompletion, 'localPath'>): Promise<void> {
+    async finishSyncConnect(activation?: { localPath: string }): Promise<void> {
       const folder = activation?.localPath ?? syncFolder
       let noteCount = 0
       if (folder) {

@@ -172,7 +172,9 @@ function RunStatus({ status: { state, run } }: { status: RunningSetup }) {
   const done = progress && `${phase ?? 'Syncing'}: ${progress.current} of ${progress.total}`
   return (
     <div className={styles.running} role="status">
-      <Busy>{isCanceling ? 'Cancel requested' : 'Initial sync is running'}</Busy>
+      <p className={screen.actions}>
+        <Busy>{isCanceling ? 'Cancel requested' : 'Initial sync is running'}</Busy>
+      </p>
       <p className={screen.small}>
         {isCanceling ? 'Waiting for the current operation to stop safely.' : (done ?? `Phase: ${phase ?? 'Starting'}`)}
       </p>

@@ -63,45 +63,47 @@ export function DeletionReviewCard({ decision, resolving, onResolve }: DeletionR
 
   return (
     <Callout kind="warning" title={`Choose what happens to ${count}`}>
-      <p>{explanation} Cloud deletions remain in Sync Trash for 15 days.</p>
-      {status === 'resolution_requested' ? (
-        <p className={screen.actions} role="status">
-          <Busy>Choice saved. Sync will finish this action safely.</Busy>
-        </p>
-      ) : (
-        <>
-          <div className={screen.actions}>
-            {choices.map(({ resolution, all }) => (
-              <Button key={resolution} disabled={resolving} onClick={() => onResolve(decision, resolution)}>
-                {all}
-              </Button>
-            ))}
-            <Button kind="plain" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-              Review {count}
-            </Button>
-          </div>
-          {isOpen && (
-            <ul className={styles.rows}>
-              {paths.map((path) => (
-                <li key={path}>
-                  <code className="cut">{path}</code>
-                  {choices.map(({ resolution, one, oneLabel }) => (
-                    <Button
-                      key={resolution}
-                      kind="plain"
-                      aria-label={oneLabel(path)}
-                      disabled={resolving}
-                      onClick={() => onResolve({ ...decision, paths: [path], pathCount: 1 }, resolution)}
-                    >
-                      {one}
-                    </Button>
-                  ))}
-                </li>
+      <div className={styles.notice}>
+        <p>{explanation} Cloud deletions remain in Sync Trash for 15 days.</p>
+        {status === 'resolution_requested' ? (
+          <p className={screen.actions} role="status">
+            <Busy>Choice saved. Sync will finish this action safely.</Busy>
+          </p>
+        ) : (
+          <>
+            <div className={screen.actions}>
+              {choices.map(({ resolution, all }) => (
+                <Button key={resolution} disabled={resolving} onClick={() => onResolve(decision, resolution)}>
+                  {all}
+                </Button>
               ))}
-            </ul>
-          )}
-        </>
-      )}
+              <Button kind="plain" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+                Review {count}
+              </Button>
+            </div>
+            {isOpen && (
+              <ul className={styles.rows}>
+                {paths.map((path) => (
+                  <li key={path}>
+                    <code className="cut">{path}</code>
+                    {choices.map(({ resolution, one, oneLabel }) => (
+                      <Button
+                        key={resolution}
+                        kind="plain"
+                        aria-label={oneLabel(path)}
+                        disabled={resolving}
+                        onClick={() => onResolve({ ...decision, paths: [path], pathCount: 1 }, resolution)}
+                      >
+                        {one}
+                      </Button>
+                    ))}
+                  </li>
+                ))}
+              </ul>
+            )}
+          </>
+        )}
+      </div>
     </Callout>
   )
 }

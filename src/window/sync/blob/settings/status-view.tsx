@@ -1,7 +1,7 @@
-import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { CircleCheck, Lock, TriangleAlert } from 'lucide-react'
 import { type CSSProperties, useEffect } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { Button, Icon } from '#core/ui/index.ts'
+import { Button, Icon, Spinner } from '#core/ui/index.ts'
 import type { SkipRecord } from '#shared/sync/service/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
@@ -102,9 +102,12 @@ export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewP
 
   return (
     <div id="sync-status" className={screen.page} data-testid="blob-sync-status">
-      <section className={styles.status} style={{ '--tint': TINTS[state] ?? 'var(--warning)' } as CSSProperties}>
+      <section
+        className={styles.status}
+        style={{ '--tint': isLocked ? 'var(--text-3)' : (TINTS[state] ?? 'var(--warning)') } as CSSProperties}
+      >
         <header>
-          <Icon of={state === 'synced' ? CircleCheck : TriangleAlert} />
+          {syncing ? <Spinner /> : <Icon of={isLocked ? Lock : state === 'synced' ? CircleCheck : TriangleAlert} />}
           <h2>{isLocked ? 'Unlock Sync to continue' : (failure?.title ?? status.label)}</h2>
           <p className={screen.about}>{explanation()}</p>
         </header>

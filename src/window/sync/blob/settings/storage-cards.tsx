@@ -42,10 +42,12 @@ export function VaultSizeCard({ used, limit }: Storage) {
 
 export const StorageFullCard = ({ used, limit, onFreeSpace }: Storage & { onFreeSpace(): void }) => (
   <Callout kind="warning" title="Sync storage full">
-    <p>Your vault has reached its storage limit. Recent uploads were rejected. Free space by deleting notes.</p>
-    <p className={screen.small}>{sizeText({ used, limit })}</p>
-    <div className={screen.actions}>
-      <Button onClick={onFreeSpace}>Free space</Button>
+    <div className={styles.notice}>
+      <p>Your vault has reached its storage limit. Recent uploads were rejected. Free space by deleting notes.</p>
+      <p className={screen.small}>{sizeText({ used, limit })}</p>
+      <div className={screen.actions}>
+        <Button onClick={onFreeSpace}>Free space</Button>
+      </div>
     </div>
   </Callout>
 )
