@@ -1,10 +1,12 @@
-import { writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { SyncRunSnapshot } from '#shared/sync/service/index.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
+import type { CallbackDb } from '../../database/types.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
+import { runVaultSync } from '../run/index.ts'
 import { createSyncRunCoordinator } from '../run-coordinator.ts'
 import { createConnectionControl, type ConnectionControl } from './connection-control.ts'
 import { createFirstCloud } from './fixtures/first-cloud.ts'
@@ -17,14 +19,14 @@ const credentials = { vaultKey, sessionToken: 'token', workerUrl: 'https://sync.
 
 let cloud: ReturnType<typeof createFirstCloud>
 let localPath: string
+let dataDir: string
+let db: CallbackDb
 let stored: Map<string, string>
 let bound: string[]
 let hasKeyring: boolean
 let setups: ConnectionSetupStore
 let control: ConnectionControl
 let coordinator: ReturnType<typeof createSyncRunCoordinator>
-
-const db = createCallbackDb(getTransactionScope(openIndexDatabase(join(tempFolder(), 'index.db')).getDb()))
 
 const preferences = {
   getPreference: (key: string) => stored.get(key) ?? null,
@@ -68,6 +70,7 @@ function start(): void {
         beforeExecute: async ({ runId }) => void (await setups.bindRun(setup.id, runId)),
         async execute({ runId, signal }) {
           const { localPath: path, remoteVaultId } = setup
+          const transport = cloud.connect()
           const result = await runFirstSync({
             setups,
             setupId: setup.id,
@@ -76,15 +79,28 @@ function start(): void {
               db,
               localPath: path,
               vaultKey,
-              transport: cloud.connect(),
+              transport,
               signal,
               endpoint: { localPath: path, remoteVaultId },
               runId,
             },
-            runEngine: () => Promise.reject(new Error('Nothing is left to do')),
+            runEngine: (options) =>
+              runVaultSync({
+                ...credentials,
+                vaultDir: path,
+                vaultId: remoteVaultId,
+                transport,
+                db,
+                fs: createRootFileAccess(path),
+                settings: { portableSettingsSnapshot: () => ({}), sealSecret: (secret) => secret },
+                spoolDir: join(dataDir, 'spool'),
+                runId,
+                ...options,
+              }),
             recordActivity: () => {},
           })
-          return { ok: true, ...result }
+          // Windows get it without the downloads that only the main process can read.
+          return JSON.parse(JSON.stringify({ ok: true, ...result }))
         },
       })
     },
@@ -111,6 +127,8 @@ const write = (name: string, text: string) => writeFileSync(join(localPath, name
 beforeEach(() => {
   cloud = createFirstCloud(vaultKey)
   localPath = tempFolder()
+  dataDir = tempFolder()
+  db = createCallbackDb(getTransactionScope(openIndexDatabase(join(dataDir, 'index.db')).getDb()))
   stored = new Map()
   bound = []
   hasKeyring = true
@@ -157,6 +175,21 @@ test('a folder is bound once its first run has proven itself, and the user is to
   expect(await control.readConnectionStatus()).toEqual({ ok: true, status: null })
 })
 
+test.each([
+  { here: [], there: ['b.md', 'c.md'], counts: { uploaded: 1, downloaded: 2, conflictsPreserved: 0 } },
+  { here: ['b.md'], there: ['a.md', 'c.md'], counts: { uploaded: 2, downloaded: 2, conflictsPreserved: 1 } },
+])('notes on both sides end on both: $here here and $there there', async ({ here, there, counts }) => {
+  for (const name of here) write(name, `here ${name}`)
+  for (const name of there) cloud.put(`/${name}`, `there ${name}`)
+  const { status } = await connect(await preview())
+  expect(status).toMatchObject({ state: 'activated', counts })
+  const texts = readdirSync(localPath).map((name) => readFileSync(join(localPath, name), 'utf8'))
+  const expected = ['a', ...here.map((name) => `here ${name}`), ...there.map((name) => `there ${name}`)]
+  expect(texts.sort()).toEqual(expected.sort())
+  expect(cloud.live()).toHaveLength(expected.length)
+  expect(cloud.isLeased()).toBe(false)
+})
+
 test('what changed since the preview is shown before anything moves', async () => {
   const setupId = await preview()
   cloud.put('/b.md', 'b')
@@ -198,6 +231,30 @@ test('a first run that a restart cut off is resumed with the same upload, withou
   await coordinator.waitForTerminal(coordinator.status()!.runId)
   expect(await control.readConnectionStatus(setupId)).toMatchObject({ status: { state: 'activated' } })
   expect([cloud.batches.length, cloud.live().length]).toEqual([1, 2])
+})
+
+test.each([
+  { meanwhile: 'nothing', change: () => {}, states: ['activated'] },
+  {
+    meanwhile: 'another note',
+    change: () => cloud.put('/d.md', 'd'),
+    states: ['recovery_required', 'review_required'],
+  },
+])('a merge that stops after its upload goes on when $meanwhile came', async ({ change, states }) => {
+  cloud.put('/b.md', 'b')
+  const setupId = await preview()
+  cloud.intercept = (request) => {
+    if (cloud.batches[0]?.state === 'committed' && request.endsWith('/manifest')) throw new Error('offline')
+  }
+  expect((await connect(setupId)).status).toMatchObject({ state: 'recovery_required' })
+  cloud.intercept = () => {}
+  change()
+  for (const state of states) {
+    await control.recover({ ...credentials, setupId, action: 'resume' })
+    await coordinator.waitForTerminal(coordinator.status()!.runId)
+    expect(await control.readConnectionStatus()).toMatchObject({ status: { state } })
+  }
+  expect(cloud.batches).toHaveLength(1)
 })
 
 test('a file that changes during the upload asks for a fresh review', async () => {

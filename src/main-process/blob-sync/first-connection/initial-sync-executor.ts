@@ -9,7 +9,7 @@ import {
   type SyncRunSnapshot,
   type SyncStartResult,
 } from '#shared/sync/service/index.ts'
-import { isConvergenceEvidenceValid } from './convergence.ts'
+import { expectedTransferCounts, isConvergenceEvidenceValid } from './convergence.ts'
 import type { ConnectionSetupStore } from './setup-store.ts'
 import type { ConnectionSetupRecord } from './types.ts'
 
@@ -37,6 +37,8 @@ export interface InitialSyncPorts {
 
 export type InitialSyncOutcome = 'running' | 'activated' | 'recovery_required'
 
+const UNVERIFIED = 'initial sync convergence could not be verified'
+
 const isSameEndpoint = (run: SyncRunSnapshot, { localPath, remoteVaultId }: ConnectionSetupRecord) =>
   run.localPath === localPath && run.remoteVaultId === remoteVaultId
 
@@ -60,7 +62,7 @@ function judgeRun({ state, result }: SyncRunSnapshot): string | ConvergenceEvide
   if (state !== 'succeeded') return result && !result.ok ? result.error.message : `initial sync ${state}`
   const evidence = result?.ok ? result.firstConnectConvergence : undefined
   if (evidence && evidence.reasons.length > 0) return `initial sync is incomplete: ${evidence.reasons.join(',')}`
-  return isConvergenceEvidenceValid(evidence) ? evidence : 'initial sync convergence could not be verified'
+  return isConvergenceEvidenceValid(evidence) ? evidence : UNVERIFIED
 }
 
 export type InitialSyncExecutor = ReturnType<typeof createInitialSyncExecutor>
@@ -140,8 +142,10 @@ export function createInitialSyncExecutor(setups: ConnectionSetupStore, ports: I
       if (isActiveRunState(run.state)) return 'running'
       const evidence = judgeRun(run)
       if (typeof evidence === 'string') return fail(setup, evidence)
+      const completionCounts = summarizeRunCounts(run.result!)
+      if (!expectedTransferCounts(setup, completionCounts, evidence)) return fail(setup, UNVERIFIED)
       const activating = await setups.transition(id, 'activation_pending', {
-        completionCounts: summarizeRunCounts(run.result!),
+        completionCounts,
         convergenceEvidence: evidence,
       })
       return finalizeActivation(activating)
