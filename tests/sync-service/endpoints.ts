@@ -1,11 +1,14 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { z } from 'zod'
 import type { AccountService } from './accounts.ts'
+import type { BlobStore } from './blobs.ts'
 import type { accountDeletions } from './deletions.ts'
+import type { FirstConnections } from './first-connections.ts'
 import type { vaultHistory } from './history.ts'
 import { decimal, digest, uuid } from './messages.ts'
 import type { publications } from './publications.ts'
 import { check, parseJson, Refusal } from './refusal.ts'
+import type { StateStore } from './states.ts'
 import type { StoredVault } from './storage.ts'
 import type { VaultCatalogue } from './vaults.ts'
 
@@ -24,6 +27,8 @@ export interface Endpoint {
   path: RegExp
   open?: true
   takes?: 'application/json' | 'application/octet-stream'
+  /** More bytes than the usual most. */
+  isLarge?: true
   answer(call: Call): object | null
 }
 
@@ -33,6 +38,9 @@ interface Parts {
   vaults: VaultCatalogue
   history: ReturnType<typeof vaultHistory>
   publishing: ReturnType<typeof publications>
+  blobs: BlobStore
+  connections: FirstConnections
+  states: StateStore
 }
 
 const VAULTS = '/api/sync/v1/vaults'
@@ -42,7 +50,8 @@ const epoch = decimal(1)
 const at = (path: string) => new RegExp(`^${path.replaceAll('*', '([^/]+)')}$`)
 const deletionOf = ({ headers }: Call) => headers[DELETION_HEADER]?.toString()
 
-export function endpointsOf({ accounts, deletions, vaults, history, publishing }: Parts) {
+export function endpointsOf(parts: Parts) {
+  const { accounts, deletions, vaults, history, publishing } = parts
   const post = (name: string, answer: (body: unknown) => object): Endpoint => ({
     method: 'POST',
     path: at(`/api/auth/${name}`),
@@ -87,6 +96,8 @@ export function endpointsOf({ accounts, deletions, vaults, history, publishing }
   const revisionOf = ({ path }: Call) => [check(uuid, path[1]), check(decimal(1), path[2])] as const
 
   return {
+    ...blobEndpoints(parts),
+
     signup: post('signup', accounts.signup),
     resendConfirmation: post('resend-confirmation', accounts.resendConfirmation),
     salt: post('salt', accounts.salt),
@@ -116,7 +127,7 @@ export function endpointsOf({ accounts, deletions, vaults, history, publishing }
     accountVaults: {
       method: 'GET',
       path: at('/api/vaults'),
-      answer: ({ account }) => ({ vaults: vaults.list(account).vaults }),
+      answer: ({ account }) => ({ vaults: parts.blobs.listVaults(account) }),
     },
 
     listVaults: { method: 'GET', path: at(VAULTS), answer: ({ account }) => vaults.list(account) },
@@ -177,6 +188,95 @@ export function endpointsOf({ accounts, deletions, vaults, history, publishing }
       { epoch },
       (vault, _query, call) => history.restore(vault.id, ...revisionOf(call), call.body),
       'application/octet-stream',
+    ),
+  } satisfies Record<string, Endpoint>
+}
+
+const LEASE_HEADER = 'x-yorv-first-connect-execution'
+const BATCH_HEADER = 'x-yorv-setup-batch'
+
+/** The older engine's endpoints. */
+function blobEndpoints({ vaults, blobs, connections, states }: Parts) {
+  const json = ({ body }: Call) => parseJson(body.toString())
+  const leaseOf = ({ headers }: Call) => headers[LEASE_HEADER]?.toString()
+  const handleOf = ({ headers }: Call) => headers[BATCH_HEADER]?.toString()
+  const id = (call: Call, place = 0) => decodeURIComponent(call.path[place]!)
+  const endpoint = (
+    method: Endpoint['method'],
+    path: string,
+    answer: Endpoint['answer'],
+    takes?: Endpoint['takes'],
+  ): Endpoint => ({ method, path: at(path), answer, takes, isLarge: true })
+  const withBody = (method: 'POST' | 'PUT', path: string, answer: Endpoint['answer']) =>
+    endpoint(method, path, answer, 'application/json')
+  const number = (text: string | undefined) => check(decimal(0), text)
+
+  /** A batch is found by its own id or by that of the client's operation. */
+  const ofBatch = (by: 'id' | 'operation') => {
+    const path = `/api/vaults/*/initial-upload-batches/${by === 'id' ? '' : 'by-operation/'}*`
+    const batch = (call: Call) => [call.account, id(call), id(call, 1), handleOf(call), by] as const
+    return [
+      endpoint('GET', path, (call) => connections.status(...batch(call))),
+      withBody('PUT', `${path}/blobs/*`, (call) => connections.stage([...batch(call)], id(call, 2), json(call))),
+      endpoint('POST', `${path}/commit`, (call) => connections.commit(...batch(call))),
+      endpoint('DELETE', path, (call) => connections.abort(...batch(call))),
+    ] as const
+  }
+  const [batchStatus, stageItem, commitBatch, abortBatch] = ofBatch('id')
+  const [operationStatus, stageOperationItem, commitOperation, abortOperation] = ofBatch('operation')
+
+  return {
+    createBlobVault: withBody('POST', '/api/vaults', (call) =>
+      blobs.createVault(call.account, json(call), vaults.count(call.account) + blobs.listVaults(call.account).length),
+    ),
+    renameBlobVault: withBody('PUT', '/api/vaults/*', (call) => blobs.renameVault(call.account, id(call), json(call))),
+    deleteBlobVault: endpoint('DELETE', '/api/vaults/*', (call) => blobs.deleteVault(call.account, id(call))),
+    manifest: endpoint('GET', '/api/vaults/*/manifest', (call) =>
+      blobs.manifest(call.account, id(call), call.query.since === undefined ? undefined : number(call.query.since)),
+    ),
+    uploadBlob: withBody('PUT', '/api/blobs/*', (call) =>
+      blobs.upload(call.account, id(call), json(call), leaseOf(call)),
+    ),
+    downloadBlob: endpoint('GET', '/api/blobs/*', (call) => blobs.download(call.account, id(call))),
+    deleteBlob: endpoint('DELETE', '/api/blobs/*', (call) =>
+      blobs.delete(call.account, id(call), number(call.query.prevVersion), leaseOf(call)),
+    ),
+    downloadBlobs: withBody('POST', '/api/vaults/*/blobs/batch-download', (call) =>
+      blobs.downloadMany(call.account, id(call), json(call)),
+    ),
+    blobVersions: endpoint('GET', '/api/blobs/*/versions', (call) => blobs.versions(call.account, id(call))),
+    downloadVersion: endpoint('GET', '/api/blobs/*/versions/*', (call) =>
+      blobs.downloadVersion(call.account, id(call), number(call.path[1])),
+    ),
+    trash: endpoint('GET', '/api/trash', ({ account }) => blobs.trash(account)),
+    emptyTrash: endpoint('DELETE', '/api/trash', ({ account }) => blobs.emptyTrash(account)),
+    restoreFromTrash: endpoint('POST', '/api/trash/*/restore', (call) => blobs.restore(call.account, id(call))),
+    purgeFromTrash: endpoint('DELETE', '/api/trash/*', (call) => blobs.purge(call.account, id(call))),
+
+    beginFirstConnection: withBody('POST', '/api/vaults/*/first-connect-execution', (call) =>
+      connections.begin(call.account, id(call), json(call)),
+    ),
+    renewFirstConnection: endpoint('PUT', '/api/vaults/*/first-connect-execution', (call) =>
+      connections.renew(call.account, id(call), leaseOf(call)),
+    ),
+    finishFirstConnection: endpoint('DELETE', '/api/vaults/*/first-connect-execution', (call) =>
+      connections.finish(call.account, id(call), leaseOf(call)),
+    ),
+    prepareBatch: withBody('POST', '/api/vaults/*/initial-upload-batches', (call) =>
+      connections.prepare(call.account, id(call), json(call), leaseOf(call)),
+    ),
+    batchStatus,
+    stageItem,
+    commitBatch,
+    abortBatch,
+    operationStatus,
+    stageOperationItem,
+    commitOperation,
+    abortOperation,
+
+    pushState: withBody('POST', '/api/state/push', (call) => states.push(call.account, json(call))),
+    pullState: endpoint('GET', '/api/state/pull', ({ account, query }) =>
+      states.pull(account, query.vault ?? '', number(query.since)),
     ),
   } satisfies Record<string, Endpoint>
 }

@@ -17,10 +17,13 @@ const base64Bytes = (text: string) => {
 }
 export const base64 = (bytes: number) => z.string().refine((text) => base64Bytes(text) === bytes, `not ${bytes} bytes`)
 
-const metadata = z.string().refine((text) => {
-  const bytes = base64Bytes(text)
-  return bytes !== null && bytes >= 1 && bytes <= MAX_METADATA_BYTES
-}, 'not bounded base64')
+export const anyBase64 = (most = Infinity) =>
+  z.string().refine((text) => {
+    const bytes = base64Bytes(text)
+    return bytes !== null && bytes >= 1 && bytes <= most
+  }, 'not bounded base64')
+
+const metadata = anyBase64(MAX_METADATA_BYTES)
 
 const pathClaim = z
   .strictObject({ leaf: digest, ancestors: z.array(digest).max(63) })

@@ -4,11 +4,14 @@ import type { z } from 'zod'
 export class Refusal extends Error {
   readonly status: number
   readonly code: string
+  /** Further members of the answer. */
+  readonly details: object
 
-  constructor(status: number, code: string, message = code) {
+  constructor(status: number, code: string, message = code, details = {}) {
     super(message)
     this.status = status
     this.code = code
+    this.details = details
   }
 }
 

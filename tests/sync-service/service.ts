@@ -6,14 +6,18 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { accountService } from './accounts.ts'
+import { blobStore, type VaultEvent } from './blobs.ts'
 import { certificateIn } from './certificate.ts'
 import { accountDeletions } from './deletions.ts'
 import { type Endpoint, type EndpointName, endpointsOf } from './endpoints.ts'
 import { type Fault, faultPlan } from './faults.ts'
+import { firstConnections } from './first-connections.ts'
 import { vaultHistory } from './history.ts'
 import { MAX_CIPHERTEXT_BYTES } from './messages.ts'
 import { publications } from './publications.ts'
+import { realtime } from './realtime.ts'
 import { notFound, Refusal } from './refusal.ts'
+import { stateStore } from './states.ts'
 import { openStorage } from './storage.ts'
 import { vaultCatalogue } from './vaults.ts'
 
@@ -42,8 +46,13 @@ interface Answer {
 const PAGE = /^http:\/\/yorv\.localhost(:\d+)?$/
 const ALLOWED_HEADER = /^(authorization|content-type|x-yorv-[a-z-]+)$/
 const COMPRESSED_FROM = 1024
+/** Sealed files in Base64, within JSON. */
+const LARGE_BODY = 2 * MAX_CIPHERTEXT_BYTES
 
-const refusal = ({ status, code, message }: Refusal): Answer => ({ status, body: { error: { code, message } } })
+const refusal = ({ status, code, message, details }: Refusal): Answer => ({
+  status,
+  body: { error: { code, message }, ...details },
+})
 
 /** Browsers let a page read only what these headers allow. */
 function crossOriginHeaders({ headers }: IncomingMessage): Record<string, string> {
@@ -93,17 +102,25 @@ export async function startSyncService(folder: string) {
   const certificate = certificateIn(folder)
   const storage = openStorage(folder)
   const accounts = accountService(storage)
-  const vaults = vaultCatalogue(storage)
+  const news: [vault: string, event: VaultEvent][] = []
+  const tell = (vault: string, event: VaultEvent) => void news.push([vault, event])
+  const blobs = blobStore(
+    storage,
+    (account) => ({ limit: accounts.storageLimit(account), used: vaults.bytesUsed(account) }),
+    tell,
+  )
+  const connections = firstConnections(storage, blobs)
+  const states = stateStore(storage, blobs, tell)
+  const vaults = vaultCatalogue(storage, blobs)
   const deletions = accountDeletions(storage, accounts, vaults)
   const history = vaultHistory(storage, vaults.headRevision)
   const publishing = publications(storage, (account) => {
     const limit = accounts.storageLimit(account)
     return limit === null ? Infinity : limit - vaults.bytesUsed(account)
   })
-  const endpoints = Object.entries(endpointsOf({ accounts, deletions, vaults, history, publishing })) as [
-    EndpointName,
-    Endpoint,
-  ][]
+  const endpoints = Object.entries(
+    endpointsOf({ accounts, deletions, vaults, history, publishing, blobs, connections, states }),
+  ) as [EndpointName, Endpoint][]
   const faults = faultPlan<EndpointName>()
   const logPath = join(folder, 'requests.jsonl')
   let offline = false
@@ -129,7 +146,7 @@ export async function startSyncService(folder: string) {
         if (!found) throw notFound()
         const [, endpoint] = found
         if (!endpoint.open) account = accounts.authenticate(headers.authorization)
-        if (body.length > MAX_CIPHERTEXT_BYTES) throw new Refusal(413, 'too_large')
+        if (body.length > (endpoint.isLarge ? LARGE_BODY : MAX_CIPHERTEXT_BYTES)) throw new Refusal(413, 'too_large')
         if (endpoint.takes && headers['content-type'] !== endpoint.takes)
           throw new Refusal(415, 'invalid_request', 'another content type')
         const call = {
@@ -167,6 +184,7 @@ export async function startSyncService(folder: string) {
     }
     appendFileSync(logPath, `${JSON.stringify(entry)}\n`)
     send(request, response, result, fault?.kind === 'cut-request' || fault?.kind === 'cut-answer')
+    tellNews(headers['x-yorv-client-instance']?.toString())
   }
 
   const server = createServer({ key: certificate.key, cert: certificate.certificate }, (request, response) => {
@@ -176,6 +194,16 @@ export async function startSyncService(folder: string) {
   server.on('connection', (socket) => {
     if (offline) socket.destroy()
   })
+  const sockets = realtime({
+    server,
+    authenticate: accounts.authenticate,
+    blobs,
+    atomically: storage.atomically,
+    onFrame: () => tellNews(),
+  })
+  function tellNews(device?: string) {
+    for (const [vault, event] of news.splice(0)) sockets.tell(vault, event, device)
+  }
   const portPath = join(folder, 'port')
   const port = existsSync(portPath) ? Number(readFileSync(portPath, 'utf8')) : 0
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve))
@@ -208,6 +236,7 @@ export async function startSyncService(folder: string) {
     stopFaults: faults.stop,
     goOffline() {
       offline = true
+      sockets.closeAll()
       server.closeAllConnections()
     },
     goOnline() {
@@ -225,7 +254,24 @@ export async function startSyncService(folder: string) {
       storage.run('UPDATE vaults SET enabled = ? WHERE id = ?', Number(enabled), vault),
     deleteVault: (vault: string) => storage.atomically(() => vaults.delete(vault)),
 
+    blobs: {
+      allowCapabilities: blobs.allow,
+      retireManifest: blobs.retireManifest,
+      lose: blobs.loseBlob,
+      spoil: blobs.spoilBlob,
+      expireLeases: connections.expireLeases,
+      expireBatches: connections.expireBatches,
+      list: (vault: string) =>
+        storage.rows<{ id: string; version: number; deletedAt: number | null }>(
+          'SELECT id, version, deletedAt FROM blobs WHERE vault = ? ORDER BY cursor',
+          vault,
+        ),
+      vaults: () => storage.rows<{ id: string; name: string }>('SELECT id, name FROM blobVaults ORDER BY createdAt'),
+    },
+    sockets: { count: sockets.count, mute: sockets.mute, closeAll: sockets.closeAll },
+
     async stop() {
+      sockets.closeAll()
       const closed = new Promise((resolve) => server.close(resolve))
       server.closeAllConnections()
       await closed

@@ -39,6 +39,32 @@ const TABLES = `
     vault TEXT, digest TEXT, itemId TEXT, leaf INTEGER NOT NULL, PRIMARY KEY (vault, digest, leaf, itemId)
   );
   CREATE INDEX IF NOT EXISTS commitmentsOfItem ON commitments (vault, itemId);
+
+  CREATE TABLE IF NOT EXISTS blobVaults (
+    id TEXT PRIMARY KEY, account TEXT NOT NULL, name TEXT NOT NULL, createdAt INTEGER NOT NULL,
+    cursor INTEGER NOT NULL, minCursor INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS blobs (
+    id TEXT PRIMARY KEY, vault TEXT NOT NULL, version INTEGER NOT NULL, deletedAt INTEGER, purged INTEGER NOT NULL,
+    cursor INTEGER NOT NULL, metadata TEXT NOT NULL, bytes INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS blobsOfVault ON blobs (vault, cursor);
+  CREATE TABLE IF NOT EXISTS blobVersions (
+    blob TEXT, version INTEGER, metadata TEXT NOT NULL, bytes INTEGER NOT NULL, createdAt INTEGER NOT NULL,
+    PRIMARY KEY (blob, version)
+  );
+  CREATE TABLE IF NOT EXISTS leases (
+    vault TEXT PRIMARY KEY, token TEXT NOT NULL, cursor INTEGER NOT NULL, digest TEXT NOT NULL, expiresAt INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS batches (
+    vault TEXT NOT NULL, id TEXT PRIMARY KEY, operation TEXT NOT NULL, handle TEXT NOT NULL, state TEXT NOT NULL,
+    request TEXT NOT NULL, lease TEXT, expiresAt INTEGER NOT NULL, receipt TEXT, UNIQUE (vault, operation)
+  );
+  CREATE TABLE IF NOT EXISTS batchItems (batch TEXT, ordinal INTEGER, item TEXT NOT NULL, PRIMARY KEY (batch, ordinal));
+  CREATE TABLE IF NOT EXISTS states (
+    vault TEXT, key TEXT, ciphertext TEXT NOT NULL, updatedAt INTEGER NOT NULL, cursor INTEGER NOT NULL,
+    PRIMARY KEY (vault, key)
+  );
 `
 
 export interface StoredVault {

@@ -55,7 +55,7 @@ test('vaults: creation repeats, three at most, unseen by others, gone with their
   expect((await stranger.call('GET', `/${first.body.vaultId}`)).status).toBe(404)
 
   const headers = { authorization: `Bearer ${owner.token}`, 'x-yorv-account-deletion-operation': operationId }
-  expect((await send('GET', '/api/vaults', headers)).body.vaults).toHaveLength(3)
+  expect((await owner.call('GET', '')).body.vaults).toHaveLength(3)
   service.holdDeletions()
   expect(await send('DELETE', '/api/account', headers)).toMatchObject({ status: 202, body: { status: 'in_progress' } })
   expect((await send('GET', '/api/account/deletion-status', headers)).body).toEqual({ status: 'in_progress' })

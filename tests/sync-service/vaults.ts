@@ -1,10 +1,12 @@
+import type { BlobStore } from './blobs.ts'
 import { MAX_CIPHERTEXT_BYTES, MAX_METADATA_BYTES, PROTOCOL, vaultCreation } from './messages.ts'
 import { check, notFound, Refusal } from './refusal.ts'
 import type { Storage, StoredVault } from './storage.ts'
 
 const MOST_VAULTS = 3
 
-export function vaultCatalogue(storage: Storage) {
+/** The vaults of the older engine are listed and counted, too. */
+export function vaultCatalogue(storage: Storage, blobs: Pick<BlobStore, 'listVaults' | 'deleteVault'>) {
   const headRevision = (vault: string) =>
     storage.row<{ head: number }>('SELECT COALESCE(MAX(revision), 0) AS head FROM revisions WHERE vault = ?', vault)!
       .head
@@ -26,7 +28,12 @@ export function vaultCatalogue(storage: Storage) {
 
   return {
     headRevision,
-    bytesUsed: (account: string) => ofAccount(account).reduce((sum, { id }) => sum + size(id).sizeBytes, 0),
+    count: (account: string) => ofAccount(account).length,
+    bytesUsed: (account: string) =>
+      [...ofAccount(account).map(({ id }) => size(id)), ...blobs.listVaults(account)].reduce(
+        (sum, { sizeBytes }) => sum + sizeBytes,
+        0,
+      ),
 
     /** Another account's vault is as unknown as one that never was. */
     find(account: string, id: string) {
@@ -38,16 +45,29 @@ export function vaultCatalogue(storage: Storage) {
     list: (account: string) => ({
       protocol: PROTOCOL,
       accountId: account,
-      vaults: ofAccount(account).map(({ id, name, createdAt, epoch, enabled }) => ({
-        id,
-        name,
-        createdAt,
-        engine: 'foundation',
-        epoch,
-        headRevision: headRevision(id),
-        enabled: enabled === 1,
-        ...size(id),
-      })),
+      vaults: [
+        ...ofAccount(account).map(({ id, name, createdAt, epoch, enabled }) => ({
+          id,
+          name,
+          createdAt,
+          engine: 'foundation',
+          epoch,
+          headRevision: headRevision(id),
+          enabled: enabled === 1,
+          ...size(id),
+        })),
+        ...blobs.listVaults(account).map(({ id, name, createdAt, fileCount, sizeBytes }) => ({
+          id,
+          name,
+          createdAt,
+          engine: 'legacy',
+          epoch: null,
+          headRevision: null,
+          enabled: false,
+          fileCount,
+          sizeBytes,
+        })),
+      ],
     }),
 
     create(account: string, body: unknown) {
@@ -65,7 +85,7 @@ export function vaultCatalogue(storage: Storage) {
       if (known?.deleted) throw notFound()
       if (known && (known.account !== account || known.name !== name)) throw new Refusal(409, 'operation_conflict')
       if (known) return answer(known.createdAt)
-      const others = ofAccount(account)
+      const others = [...ofAccount(account), ...blobs.listVaults(account)]
       if (others.length >= MOST_VAULTS) throw new Refusal(409, 'vault_limit')
       if (others.some((other) => other.name === name)) throw new Refusal(409, 'vault_name_exists')
       const now = Date.now()
@@ -84,7 +104,10 @@ export function vaultCatalogue(storage: Storage) {
     }),
 
     delete: drop,
-    deleteAll: (account: string) => ofAccount(account).forEach(({ id }) => drop(id)),
+    deleteAll(account: string) {
+      for (const { id } of ofAccount(account)) drop(id)
+      for (const { id } of blobs.listVaults(account)) blobs.deleteVault(account, id)
+    },
   }
 }
 
