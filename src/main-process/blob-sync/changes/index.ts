@@ -10,7 +10,9 @@ export {
   sameFileState,
   SyncPullRecoveryRequiredError,
 } from './local-mutations.ts'
+export { createRecoveryGate } from './recovery-gate.ts'
 export { createSelectiveRecoveryJournal } from './recovery-journal.ts'
 export { createSelectiveRecoveryStore, type SelectiveRecoveryStore } from './recovery-store.ts'
 export { stagePulledWrite, type StagedWriteRequest } from './staged-write.ts'
 export type { RecoveryEntry, RecoveryGate, RecoveryOutcome, SelectiveRecoveryJournal } from './types.ts'
+export { createWholeTreeRecovery } from './whole-tree-recovery.ts'

@@ -75,6 +75,7 @@ export function createSelectiveRecoveryJournal({
   const fingerprint = bindingFingerprint(binding)
   const endpoint = { localVaultPath: binding.localPath, remoteVaultId: binding.remoteVaultId }
   let run: RecoveryRunJournal | null = null
+  let isMutating: Promise<void> | null = null
 
   const absolute = (path: string) => toAbsoluteVaultPath(binding.localPath, path)
   const requireRun = () => run ?? refuse('selective_recovery_run_missing')
@@ -131,8 +132,14 @@ export function createSelectiveRecoveryJournal({
     })
   }
 
+  /** A power cut may take the newest rows of the index: not those that tell whose folder this is. */
+  async function beginMutating(): Promise<void> {
+    await db.execute('PRAGMA wal_checkpoint(PASSIVE)')
+    await persistRun('mutating')
+  }
+
   async function prepare(mutation: PullMutation): Promise<void> {
-    const { runId, operations, phase } = requireRun()
+    const { runId, operations } = requireRun()
     const known = operations[mutation.operationId]
     if (known)
       return isSameChange(known.mutation, mutation) ? undefined : refuse('selective_recovery_operation_collision')
@@ -148,8 +155,8 @@ export function createSelectiveRecoveryJournal({
       updatedAt: createdAt,
     }
     operations[mutation.operationId] = operation
-    await persistOperation(operation, { updatedAt: createdAt })
-    if (phase !== 'mutating') await persistRun('mutating')
+    await (isMutating ??= beginMutating())
+    await persistOperation(operation, {})
   }
 
   async function claimStage(mutation: PullMutation): Promise<void> {
@@ -302,6 +309,7 @@ export function createSelectiveRecoveryJournal({
         const { runId, startedAt, connection = { kind: 'active' } } = given
         run = await withCode('selective_recovery_begin_load_failed', () => store.load(fingerprint, runId))
         if (run) refuse('selective_recovery_run_exists')
+        isMutating = null
         run = {
           version: 1,
           runId,
