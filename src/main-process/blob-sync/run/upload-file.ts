@@ -121,7 +121,6 @@ async function seal(
     wrappedDek: Buffer.from(wrappedDek).toString('base64'),
     folderRename: folderRenameByPath.get(path),
   })
-  // Only the name has changed: the cloud's content stays as it is.
   if (isRenamed && row?.wrapped_dek && row.remote_version > 0 && row.local_hash === contentHash(content)) {
     const { ciphertext, version } = await client.downloadBlob(row.blob_id, signal)
     if (version !== row.remote_version) {
@@ -130,7 +129,9 @@ async function seal(
         'conflict',
       )
     }
-    return { ciphertext, metadata, wrappedDek }
+    // Only the name has changed: the cloud's content stays as it is. A merged text may wait for its upload too.
+    if (contentHash(syncCrypto.openEnvelope(dataKey, ciphertext)) === row.local_hash)
+      return { ciphertext, metadata, wrappedDek }
   }
   return { ciphertext: syncCrypto.sealEnvelope(dataKey, content), metadata, wrappedDek }
 }
