@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { deletionDecisionStore } from './deletion-decisions.ts'
+import { createMemoryVault } from './fixtures/memory-vault.ts'
+import { createSyncDevice } from './fixtures/sync-device.ts'
+
+/** SEED and STEPS repeat or lengthen a run. */
+const seed = Number(process.env['SEED'] ?? 1)
+const steps = Number(process.env['STEPS'] ?? 60)
+
+function createRandom(state: number) {
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0
+    let value = Math.imul(state ^ (state >>> 15), 1 | state)
+    value = (value + Math.imul(value ^ (value >>> 7), 61 | value)) ^ value
+    return ((value ^ (value >>> 14)) >>> 0) / 4294967296
+  }
+  return { below: (limit: number) => Math.floor(next() * limit), chance: (share: number) => next() < share }
+}
+
+test(`devices that change files at random end equal, with every word (seed ${seed})`, async () => {
+  const random = createRandom(seed)
+  const pick = <Item>(items: readonly Item[]): Item => items[random.below(items.length)]!
+  const cloud = createMemoryVault()
+  const devices = [0, 1, 2].map(() => createSyncDevice(cloud.client, tempFolder(), tempFolder()))
+  /** Words that somebody deleted with their file. */
+  const gone = new Set<string>()
+  let words = 0
+  const log: string[] = []
+
+  async function sync(device: (typeof devices)[number], isAnswering = false) {
+    const binding = { localVaultPath: device.vaultDir, remoteVaultId: 'cloud' }
+    if (isAnswering) {
+      for (const { direction, logicalPath } of await deletionDecisionStore.listRows(device.db, binding)) {
+        const keep = direction === 'local-to-cloud' ? 'restore-locally' : 'keep-locally-and-restore-cloud'
+        await deletionDecisionStore.requestResolution(device.db, binding, direction, keep, [logicalPath])
+      }
+    }
+    return device.sync()
+  }
+
+  for (let step = 0; step < steps; step++) {
+    const device = pick(devices)
+    const files = device.files()
+    const file = files.length > 0 ? pick(files) : null
+    const folder = pick(['', '/One', '/Two'])
+    const name = `${folder}/${pick(['plan', 'daily', 'idea', 'list'])}.md`
+    const word = `word${words}x`
+    const action = random.below(10)
+    log.push(`${devices.indexOf(device)} ${action} ${file} ${name} ${word}`)
+    if (action < 2 && device.read(name) === null) {
+      words++
+      device.write(name, `first\nsecond\n${word}\n`)
+    } else if (action < 4 && file) {
+      words++
+      const lines = device.read(file)!.split('\n')
+      lines.splice(random.below(lines.length), 0, word)
+      device.write(file, lines.join('\n'))
+    } else if (action === 4 && file && device.read(name) === null) device.rename(file, name)
+    else if (action === 5 && file) {
+      for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
+      device.remove(file)
+    } else if (action === 6) {
+      cloud.loseNextUploadAnswer = true
+      await sync(device)
+    } else await sync(device, random.chance(0.3))
+  }
+  cloud.loseNextUploadAnswer = false
+  const failures: unknown[] = []
+  for (let round = 0; round < 8; round++) {
+    failures.length = 0
+    for (const device of devices) {
+      const { pull, push, deletionDecisions } = await sync(device, true)
+      failures.push({ pull: pull.failed, push: push.failed, deletionDecisions })
+    }
+  }
+  const contents = devices.map((device) => Object.fromEntries(device.files().map((path) => [path, device.read(path)])))
+  const state = JSON.stringify({ failures, contents, log }, null, 1)
+  expect(contents[1], state).toEqual(contents[0])
+  expect(contents[2], state).toEqual(contents[0])
+  const text = Object.values(contents[0]!).join('\n')
+  const missing = Array.from({ length: words }, (_, index) => `word${index}x`).filter(
+    (word) => !text.includes(word) && !gone.has(word),
+  )
+  expect(missing, state).toEqual([])
+  expect(cloud.live(), state).toHaveLength(Object.keys(contents[0]!).length)
+}, 60_000)
