@@ -1,6 +1,7 @@
 // Builds what changed: the page (dist/page), the main process (dist/main), its helper processes
-// (dist/processes) and the bridge script. `node scripts/build.js main` builds one of them.
-import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
+// (dist/processes) and the bridge script. `node scripts/build.js main` builds one of them. `blob` is a whole program
+// folder of its own, dist/blob, whose page has the other sync engine; the rest is taken from what is built.
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { builtinModules } from 'node:module'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -84,6 +85,26 @@ export const bridgeConfig = () => ({
   },
 })
 
+/** Stands beside the usual build, so that both can run at the same time. */
+async function buildBlobVariant() {
+  const folder = aside('blob')
+  await build({
+    root,
+    logLevel: 'error',
+    configFile: join(root, 'vite.config.ts'),
+    define: { 'import.meta.env.VITE_SYNC_ENGINE': JSON.stringify('blob') },
+    build: { outDir: join(folder, 'dist/page') },
+  })
+  // Where it finds the rest of the program depends on where its own files really are.
+  for (const part of ['main', 'processes', 'bridge'])
+    cpSync(join(root, 'dist', part), join(folder, 'dist', part), { recursive: true })
+  for (const part of ['assets', 'package.json']) symlinkSync(join(root, part), join(folder, part))
+  const at = join(root, 'dist/blob')
+  rmSync(at, { recursive: true, force: true })
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  renameSync(folder, at)
+}
+
 export async function buildAll(parts = ['main', 'processes', 'bridge', 'page']) {
   const jobs = {
     main: () => buildNode('main', { main: join(root, 'src/main-process/start/main.ts') }),
@@ -91,7 +112,8 @@ export async function buildAll(parts = ['main', 'processes', 'bridge', 'page']) 
     bridge: () => build(bridgeConfig()),
     page: () => build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') }),
   }
-  await Promise.all(parts.map((part) => jobs[part]()))
+  await Promise.all(parts.filter((part) => part !== 'blob').map((part) => jobs[part]()))
+  if (parts.includes('blob')) await buildBlobVariant()
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

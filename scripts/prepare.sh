@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Makes this machine ready for what is named: "browser", "desktop" (what the desktop layer's own tests need), "build".
+# Makes this machine ready for what is named: "browser", "desktop" (what the desktop layer's own tests need), "build", "blob".
 # Packages always come first. It asks nothing, and is quiet unless something takes a while.
 set -u
 cd "$(dirname "$(readlink -f "${BASH_SOURCE[0]}")")/.." || exit 1
@@ -86,5 +86,6 @@ LIST
       # The time of the start counts: what was saved during the build is built next time.
       mv "$stamp" dist/.built
       ;;
+    blob) step "Building the other sync engine…" node scripts/build.js blob || exit 1 ;;
   esac
 done

@@ -7,7 +7,7 @@ import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
 import { version } from '../package.json'
 import { tempFolder } from './temp-folder.ts'
 
-const program = join(import.meta.dirname, '../dist/main/main.js')
+const built = join(import.meta.dirname, '../dist')
 
 export interface DriverOptions {
   /** Notes by their path in the vault; bytes for other encodings. */
@@ -17,6 +17,8 @@ export interface DriverOptions {
   args?: string[]
   /** Variables that the program gets besides those of this process. */
   environment?: Record<string, string>
+  /** The build whose page has the other sync engine. */
+  isBlobBuild?: boolean
   /** As on the first day: no vault, and nothing stored. */
   isFirstDay?: boolean
 }
@@ -29,6 +31,7 @@ export class Driver {
   page!: Page
   log = ''
   private isFirstDay = false
+  private program = join(built, 'main/main.js')
   private environment: Record<string, string> = {}
   private process: ChildProcess | null = null
   private browser: Browser | null = null
@@ -38,6 +41,7 @@ export class Driver {
     await mkdir(driver.data)
     driver.isFirstDay = options.isFirstDay ?? false
     driver.environment = options.environment ?? {}
+    if (options.isBlobBuild) driver.program = join(built, 'blob/dist/main/main.js')
     if (!driver.isFirstDay) await driver.prepare(options)
     try {
       await driver.launch(options.args)
@@ -61,7 +65,7 @@ export class Driver {
   async launch(args: string[] = []): Promise<void> {
     const portFile = join(this.data, 'chromium/DevToolsActivePort')
     await rm(portFile, { force: true })
-    const child = spawn(process.execPath, [program, ...args], {
+    const child = spawn(process.execPath, [this.program, ...args], {
       env: {
         ...process.env,
         ...this.environment,
