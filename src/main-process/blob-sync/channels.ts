@@ -1,50 +1,60 @@
+import { join } from 'node:path'
 import { errorText } from '#shared/result.ts'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
 import {
   configureSyncClientIdentity,
-  destructiveFailure,
-  isActiveRunState,
   sharedBindingLease,
+  type BindingEndpoint,
+  type BindingLeaseToken,
 } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../channels/index.ts'
+import type { SettingsStore } from '../settings/index.ts'
 import type { Context } from '../start/context.ts'
-import { createAccountDeletion } from './account-deletion.ts'
+import type { SyncProjections } from '../sync-host/projections/index.ts'
+import { createRootFileAccess } from '../vault/files/index.ts'
+import type { SyncWriteMarks } from '../vault/watcher/sync-write-marks.ts'
 import { createAccountSession } from './account-session.ts'
-import { deleteAccountSchema, syncRunIdSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
+import { createSelectiveRecoveryJournal, createSelectiveRecoveryStore } from './changes/index.ts'
 import { createSyncActivityHistory } from './control/activity-history.ts'
 import { registerBindingChannels } from './control/binding-channels.ts'
+import { registerDecisionChannels } from './control/decision-channels.ts'
+import { registerDeletionChannels } from './control/deletion-channels.ts'
 import { summarizeSyncError, syncErrorMessage } from './control/error-messages.ts'
+import { createRunFollower } from './control/follow-run.ts'
 import { createSyncHealthEvidence } from './control/health-evidence.ts'
+import { createRecoveryGate } from './control/recovery-gate.ts'
+import { createRunExecution } from './control/run-execution.ts'
 import { createRunMarkerStore } from './control/run-markers.ts'
-import { createSyncBindings } from './control/sync-bindings.ts'
+import { connectToService } from './control/service-fetch.ts'
+import { createLocalCleanup } from './control/local-cleanup.ts'
+import { createSignOut } from './control/sign-out.ts'
+import { createSyncBindings, resolveRealPath } from './control/sync-bindings.ts'
+import {
+  createConnectionControl,
+  createConnectionSetupStore,
+  registerConnectionChannels,
+} from './first-connection/index.ts'
+import { SyncBlobIdLookup } from './blob-id-lookup.ts'
+import { syncRunIdSchema, syncRunStartSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
 import { createSyncRunCoordinator } from './run-coordinator.ts'
-import type { SyncProjections } from '../sync-host/projections/index.ts'
-import { registerWeeklyBackup } from './weekly-backup.ts'
 import { syncServiceOrigin } from './service-origin.ts'
-import { parseVaultConnections, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
+import { registerWeeklyBackup } from './weekly-backup.ts'
 
-const UNAVAILABLE = 'Sync is unavailable in this build.'
-const NO_VAULT = { ok: false, error: 'That vault is no longer connected.' } as const
-const NOT_CONNECTED = { ok: false, error: 'vault_not_connected' } as const
+type Given = Pick<
+  Context,
+  'channels' | 'dataFolder' | 'desktop' | 'getDb' | 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages'
+> &
+  Pick<SyncProjections, 'isVaultConnected'> &
+  Pick<SyncWriteMarks, 'markSyncWrite'> & {
+    settings: Pick<SettingsStore, 'applySyncedSettings' | 'portableSettingsSnapshot' | 'sealSecret'>
+  }
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'getDb' | 'index' | 'pages' | 'getMainPage' | 'getVaultPath'> &
-  Pick<SyncProjections, 'isVaultConnected'>
+const reportTo = (what: string) => (error: unknown) =>
+  console.error(`[sync] failed to persist ${what}`, summarizeSyncError(error, 'persistence_failed'))
 
-/** What holds for one account's vaults and must not reach the next account. */
-const ACCOUNT_PREFERENCES = [
-  VAULT_CONNECTIONS_KEY,
-  'sync.paused_bindings',
-  'sync.disconnected_bindings',
-  'sync.disconnect_journal',
-  'sync.last_connection_completion',
-]
-
-/**
- * The signed-in account, its deletion, and the settings of sync. The blob engine is not there yet: its runs and
- * connections answer that it is switched off.
- */
-export function registerSyncService(context: Given, version: string): void {
-  const { channels, desktop, getDb, index, pages } = context
+/** The signed-in account, and all that the blob engine offers to the windows. Both engines' builds use it. */
+export function registerSyncService(context: Given, version: string, connect = connectToService): void {
+  const { channels, dataFolder, desktop, getDb, index, pages } = context
   const { getPreference, storePreference: setPreference } = index
   configureSyncClientIdentity({
     platform: process.platform,
@@ -57,36 +67,79 @@ export function registerSyncService(context: Given, version: string): void {
   const markers = createRunMarkerStore(preferences)
   const health = createSyncHealthEvidence(preferences)
   const history = createSyncActivityHistory(getDb)
+  const setups = createConnectionSetupStore(preferences, desktop.keystore)
+  const spoolDir = join(dataFolder, 'sync-recovery')
+  const journals = createSelectiveRecoveryStore(spoolDir)
+  const journalFor = (binding: BindingEndpoint, getLease?: () => BindingLeaseToken | undefined) =>
+    createSelectiveRecoveryJournal({
+      store: journals,
+      db: getDb(),
+      fs: createRootFileAccess(binding.localPath),
+      binding,
+      getLease,
+    })
   const coordinator = createSyncRunCoordinator({
     bindingCoordinator: sharedBindingLease,
     errorForException: syncErrorMessage,
-    onChanged: (run) => {
-      const persist = (what: string, work: Promise<void>) =>
-        work.catch((error) =>
-          console.error(`[sync] failed to persist ${what}`, summarizeSyncError(error, 'persistence_failed')),
-        )
-      void persist('run recovery marker', markers.record(run))
-      void persist('health evidence', health.record(run))
-      void persist('activity history', history.recordTerminal(run))
+    onChanged(run) {
+      markers.record(run).catch(reportTo('run recovery marker'))
+      health.record(run).catch(reportTo('health evidence'))
+      history.recordTerminal(run).catch(reportTo('activity history'))
       pages.broadcast('sync:run-state', run)
     },
   })
-  const gate = {
-    verifyRecoveryEvidence: async () =>
-      !markers.hasUnverifiedMarkerEvidence() &&
-      parseVaultConnections(getPreference(VAULT_CONNECTIONS_KEY)).state !== 'unverified',
+  const gate = createRecoveryGate({ preferences, coordinator, markers, journals, journalFor })
+  const control = {
+    ...context,
+    preferences,
+    session,
+    markers,
+    health,
+    history,
+    setups,
+    journals,
+    journalFor,
+    coordinator,
+    gate,
+    spoolDir,
   }
-  const bindings = createSyncBindings({ ...context, preferences, coordinator, gate })
-  async function signOut(): Promise<void> {
-    for (const key of ACCOUNT_PREFERENCES) if (getPreference(key)) await setPreference(key, '')
-    await session.clear()
-  }
-  const deletion = createAccountDeletion({ coordinator, preferences, session, signOut })
+  const bindings = createSyncBindings(control)
+  const { backUpVault } = registerWeeklyBackup(context)
+  const runs = createRunExecution({
+    ...control,
+    connect,
+    bindings,
+    followRun: createRunFollower({ ...context, bindings, backUpVault }),
+  })
+  const connection = createConnectionControl({
+    ...control,
+    keystore: desktop.keystore,
+    listJournals: journals.list,
+    startRun: runs.startRun,
+    bindVaultSafely: bindings.bindVaultSafely,
+    recordActivity: (setup, status) =>
+      void history
+        .recordRecovery(setup, setup.runId ?? setup.id, status, 'provisional')
+        .catch(reportTo('recovery activity')),
+    removeRecoveryArtifact: async () => ({ ok: true }),
+    resolveRealPath,
+    async buildInspectionInput(endpoint, credentials) {
+      return {
+        ...endpoint,
+        fs: createRootFileAccess(endpoint.localPath),
+        db: getDb(),
+        vaultKey: credentials.vaultKey,
+        transport: connect(credentials, endpoint.remoteVaultId),
+        connections: bindings.connections(),
+        syncToggles: await SyncSettingsStore.loadTypeToggles(preferences),
+        excludedFolders: await SyncSettingsStore.loadExcludedFolders(preferences),
+      }
+    },
+    activated: async () => {},
+  })
 
   const serviceOrigin = syncServiceOrigin()
   channels.handle('sync-get-service-origin', () => serviceOrigin)
-  registerWeeklyBackup(context)
-
   const sessionCheck = { schema: syncSaveSessionSchema, refusal: { ok: false, error: 'invalid input' } }
   handleChecked(channels, 'sync-save-session', sessionCheck, async (_page, given) => {
     try {
@@ -98,17 +151,7 @@ export function registerSyncService(context: Given, version: string): void {
   })
   channels.handle('sync-load-session', session.load)
   channels.handle('sync-has-session', session.isStored)
-  channels.handle('sync-clear-session', async () => {
-    if (coordinator.exclusiveLeaseStatus())
-      return { ok: false, error: 'Finish the pending account or cloud-vault deletion before signing out.' }
-    const run = coordinator.status()
-    if (run && isActiveRunState(run.state)) {
-      coordinator.cancel(run.runId)
-      await coordinator.waitForTerminal(run.runId)
-    }
-    await signOut()
-    return { ok: true }
-  })
+  channels.handle('sync-clear-session', createSignOut({ ...control, bindings, connection }))
 
   channels.handle('sync-get-type-toggles', () => SyncSettingsStore.loadTypeToggles(preferences))
   channels.handle('sync-set-type-toggles', (_page, toggles) => SyncSettingsStore.saveTypeToggles(preferences, toggles))
@@ -116,10 +159,28 @@ export function registerSyncService(context: Given, version: string): void {
   channels.handle('sync-set-excluded-folders', (_page, folders) =>
     SyncSettingsStore.saveExcludedFolders(preferences, folders),
   )
-  registerBindingChannels({ ...context, bindings, coordinator, gate, health, history })
+  channels.handle('sync-get-blob-id', async (_page, path) => {
+    const binding = (await gate.verifyRecoveryEvidence()) && (await bindings.currentBinding())
+    return binding
+      ? SyncBlobIdLookup.getBlobId(
+          getDb(),
+          path,
+          context.getVaultPath(),
+          new Map([[context.getVaultPath()!, binding.remoteVaultId]]),
+        )
+      : null
+  })
 
-  channels.handle('sync-start-run', () => ({ ok: false, code: 'sync_disabled', message: UNAVAILABLE }))
-  channels.handle('sync-now', () => ({ ok: false, error: UNAVAILABLE }))
+  const invalidRun = { ok: false, code: 'invalid_input', message: 'Sync could not start. Please try again.' } as const
+  handleChecked(channels, 'sync-start-run', { schema: syncRunStartSchema, refusal: invalidRun }, (_page, request) =>
+    runs.startRun(request),
+  )
+  handleChecked(
+    channels,
+    'sync-now',
+    { schema: syncRunStartSchema, refusal: { ok: false, error: invalidRun.message } },
+    (_page, request) => runs.syncNow(request),
+  )
   handleChecked(
     channels,
     'sync-get-run-status',
@@ -131,36 +192,16 @@ export function registerSyncService(context: Given, version: string): void {
     coordinator.cancel(runId),
   )
 
-  channels.handle('sync-preview-connection', () => ({ ok: false, error: UNAVAILABLE }))
-  channels.handle('sync-confirm-connection', () => ({ ok: false, error: UNAVAILABLE }))
-  channels.handle('sync-recover-connection', () => ({ ok: false, error: UNAVAILABLE }))
-  channels.handle('sync-cancel-connection', () => ({ ok: true }))
-  channels.handle('sync-get-connection-status', () => ({ ok: true, status: null }))
-  channels.handle('sync-acknowledge-connection', () => ({
-    ok: false,
-    error: 'This connection completion is no longer current.',
-  }))
-
-  channels.handle('sync-list-deletion-decisions', () => NOT_CONNECTED)
-  channels.handle('sync-resolve-deletion-decision', () => NOT_CONNECTED)
-  channels.handle('sync-list-conflicts', () => NO_VAULT)
-  channels.handle('sync-get-conflict-detail', () => NO_VAULT)
-  channels.handle('sync-resolve-conflict', () => NO_VAULT)
-  channels.handle('sync-list-recovery-reviews', () => [])
-  channels.handle('sync-keep-what-is-there', () => ({ ok: false, error: UNAVAILABLE }))
-  channels.handle('sync-get-blob-id', () => null)
-
-  channels.handle('sync-delete-remote-vault', () =>
-    destructiveFailure('remote_vault_delete', 'operation_busy', UNAVAILABLE),
-  )
-  handleChecked(
-    channels,
-    'sync-delete-account',
-    {
-      schema: deleteAccountSchema,
-      refusal: destructiveFailure('account_delete', 'scope_mismatch', 'The account deletion request was invalid.'),
-    },
-    (_page, { expectedUserId }) => deletion.execute({ kind: 'account_delete', expectedUserId }),
-  )
-  channels.handle('sync-get-destructive-action-status', deletion.reconcile)
+  registerBindingChannels({ ...control, bindings })
+  registerDecisionChannels({ ...control, bindings })
+  registerConnectionChannels(channels, connection, gate, coordinator)
+  registerDeletionChannels({ ...control, bindings, cleanupLocalState: createLocalCleanup(control) })
+  channels.handle('sync-list-recovery-reviews', gate.listRecoveryReviews)
+  channels.handle('sync-keep-what-is-there', async (_page, runId) => {
+    try {
+      return { ok: true, ...(await gate.keepWhatIsThere(String(runId))) }
+    } catch (error) {
+      return { ok: false, error: errorText(error) }
+    }
+  })
 }

@@ -5,20 +5,15 @@ import { createWeeklyVaultBackup } from '../vault/backup/index.ts'
 
 const RETRY_MS = 60 * 60_000
 
-/** The page asks after each sync pass that left nothing to do, so a failed backup must not be repeated at once. */
-export function registerWeeklyBackup({
-  channels,
-  index,
-  getMainPage,
-  getVaultPath,
-  isVaultConnected,
-}: Pick<Context, 'channels' | 'index' | 'getMainPage' | 'getVaultPath'> & Pick<SyncProjections, 'isVaultConnected'>) {
-  const failures = new Map<string, number>()
-  let running: Promise<SyncResult> | null = null
+type Given = Pick<Context, 'channels' | 'index' | 'getMainPage' | 'getVaultPath'> &
+  Pick<SyncProjections, 'isVaultConnected'>
 
-  async function backUp(): Promise<SyncResult> {
-    const vault = getVaultPath()
-    if (!vault || !(await isVaultConnected())) return { ok: false, error: 'vault_not_connected' }
+/** Packs a synced vault once a week. Asked after every sync, so a failed backup must not be repeated at once. */
+export function registerWeeklyBackup({ channels, index, getMainPage, getVaultPath, isVaultConnected }: Given) {
+  const failures = new Map<string, number>()
+  const running = new Map<string, Promise<SyncResult>>()
+
+  async function pack(vault: string): Promise<SyncResult> {
     if (Date.now() - (failures.get(vault) ?? -Infinity) < RETRY_MS) return { ok: false, error: 'backup_failed' }
     const isDone = await createWeeklyVaultBackup(vault, {
       getPreference: index.getPreference,
@@ -29,11 +24,17 @@ export function registerWeeklyBackup({
     return isDone ? { ok: true } : { ok: false, error: 'backup_failed' }
   }
 
-  channels.handle('sync-back-up-vault', (page) => {
-    if (page !== getMainPage()) return { ok: false, error: 'vault_not_connected' }
-    running ??= backUp().finally(() => {
-      running = null
-    })
-    return running
+  function backUpVault(vault: string): Promise<SyncResult> {
+    const work = running.get(vault) ?? pack(vault).finally(() => running.delete(vault))
+    running.set(vault, work)
+    return work
+  }
+
+  channels.handle('sync-back-up-vault', async (page) => {
+    const vault = getVaultPath()
+    return vault && page === getMainPage() && (await isVaultConnected())
+      ? backUpVault(vault)
+      : { ok: false, error: 'vault_not_connected' }
   })
+  return { backUpVault }
 }

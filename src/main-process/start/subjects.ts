@@ -42,7 +42,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),
     syncHost,
-    registerSyncService({ ...context, ...projections }, version),
+    registerSyncService({ ...context, ...projections, ...vault, settings }, version),
     createAISubject({ ...context, ...connectors }),
     toolServer,
     createLocalModelsSubject(context),

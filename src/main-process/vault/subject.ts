@@ -36,5 +36,5 @@ export function createVaultSubject(context: Context & Pick<SyncProjections, 'ren
   registerFindInFilesHandlers(context)
   registerObsidianImportHandlers(context)
   registerFileWatcherHandlers({ channels, watcher })
-  return { ...services, stop: { 'file watcher': watcher.stopWatching } }
+  return { ...services, markSyncWrite: marks.markSyncWrite, stop: { 'file watcher': watcher.stopWatching } }
 }

@@ -1,7 +1,12 @@
 import http from 'node:http'
 import https from 'node:https'
 import { buffer } from 'node:stream/consumers'
-import type { Fetcher } from '#shared/sync/service/index.ts'
+import {
+  createSyncServiceClient,
+  type Fetcher,
+  type SyncCredentials,
+  type SyncServiceClient,
+} from '#shared/sync/service/index.ts'
 
 const STALLED_MS = 60_000
 const WITHOUT_BODY = new Set([204, 205, 304])
@@ -34,3 +39,14 @@ export const serviceFetch: Fetcher = (url, { method, headers, body, signal }) =>
     request.on('error', fail)
     request.end(body ?? undefined)
   })
+
+export type ConnectToService = (
+  account: Pick<SyncCredentials, 'workerUrl' | 'sessionToken'>,
+  remoteVaultId: string,
+) => SyncServiceClient
+
+export const connectToService: ConnectToService = ({ workerUrl, sessionToken }, remoteVaultId) =>
+  createSyncServiceClient(
+    { baseUrl: workerUrl, fetcher: serviceFetch, getSessionToken: () => sessionToken },
+    remoteVaultId,
+  )

@@ -298,6 +298,8 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
   }
 
   return {
+    pendingKind: () => journal.pending()?.kind ?? null,
+
     /** Never throws. */
     async execute(request: DestructiveActionRequest): Promise<DestructiveActionResult> {
       const { kind } = request

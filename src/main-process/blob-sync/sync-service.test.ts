@@ -1,0 +1,137 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RequestName } from '#shared/channels'
+import type { SyncServiceClient } from '#shared/sync/service/index.ts'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../database/index.ts'
+import { registerSyncService } from './channels.ts'
+import { createMemoryVault } from './run/fixtures/memory-vault.ts'
+
+const credentials = { vaultKey: new Uint8Array(32).fill(7), sessionToken: 'token', workerUrl: 'https://sync.example' }
+const account = { ...credentials, email: 'ana@example.org', userId: 'ana', masterKey: null, wrappedVaultKey: null }
+
+let cloud: ReturnType<typeof createMemoryVault>
+beforeEach(() => {
+  cloud = createMemoryVault()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => vi.restoreAllMocks())
+
+/** A program on one vault. `restart` is a crash: nothing is closed in order. */
+function createDevice() {
+  const dataFolder = tempFolder()
+  const index = openIndexDatabase(join(dataFolder, 'index.db'))
+  const db = createCallbackDb(getTransactionScope(index.getDb()))
+  const events: [string, unknown][] = []
+  const page = { send: (name: string, payload: unknown) => void events.push([name, payload]) }
+  const device = { vault: join(tempFolder(), 'vault'), dataFolder, index, events, ask, restart }
+  mkdirSync(device.vault)
+  let handlers: Map<string, (...args: unknown[]) => unknown>
+
+  function ask(name: RequestName, ...args: unknown[]): Promise<Record<string, never>> {
+    return Promise.resolve(handlers.get(name)!(page, ...args) as Record<string, never>)
+  }
+  function restart(): void {
+    handlers = new Map()
+    registerSyncService(
+      {
+        channels: { handle: (name: string, handler: never) => void handlers.set(name, handler) },
+        dataFolder,
+        desktop: {
+          keystore: { available: () => true, unlock: async () => true, seal: Buffer.from, unseal: String },
+        },
+        getDb: () => db,
+        getMainPage: () => page,
+        getVaultPath: () => device.vault,
+        index,
+        indexing: { purgeNoteMetadata: async () => {} },
+        pages: { broadcast: () => {} },
+        isVaultConnected: async () => false,
+        markSyncWrite: () => {},
+        settings: {
+          portableSettingsSnapshot: () => ({}),
+          sealSecret: (secret: string) => secret,
+          applySyncedSettings: async () => false,
+        },
+      } as unknown as Parameters<typeof registerSyncService>[0],
+      '1',
+      () => cloud.client as SyncServiceClient,
+    )
+  }
+  restart()
+  return device
+}
+
+async function connect() {
+  const device = createDevice()
+  expect(await device.ask('sync-bind-vault', device.vault, 'cloud')).toMatchObject({ ok: true })
+  return device
+}
+const sync = (device: ReturnType<typeof createDevice>, more = {}) =>
+  device.ask('sync-now', { ...credentials, trigger: 'manual', ...more })
+
+test('a note gets from one device to another, whose window hears of it', async () => {
+  const [a, b] = [await connect(), await connect()]
+  writeFileSync(join(a.vault, 'Plan.md'), 'one')
+  expect(await sync(a)).toMatchObject({ ok: true, push: { uploaded: [{ path: '/Plan.md' }] } })
+  expect(await sync(b)).toMatchObject({ ok: true, pull: { downloaded: [{ path: '/Plan.md' }] } })
+  expect(readFileSync(join(b.vault, 'Plan.md'), 'utf8')).toBe('one')
+  expect(b.events).toMatchObject([['file-added', { path: join(b.vault, 'Plan.md') }]])
+
+  const binding = { localPath: b.vault, remoteVaultId: 'cloud' }
+  expect(await b.ask('sync-list-activity-history', binding)).toMatchObject({
+    entries: [{ kind: 'run', outcome: 'success', downloaded: 1 }],
+  })
+  expect(await b.ask('sync-get-health-evidence')).toMatchObject({ available: true, binding, lastError: null })
+})
+
+test('a run that finds no network leaves nothing to recover, and says so once', async () => {
+  const device = await connect()
+  cloud.isOnline = false
+  expect(await sync(device)).toMatchObject({ ok: false, code: 'network' })
+  expect(await sync(device)).toMatchObject({ ok: false, code: 'network' })
+  const history = await device.ask('sync-list-activity-history', { localPath: device.vault, remoteVaultId: 'cloud' })
+  expect(history).toMatchObject({ entries: [{ kind: 'offline', occurrenceCount: 2 }] })
+  cloud.isOnline = true
+  expect(await sync(device)).toMatchObject({ ok: true })
+})
+
+test('a paused folder syncs only when the user asks', async () => {
+  const device = await connect()
+  const binding = { localPath: device.vault, remoteVaultId: 'cloud' }
+  expect(await device.ask('sync-set-binding-paused', { ...binding, paused: true })).toMatchObject({ ok: true })
+  expect(await device.ask('sync-start-run', { ...credentials, trigger: 'file-change' })).toMatchObject({
+    code: 'sync_paused',
+  })
+  expect(await sync(device)).toMatchObject({ ok: true })
+})
+
+test('a moved vault stays connected, a copied one does not take over its connection', async () => {
+  const device = await connect()
+  const moved = `${device.vault} moved`
+  renameSync(device.vault, moved)
+  device.vault = moved
+  expect(await device.ask('sync-get-vault-connections')).toEqual({ [moved]: 'cloud' })
+
+  const copy = join(tempFolder(), 'copy')
+  mkdirSync(copy)
+  writeFileSync(join(copy, '.yorv-sync'), 'cloud')
+  device.vault = copy
+  expect(await device.ask('sync-get-vault-connections')).toEqual({ [moved]: 'cloud' })
+})
+
+test('signing out disconnects the folders for good, and keeps every note', async () => {
+  const device = await connect()
+  writeFileSync(join(device.vault, 'Plan.md'), 'one')
+  await sync(device)
+  await device.ask('sync-save-session', account)
+  expect(await device.ask('sync-clear-session')).toEqual({ ok: true })
+  expect(await device.ask('sync-has-session')).toBe(false)
+  expect(await device.ask('sync-get-vault-connections')).toEqual({})
+  expect(device.index.getDb().prepare('SELECT * FROM sync_state').all()).toEqual([])
+  expect(readFileSync(join(device.vault, 'Plan.md'), 'utf8')).toBe('one')
+  // Not even the marker file of an old backup binds it again.
+  writeFileSync(join(device.vault, '.yorv-sync'), 'cloud')
+  expect(await device.ask('sync-get-vault-connections')).toEqual({})
+})
