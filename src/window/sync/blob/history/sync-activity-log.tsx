@@ -88,7 +88,9 @@ export function SyncActivityLog() {
               </section>
             ))}
           </div>
-          <Button onClick={() => void store.clearSyncActivityHistory()}>Clear log</Button>
+          <div className={screen.actions}>
+            <Button onClick={() => void store.clearSyncActivityHistory()}>Clear log</Button>
+          </div>
         </>
       )}
       {isAvailable && <ErrorNotice text={error} />}

@@ -93,10 +93,12 @@ export function SyncTrashSection() {
       )}
       {status !== 'error' && <ErrorNotice text={errorMessage} />}
       {isLoaded && count > 0 && (
-        <Button disabled={busyId !== null} onClick={() => void empty(count)}>
-          {busyId === '__all__' && <Spinner />}
-          Empty trash
-        </Button>
+        <div className={screen.actions}>
+          <Button disabled={busyId !== null} onClick={() => void empty(count)}>
+            {busyId === '__all__' && <Spinner />}
+            Empty trash
+          </Button>
+        </div>
       )}
     </FoldingSection>
   )
