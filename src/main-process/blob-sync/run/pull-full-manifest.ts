@@ -71,7 +71,10 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     const own = kept.get(row.blob_id)
     if (localRenamePaths.has(row.file_path)) return own
     const moved = movedFile(row)
-    return moved && isFreePath(planner, moved.path) ? moved : (canonical.get(row.file_path) ?? own)
+    if (moved && isFreePath(planner, moved.path)) return moved
+    // A file that came second at its new name becomes a copy there; this one goes with its blob.
+    const isSecond = own && canonical.get(own.path) !== own
+    return canonical.get(row.file_path) ?? (isSecond ? undefined : own)
   }
   const followed = new Set<string>()
   const planned = new Set<TrackedRow>()

@@ -1,4 +1,3 @@
-import { groupBy } from '#shared/group-by.ts'
 import type { BlobTransport, FolderRename, SyncRunProgress } from '#shared/sync/service/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
 import type { Scope } from '../../database/types.ts'
@@ -11,6 +10,7 @@ import {
   listQueuedRenamePaths,
   pruneSyncQueue,
   type LocalVaultFile,
+  type SyncStateRow,
 } from '../ground/index.ts'
 import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
 import type { RunDecisions } from './run-decisions.ts'
@@ -129,7 +129,6 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     count(path)
   }
 
-  const namesOfBlob = groupBy(rows.values(), ({ blob_id }) => blob_id)
   const isCommitted = (path: string) => fileByPath.has(path) && !failedUploads.has(path)
   const sent = lostConnection ? new Set<string>() : gate.select(isCommitted)
   for (const path of deletions) {
@@ -143,8 +142,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     note(path, 'remote_delete', 'tracked_path_missing_from_local_manifest', row.blob_id)
     try {
       // It was never uploaded, or lives on under another name.
-      const isKept = row.remote_version === 0 || (namesOfBlob.get(row.blob_id)?.length ?? 0) > 1
-      if (!isKept) {
+      if (row.remote_version > 0 && !(await hasOtherName(db, row))) {
         await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
           if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
         })
@@ -163,4 +161,9 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     }
   }
   return result
+}
+
+async function hasOtherName(db: Scope, { blob_id, vault_id, file_path }: SyncStateRow): Promise<boolean> {
+  const others = 'SELECT 1 FROM sync_state WHERE blob_id = ? AND vault_id = ? AND file_path <> ? LIMIT 1'
+  return (await db.query(others, [blob_id, vault_id, file_path])).length > 0
 }
