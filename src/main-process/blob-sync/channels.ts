@@ -14,20 +14,26 @@ import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createRootFileAccess } from '../vault/files/index.ts'
 import type { SyncWriteMarks } from '../vault/watcher/sync-write-marks.ts'
 import { createAccountSession } from './account-session.ts'
-import { createSelectiveRecoveryJournal, createSelectiveRecoveryStore } from './changes/index.ts'
+import {
+  createRecoveryGate,
+  createSelectiveRecoveryJournal,
+  createSelectiveRecoveryStore,
+  createWholeTreeRecovery,
+} from './changes/index.ts'
 import { createSyncActivityHistory } from './control/activity-history.ts'
+import { bindingControls } from './control/binding-controls.ts'
 import { registerBindingChannels } from './control/binding-channels.ts'
 import { registerDecisionChannels } from './control/decision-channels.ts'
 import { registerDeletionChannels } from './control/deletion-channels.ts'
 import { summarizeSyncError, syncErrorMessage } from './control/error-messages.ts'
 import { createRunFollower } from './control/follow-run.ts'
 import { createSyncHealthEvidence } from './control/health-evidence.ts'
-import { createRecoveryGate } from './control/recovery-gate.ts'
 import { createRunExecution } from './control/run-execution.ts'
 import { createRunMarkerStore } from './control/run-markers.ts'
 import { connectToService } from './control/service-fetch.ts'
 import { createLocalCleanup } from './control/local-cleanup.ts'
 import { createSignOut } from './control/sign-out.ts'
+import { verifiedConnections } from './control/vault-connection-registry.ts'
 import { createSyncBindings, resolveRealPath } from './control/sync-bindings.ts'
 import {
   createConnectionControl,
@@ -38,6 +44,7 @@ import { SyncBlobIdLookup } from './blob-id-lookup.ts'
 import { syncRunIdSchema, syncRunStartSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
 import { createSyncRunCoordinator } from './run-coordinator.ts'
 import { syncServiceOrigin } from './service-origin.ts'
+import { VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 import { registerWeeklyBackup } from './weekly-backup.ts'
 
 type Given = Pick<
@@ -68,8 +75,8 @@ export function registerSyncService(context: Given, version: string, connect = c
   const health = createSyncHealthEvidence(preferences)
   const history = createSyncActivityHistory(getDb)
   const setups = createConnectionSetupStore(preferences, desktop.keystore)
-  const spoolDir = join(dataFolder, 'sync-recovery')
-  const journals = createSelectiveRecoveryStore(spoolDir)
+  const recoveryFolder = join(dataFolder, 'sync-recovery')
+  const journals = createSelectiveRecoveryStore(recoveryFolder)
   const journalFor = (binding: BindingEndpoint, getLease?: () => BindingLeaseToken | undefined) =>
     createSelectiveRecoveryJournal({
       store: journals,
@@ -88,7 +95,19 @@ export function registerSyncService(context: Given, version: string, connect = c
       pages.broadcast('sync:run-state', run)
     },
   })
-  const gate = createRecoveryGate({ preferences, coordinator, markers, journals, journalFor })
+  const recordActivity = (...activity: Parameters<typeof history.recordRecovery>) =>
+    void history.recordRecovery(...activity).catch(reportTo('recovery activity'))
+  const { removeArtifact: removeRecoveryArtifact } = createWholeTreeRecovery(recoveryFolder)
+  const gate = createRecoveryGate({
+    coordinator,
+    markers,
+    setups,
+    journals,
+    journalFor,
+    connections: () => verifiedConnections(getPreference(VAULT_CONNECTIONS_KEY)),
+    disconnectedBindings: () => bindingControls.getDisconnectedBindings(getDb()),
+    recordActivity,
+  })
   const control = {
     ...context,
     preferences,
@@ -101,7 +120,8 @@ export function registerSyncService(context: Given, version: string, connect = c
     journalFor,
     coordinator,
     gate,
-    spoolDir,
+    recordActivity,
+    removeRecoveryArtifact,
   }
   const bindings = createSyncBindings(control)
   const { backUpVault } = registerWeeklyBackup(context)
@@ -109,6 +129,7 @@ export function registerSyncService(context: Given, version: string, connect = c
     ...control,
     connect,
     bindings,
+    spoolDir: recoveryFolder,
     followRun: createRunFollower({ ...context, bindings, backUpVault }),
   })
   const connection = createConnectionControl({
@@ -117,11 +138,7 @@ export function registerSyncService(context: Given, version: string, connect = c
     listJournals: journals.list,
     startRun: runs.startRun,
     bindVaultSafely: bindings.bindVaultSafely,
-    recordActivity: (setup, status) =>
-      void history
-        .recordRecovery(setup, setup.runId ?? setup.id, status, 'provisional')
-        .catch(reportTo('recovery activity')),
-    removeRecoveryArtifact: async () => ({ ok: true }),
+    recordActivity: (setup, status) => recordActivity(setup, setup.runId ?? setup.id, status, 'provisional'),
     resolveRealPath,
     async buildInspectionInput(endpoint, credentials) {
       return {

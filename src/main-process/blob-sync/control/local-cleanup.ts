@@ -13,6 +13,7 @@ interface Given extends Pick<Context, 'getDb'> {
   markers: RunMarkerStore
   setups: ConnectionSetupStore
   journals: { list(): Promise<RecoveryEntry[]>; clearAll(): Promise<void> }
+  removeRecoveryArtifact(setup: BindingEndpoint & { id: string }): Promise<{ ok: boolean }>
   journalFor(binding: BindingEndpoint): Pick<SelectiveRecoveryJournal, 'clearOwnedArtifactsForAccount'>
 }
 
@@ -31,7 +32,7 @@ function requireClean(holds: unknown, reason: string): asserts holds {
  * files to a vault that is gone. It can be repeated, and throws unless all of it is done.
  */
 export const createLocalCleanup =
-  ({ getDb, gate, history, markers, setups, journals, journalFor }: Given) =>
+  ({ getDb, gate, history, markers, setups, journals, journalFor, removeRecoveryArtifact }: Given) =>
   async ({ kind, affectedRemoteVaultIds, remoteVaultId }: CleanupRequest): Promise<void> => {
     requireClean(await gate.verifyRecoveryEvidence(), 'sync_recovery_evidence_unverified')
     const db = getDb()
@@ -66,6 +67,8 @@ export const createLocalCleanup =
 
     const setup = await setups.load()
     if (!setup || !(isAccount || affected.has(setup.remoteVaultId))) return
+    if (setup.recoveryArtifactPath)
+      requireClean((await removeRecoveryArtifact(setup)).ok, 'sync recovery cleanup failed')
     await setups.clear(setup.id)
     const marker = markers.interruptedMarker()
     if (marker?.setupId === setup.id || marker?.bindingFingerprint === bindingFingerprint(setup))

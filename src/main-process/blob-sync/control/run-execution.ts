@@ -35,7 +35,7 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
   bindings: SyncBindings
   setups: ConnectionSetupStore
   markers: RunMarkerStore
-  history: SyncActivityHistory
+  recordActivity(...activity: Parameters<SyncActivityHistory['recordRecovery']>): void
   journalFor(binding: BindingEndpoint, getLease: () => BindingLeaseToken | undefined): SelectiveRecoveryJournal
   markSyncWrite(path: string, hash: string): void
   /** Tells the index and the windows what a run has changed. Its failures take nothing back. */
@@ -61,7 +61,7 @@ function describeRun({ pull, ...result }: SyncRunResult): SyncRunSuccess {
 
 /** Runs the engine for the open vault, or for a folder that is being connected, so that a crash can be settled. */
 export function createRunExecution(given: Given) {
-  const { getDb, getVaultPath, pages, preferences, coordinator, gate, bindings, setups, markers, history } = given
+  const { getDb, getVaultPath, pages, preferences, coordinator, gate, bindings, setups, markers } = given
 
   /** All of this is stored before the run may touch a file. */
   async function prepare(
@@ -209,11 +209,7 @@ export function createRunExecution(given: Given) {
       })
     }
     const recordRecovery = (of: BindingEndpoint, runId: string, status: 'required') =>
-      void history
-        .recordRecovery(of, runId, status, provisional ? 'provisional' : 'active')
-        .catch((error) =>
-          console.error('[sync] failed to persist recovery activity', summarizeSyncError(error, 'persistence_failed')),
-        )
+      given.recordActivity(of, runId, status, provisional ? 'provisional' : 'active')
 
     return coordinator.start({
       ...binding,
