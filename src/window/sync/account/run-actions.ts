@@ -68,6 +68,7 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
       set({ syncing: true, pendingChange: false, syncProgress: null })
       const { vaultKey, sessionToken } = session
       const request = { vaultKey, sessionToken, workerUrl, vaultId: binding.remoteVaultId, trigger, recovery }
+      const syncStartedAt = Date.now()
       const result = await runInMainProcess(port(), request, get().applySyncRunSnapshot)
       finishSync(result)
       if (!result.ok && result.canceled) return
@@ -75,6 +76,7 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
       const { handleAftermath } = await import('../blob/runs/sync-run-aftermath.ts')
       await handleAftermath({
         result,
+        syncStartedAt,
         fetchAccount: get().fetchAccount,
         fetchVaults: get().fetchVaults,
         getAccountInfo: () => get().accountInfo,

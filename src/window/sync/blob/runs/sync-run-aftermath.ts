@@ -3,10 +3,12 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { AccountInfo, ConflictResolution, StorageQuota, SyncRunSuccess } from '#shared/sync/service/index.ts'
 import { fileExtensionToken } from './diagnostic-tokens.ts'
+import { recordFinishedSyncRun } from './run-history.ts'
 import type { SyncRunOutcome } from './run-outcome.ts'
 
 interface AftermathOptions {
   result: SyncRunOutcome
+  syncStartedAt: number
   fetchAccount(): Promise<void>
   fetchVaults(): Promise<void>
   getAccountInfo(): AccountInfo | null
@@ -70,7 +72,8 @@ async function refreshStorage({ push }: SyncRunSuccess, options: AftermathOption
 
 /** Tells the user and the rest of the window what came of a run. */
 export async function handleAftermath(options: AftermathOptions): Promise<void> {
-  const { result } = options
+  const { result, syncStartedAt } = options
+  recordFinishedSyncRun({ result, syncStartedAt, finishedAt: Date.now() })
   if (!result.ok) return
   await tellConflicts(result, options.refreshConflicts)
   trackConflicts(result)

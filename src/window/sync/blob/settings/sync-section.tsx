@@ -1,9 +1,11 @@
 import { useEffect } from 'react'
+import { isNativeMobile } from '#core/platform/index.ts'
 import type { SettingsPageProps } from '#core/registry/settings-pages.ts'
 import { Button, Callout, Card } from '#core/ui/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { ConnectionReviewFlow } from '../review/connection-review-flow.tsx'
 import { LegacySyncPanel } from './legacy-sync-panel.tsx'
+import AccountPanel from '../../screens/account/account-panel.tsx'
 import { NoService } from '../../screens/notices.tsx'
 import styles from '../../screens/screens.module.css'
 import { useHasService } from '../../screens/use-service.ts'
@@ -34,14 +36,26 @@ export function SyncSection({ onGoToAccount }: SettingsPageProps) {
   )
 }
 
-const SyncSignedOutPrompt = ({ onGoToAccount }: SettingsPageProps) => (
-  <Card className={styles.card}>
-    <p>Yorv Sync is a hosted service: end-to-end encrypted sync with version history across your devices.</p>
-    <p className={styles.about}>Sign in or create an account to get started.</p>
-    <div className={styles.actions}>
-      <Button kind="main" onClick={onGoToAccount}>
-        Go to Account
-      </Button>
-    </div>
-  </Card>
-)
+function SyncSignedOutPrompt({ onGoToAccount }: SettingsPageProps) {
+  if (isNativeMobile())
+    return (
+      <div className={styles.page}>
+        <Card className={styles.card}>
+          <h2>Yorv Sync</h2>
+          <p>Sign in or create an account to sync your notes across devices with end-to-end encryption.</p>
+        </Card>
+        <AccountPanel />
+      </div>
+    )
+  return (
+    <Card className={styles.card}>
+      <p>Yorv Sync is a hosted service: end-to-end encrypted sync with version history across your devices.</p>
+      <p className={styles.about}>Sign in or create an account to get started.</p>
+      <div className={styles.actions}>
+        <Button kind="main" onClick={onGoToAccount}>
+          Go to Account
+        </Button>
+      </div>
+    </Card>
+  )
+}
