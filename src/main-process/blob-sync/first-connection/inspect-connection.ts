@@ -42,11 +42,15 @@ const PREFLIGHT_REPAIR_LIMIT = 50
 const ENVELOPE_BYTES = 28
 const LISTED_PATHS = 3
 
-const WHY_LEFT_OUT: Partial<Record<SkipRecord['reason'], string>> = {
+/** What the user has switched off, and can switch on. */
+const BY_SETTINGS: Partial<Record<SkipRecord['reason'], string>> = {
   'excluded-folder': 'an excluded folder',
   'images-disabled': 'images are off',
   'audio-disabled': 'audio is off',
   'pdf-disabled': 'PDFs are off',
+}
+const WHY_LEFT_OUT: typeof BY_SETTINGS = {
+  ...BY_SETTINGS,
   oversized: 'larger than 10 MB',
   'symbolic-link': 'a link',
   'unreadable-file': 'unreadable',
@@ -60,7 +64,10 @@ function listLeftOut(skipped: readonly SkipRecord[]): string {
     .map(({ path, reason }) => `${path} (${WHY_LEFT_OUT[reason] ?? reason})`)
     .join(', ')
   const more = skipped.length - LISTED_PATHS
-  return `Left out: ${listed}${more > 0 ? ` and ${more} more` : ''}.`
+  const advice = skipped.some(({ reason }) => BY_SETTINGS[reason])
+    ? ' Include them to connect the folder; afterwards they can be left out again.'
+    : ''
+  return `Left out: ${listed}${more > 0 ? ` and ${more} more` : ''}.${advice}`
 }
 
 /** The first connection has to see everything, or a later sync could take what it missed for deleted. */
