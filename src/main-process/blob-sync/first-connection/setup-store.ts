@@ -63,9 +63,13 @@ export function createConnectionSetupStore(
     return result
   }
 
+  /** Windows ask often how a setup is doing, and it lists every file that is uploaded. */
+  let lastSaved: { text: string; setup: ConnectionSetupRecord } | null = null
+
   async function inspectEvidence(): Promise<SetupEvidence> {
     const stored = preferences.getPreference(PENDING_CONNECTION_SETUP_KEY)
     if (!stored) return { state: 'empty', setup: null }
+    if (stored === lastSaved?.text) return { state: 'verified', setup: lastSaved.setup }
     try {
       const setup = parseConnectionSetupRecord(await openSetup(keystore, stored))
       if (setup) return { state: 'verified', setup }
@@ -96,6 +100,7 @@ export function createConnectionSetupStore(
       preferences.getPreference(PENDING_CONNECTION_SETUP_KEY) === text,
       'connection setup persistence is not durable',
     )
+    lastSaved = { text, setup }
     return setup
   }
 
