@@ -2,7 +2,7 @@ import { TransportError, type AtomicUploadReceipt, type SyncServiceClient } from
 import { atomicHandleOf } from './atomic-upload.ts'
 import { isSha256 } from './preflight-digests.ts'
 import { usesAtomicUpload } from './preflight-summary.ts'
-import { revalidateSetupReview, type SetupRunInput } from './setup-review.ts'
+import { InitialSyncPreconditionError, revalidateSetupReview, type SetupRunInput } from './setup-review.ts'
 import type { ConnectionSetupStore } from './setup-store.ts'
 import type { ConnectionSetupRecord, PreflightPlan } from './types.ts'
 
@@ -97,6 +97,20 @@ async function beginFence(
   if (!isOurs) throw new Error('Worker first-connect execution identity does not match the durable setup')
 }
 
+/** A fence that an earlier attempt left would keep out the setup that replaces this one, until it expires. */
+async function releaseLeftFence(transport: SyncServiceClient, { firstConnectExecution }: ConnectionSetupRecord) {
+  if (!firstConnectExecution) return
+  const { token, expectedManifestCursor, expectedManifestSnapshotDigest } = firstConnectExecution
+  await transport.beginFirstConnectExecution(
+    expectedManifestCursor,
+    expectedManifestSnapshotDigest,
+    '',
+    undefined,
+    token,
+  )
+  await transport.finishFirstConnectExecution()
+}
+
 /** Runs the first sync of a connection while both sides are as the user approved them, and nobody else writes. */
 export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Result>): Promise<Result> {
   const { setups, setupId, input, execute, restoreAfterFailure } = options
@@ -131,6 +145,8 @@ export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Re
     }
     return result
   } catch (error) {
+    if (setup && error instanceof InitialSyncPreconditionError && !isFenced)
+      await releaseLeftFence(transport, setup).catch(() => {})
     if (setup && setup.preflight.risk !== 'upload_only') {
       await restoreAfterFailure(setup, error).catch((failure: unknown) => {
         throw new InitialSyncRecoveryError(error, failure)
