@@ -86,7 +86,7 @@ export function requireManifestSnapshotDigest({ manifestSnapshotDigest }: Prefli
 }
 
 /** All files that take part; `null` when not all of them could be seen. */
-export async function scanForUpload({
+async function scanForUpload({
   fs,
   localPath,
   signal,

@@ -63,10 +63,9 @@ test('all files appear at once, also when the answer to the commit is lost', asy
   cloud.intercept = (request) => {
     if (request.startsWith('PUT')) expect(cloudPaths()).toEqual([])
   }
-  const { uploaded, pendingLocalMutationCount } = await AtomicInitialUpload.execute(options)
+  const { uploaded } = await AtomicInitialUpload.execute(options)
   expect(uploaded.map(({ path }) => path)).toEqual(['/a.md', '/b.md', '/c.md'])
-  expect([pendingLocalMutationCount, cloudPaths(), await syncedPaths(), saved]).toEqual([
-    0,
+  expect([cloudPaths(), await syncedPaths(), saved]).toEqual([
     ['/a.md', '/b.md', '/c.md'],
     ['/a.md', '/b.md', '/c.md'],
     null,

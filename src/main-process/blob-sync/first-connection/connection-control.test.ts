@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -188,6 +188,18 @@ test.each([
   expect(texts.sort()).toEqual(expected.sort())
   expect(cloud.live()).toHaveLength(expected.length)
   expect(cloud.isLeased()).toBe(false)
+})
+
+test('what the user types during a first download is no reason to ask again', async () => {
+  rmSync(join(localPath, 'a.md'))
+  cloud.put('/b.md', 'b')
+  cloud.intercept = (request) => {
+    // The fence is renewed once more before both sides are compared.
+    if (request.startsWith('PUT') && readdirSync(localPath).includes('b.md')) write('b.md', 'typed')
+  }
+  const { status } = await connect(await preview())
+  expect(status).toMatchObject({ state: 'activated', counts: { downloaded: 1 } })
+  expect(readFileSync(join(localPath, 'b.md'), 'utf8')).toBe('typed')
 })
 
 test('what changed since the preview is shown before anything moves', async () => {

@@ -47,24 +47,37 @@ type VerifiedRun = Pick<
   'pull' | 'push' | 'deletionDecisions' | 'conflictsResolved' | 'autoMerged' | 'eligibility' | 'effects'
 >
 
-const isIdentical = (plan: PreflightPlan) =>
-  plan.localCount === plan.remoteCount &&
-  plan.identical.length === plan.localCount &&
-  plan.localOnly.length + plan.remoteOnly.length + plan.collisions.length + plan.remoteDuplicates.length === 0
+/**
+ * Files that were changed here since they were synced: the next run sends them, so that the user can go on working
+ * during a first sync. `null` when the two sides differ in anything else. `lost` are files without their contents.
+ */
+async function countLocalChanges(
+  db: Scope,
+  remoteVaultId: string,
+  { localOnly, remoteOnly, collisions, remoteDuplicates }: PreflightPlan,
+  lost: ReadonlySet<string>,
+): Promise<number | null> {
+  const missingHere = remoteOnly.filter(({ path }) => !lost.has(path))
+  const changes = localOnly.length + missingHere.length + collisions.length
+  if (remoteDuplicates.length > 0 || missingHere.length + lost.size !== remoteOnly.length) return null
+  if (changes === 0) return 0
+  const rows = await db.query<{ file_path: string; local_hash: string }>(
+    "SELECT file_path, local_hash FROM sync_state WHERE vault_id = ? AND sync_status = 'synced'",
+    [remoteVaultId],
+  )
+  const synced = new Map(rows.map(({ file_path, local_hash }) => [file_path, local_hash]))
+  const areOurs =
+    localOnly.every(({ path }) => !synced.has(path)) &&
+    missingHere.every(({ path }) => synced.has(path)) &&
+    collisions.every(({ path, remoteHash }) => synced.get(path) === remoteHash)
+  return areOurs ? changes : null
+}
 
-/** How many files the cloud vault lists without having them, if nothing else is different; `null` otherwise. */
-function countUnavailableRemoteFiles({ pull }: VerifiedRun, postflight: PreflightPlan): number | null {
+/** Files that the cloud vault lists without having them; `null` when the pull failed for another reason. */
+function findUnavailableRemotePaths({ pull }: VerifiedRun): Set<string> | null {
   const lost = new Set(pull.failed.map(({ path }) => path))
-  if (pull.failed.some(({ code }) => code !== 'remote_object_missing') || lost.size < pull.failed.length) return null
-  if (lost.size === 0) return 0
-  const { remoteOnly, localOnly, collisions, remoteDuplicates, identical, localCount, remoteCount } = postflight
-  const isOnlyDifference =
-    remoteOnly.length === lost.size &&
-    remoteOnly.every(({ path }) => lost.has(path)) &&
-    localCount + lost.size === remoteCount &&
-    identical.length === localCount &&
-    localOnly.length + collisions.length + remoteDuplicates.length === 0
-  return isOnlyDifference ? lost.size : null
+  const isNothingElse = pull.failed.every(({ code }) => code === 'remote_object_missing')
+  return isNothingElse && lost.size === pull.failed.length ? lost : null
 }
 
 type Finding = readonly [ConvergenceReason, boolean]
@@ -83,15 +96,16 @@ function evaluatePendingWorkGate(
   postflight: PreflightPlan,
   approvedManifestCursor: number,
   pending: PendingSyncWork,
-  unavailable: number | null,
+  lost: ReadonlySet<string> | null,
+  localChanges: number | null,
 ): ConvergenceReason[] {
   const { pull, push, deletionDecisions: decisions, eligibility } = run
   const changed = push.uploaded.length + push.deleted.length + push.declinedDeletes.length + pull.locallyDeleted.length
   const conflicts = pull.conflicts.length + run.conflictsResolved.length + run.autoMerged.length
   return reasonsOf([
     ['approved_cursor_changed', postflight.manifestCursor !== approvedManifestCursor],
-    ['endpoint_not_identical', !unavailable && !isIdentical(postflight)],
-    ['pull_failed', unavailable === null || pull.quarantinedPaths.length > 0],
+    ['endpoint_not_identical', localChanges === null],
+    ['pull_failed', lost === null || pull.quarantinedPaths.length > 0],
     ['push_failed', push.failed.length > 0],
     ['remote_mutation_attempted', changed > 0],
     [
@@ -116,28 +130,33 @@ const countFiles = ({ manifestCursor, localCount, remoteCount, identical }: Pref
   identicalFileCount: identical.length,
 })
 
-/** After an ordinary first run, with both sides inspected again. */
-export function buildConvergenceEvidence({
+interface VerifiedEndpoint {
+  db: Scope
+  remoteVaultId: string
+  /** Both sides, inspected again after the run. */
+  postflight: PreflightPlan
+  pending: PendingSyncWork
+}
+
+/** After an ordinary first run. */
+export async function buildConvergenceEvidence({
+  db,
+  remoteVaultId,
   run,
   postflight,
   approvedManifestCursor,
   pending,
-  now = Date.now(),
-}: {
-  run: VerifiedRun
-  postflight: PreflightPlan
-  approvedManifestCursor: number
-  pending: PendingSyncWork
-  now?: number
-}): ConvergenceEvidence {
-  const unavailable = countUnavailableRemoteFiles(run, postflight)
+}: VerifiedEndpoint & { run: VerifiedRun; approvedManifestCursor: number }): Promise<ConvergenceEvidence> {
+  const lost = findUnavailableRemotePaths(run)
+  const localChanges = await countLocalChanges(db, remoteVaultId, postflight, lost ?? new Set())
   return {
     ...pending,
     approvedManifestCursor,
     ...countFiles(postflight),
-    ...(unavailable && { unavailableRemoteFileCount: unavailable }),
-    verifiedAt: now,
-    reasons: evaluatePendingWorkGate(run, postflight, approvedManifestCursor, pending, unavailable),
+    ...(lost && lost.size > 0 && { unavailableRemoteFileCount: lost.size }),
+    pendingLocalMutationCount: localChanges ?? 0,
+    verifiedAt: Date.now(),
+    reasons: evaluatePendingWorkGate(run, postflight, approvedManifestCursor, pending, lost, localChanges),
   }
 }
 
@@ -162,47 +181,33 @@ function receiptMatches(preflight: PreflightSummary, postflight: PreflightPlan, 
     receipt.manifestSnapshotDigest === preflight.manifestSnapshotDigest &&
     receipt.remoteDigest === preflight.remoteDigest &&
     itemCount === itemsExpected &&
-    (!isMerge || postflight.remoteCount === preflight.remoteCount + itemCount) &&
+    postflight.remoteCount === preflight.remoteCount + itemCount &&
     blobs.length === itemCount &&
     new Set(blobs.map(({ ordinal }) => ordinal)).size === itemCount &&
     new Set(blobs.map(({ blobId }) => blobId)).size === itemCount
   )
 }
 
-/** After a first upload that appeared as a whole. What changed here meanwhile is left to the next run. */
-export function buildAtomicConvergenceEvidence({
+/** After a first upload that appeared as a whole. */
+export async function buildAtomicConvergenceEvidence({
+  db,
+  remoteVaultId,
   preflight,
   postflight,
   receipt,
   pending,
-  pendingLocalMutationCount,
-  now = Date.now(),
-}: {
-  preflight: PreflightSummary
-  postflight: PreflightPlan
-  receipt: AtomicUploadReceipt
-  pending: PendingSyncWork
-  pendingLocalMutationCount: number
-  now?: number
-}): ConvergenceEvidence {
-  const mustBeIdentical = preflight.risk !== 'upload_only' || pendingLocalMutationCount === 0
-  const isCloudAsCommitted =
-    postflight.manifestCursor === receipt.finalManifestCursor &&
-    postflight.manifestSnapshotDigest === receipt.finalManifestSnapshotDigest &&
-    postflight.remoteCount === preflight.remoteCount + receipt.itemCount
+}: VerifiedEndpoint & { preflight: PreflightSummary; receipt: AtomicUploadReceipt }): Promise<ConvergenceEvidence> {
+  const localChanges = await countLocalChanges(db, remoteVaultId, postflight, new Set())
   return {
     ...pending,
     protocol: 'initial_upload_v1',
     approvedManifestCursor: preflight.manifestCursor,
     ...countFiles(postflight),
-    pendingLocalMutationCount,
-    verifiedAt: now,
+    pendingLocalMutationCount: localChanges ?? 0,
+    verifiedAt: Date.now(),
     reasons: reasonsOf([
       ['atomic_receipt_invalid', !receiptMatches(preflight, postflight, receipt)],
-      [
-        'endpoint_not_identical',
-        (mustBeIdentical && !isIdentical(postflight)) || (pendingLocalMutationCount > 0 && !isCloudAsCommitted),
-      ],
+      ['endpoint_not_identical', localChanges === null],
       ...findQueuedWork(pending),
       ['conflict_pending', pending.unresolvedConflictCount > 0],
       ['pending_work_unavailable', !pending.available],
@@ -274,8 +279,9 @@ export const convergenceEvidenceSchema = z
     const { localFileCount, remoteFileCount, identicalFileCount, commitReceipt: receipt } = evidence
     const { unavailableRemoteFileCount: unavailable = 0, approvedManifestCursor: approved } = evidence
     const isSame = localFileCount + unavailable === remoteFileCount && identicalFileCount === localFileCount
-    if (!evidence.protocol) return isSame && !receipt && approved === evidence.verifiedManifestCursor
-    if (!receipt || unavailable > 0 || (!evidence.pendingLocalMutationCount && !isSame)) return false
+    if (!isSame && !evidence.pendingLocalMutationCount) return false
+    if (!evidence.protocol) return !receipt && approved === evidence.verifiedManifestCursor
+    if (!receipt || unavailable > 0) return false
     const { itemCount, finalManifestCursor, baseManifestCursor = 0 } = receipt
     return (
       finalManifestCursor === evidence.verifiedManifestCursor &&
@@ -314,7 +320,7 @@ export function expectedTransferCounts(
   const isMerge = risk === 'merge_safe' || risk === 'merge_keep_both'
   const uploads = isMerge || risk === 'upload_only' ? localOnlyCount + kept : 0
   let downloads = isMerge ? remoteOnlyCount + kept - unavailable : 0
-  if (risk === 'download_only') downloads = evidence.identicalFileCount
+  if (risk === 'download_only') downloads = evidence.remoteFileCount - unavailable
   if (usesAtomicUpload(preflight)) {
     const receipt = evidence.commitReceipt
     const isApproved =

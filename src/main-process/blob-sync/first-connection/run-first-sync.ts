@@ -122,16 +122,19 @@ async function runApproved(options: FirstSyncOptions, approvedPlan?: PreflightPl
   const { db, transport, endpoint } = input
   const { preflight } = await setups.require(setupId)
   const verify = async (signal?: AbortSignal) => ({
+    db,
+    remoteVaultId: endpoint.remoteVaultId,
     postflight: await inspectConnectionWithRetry({ ...input, signal }),
     pending: await countPendingSyncWork(db, endpoint.localPath, endpoint.remoteVaultId),
   })
 
   if (!usesAtomicUpload(preflight)) {
     const { signal } = input
-    const run = await runEngine({ skipStateSync: true, signal })
+    // What the user changes meanwhile is left to the next run.
+    const run = await runEngine({ skipStateSync: true, skipPush: true, signal })
     await transport.renewFirstConnectExecution(signal)
     const approvedManifestCursor = preflight.manifestCursor
-    const evidence = buildConvergenceEvidence({ run, approvedManifestCursor, ...(await verify(signal)) })
+    const evidence = await buildConvergenceEvidence({ run, approvedManifestCursor, ...(await verify(signal)) })
     return { ...run, firstConnectConvergence: evidence }
   }
 
@@ -143,7 +146,7 @@ async function runApproved(options: FirstSyncOptions, approvedPlan?: PreflightPl
     run = await runEngine({ skipStateSync: true, skipPush: true, firstConnectKeepBoth, signal })
     run = { ...run, push: { ...run.push, uploaded: [...upload.uploaded, ...run.push.uploaded] } }
   }
-  const evidence = buildAtomicConvergenceEvidence({ ...upload, preflight, ...(await verify(signal)) })
+  const evidence = await buildAtomicConvergenceEvidence({ ...upload, preflight, ...(await verify(signal)) })
   if (evidence.reasons.length > 0) await setups.clearAtomicInitialUpload(setupId)
   return { ...run, firstConnectConvergence: evidence }
 }

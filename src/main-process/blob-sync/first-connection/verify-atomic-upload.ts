@@ -15,7 +15,6 @@ import {
   AtomicInitialUploadError,
   atomicSetupMode,
   requireManifestSnapshotDigest,
-  scanForUpload,
   type AtomicUploadOptions,
 } from './atomic-upload-plan.ts'
 import { isAtomicReceiptValid } from './convergence.ts'
@@ -28,8 +27,6 @@ const GROUP_BYTES = 12 * 1024 * 1024
 export interface AtomicUploadResult {
   receipt: AtomicUploadReceipt
   uploaded: { path: string; blobId: string; version: number }[]
-  /** What has changed here since the review. The next run uploads it. */
-  pendingLocalMutationCount: number
 }
 
 function requireProven(holds: unknown, message: string): asserts holds {
@@ -143,21 +140,6 @@ function proveItem(
   }
 }
 
-/** How many files are no longer as they were uploaded. */
-async function countPendingMutations(
-  options: AtomicUploadOptions,
-  items: readonly AtomicUploadSource[],
-  hashes: ReadonlyMap<string, string>,
-): Promise<number> {
-  const files = await scanForUpload(options)
-  requireProven(files, 'Current local files could not be verified after the atomic commit.')
-  const local = new Map(files.map(({ path, hash }) => [path, hash]))
-  const sources = new Set(items.map(({ path, sourcePath = path }) => sourcePath))
-  const changed = items.filter(({ path, sourcePath = path }) => local.get(sourcePath) !== hashes.get(path)).length
-  const isUploadOnly = options.approvedPreflight.risk === 'upload_only'
-  return changed + (isUploadOnly ? files.filter(({ path }) => !sources.has(path)).length : 0)
-}
-
 /**
  * Reads back all that the service says it has committed, and only then counts the files as synced. They are noted in
  * groups, so that a large vault needs little memory; a call that was interrupted can be repeated.
@@ -172,12 +154,10 @@ export async function verifyCommittedInitialUpload(
   validateReceipt(options, receipt, record)
   const entries = await listCommitted(options, receipt)
 
-  const hashes = new Map<string, string>()
   for (const group of groupItems(items)) {
     signal?.throwIfAborted()
     const blobs = await download(options, group)
     const rows = group.map((item, index) => proveItem(options, item, entries.get(item.blobId), blobs[index]!))
-    for (const { file_path, local_hash } of rows) hashes.set(file_path, local_hash)
     // The file of a conflict copy comes with the pull that follows.
     const own = rows.filter((_row, index) => (group[index]!.sourcePath ?? group[index]!.path) === group[index]!.path)
     await db.transaction(async (scope) => {
@@ -187,13 +167,11 @@ export async function verifyCommittedInitialUpload(
       }
     })
   }
-  const pendingLocalMutationCount = await countPendingMutations(options, items, hashes)
   // After a merge the run reads the whole manifest.
   await setManifestCursor(db, vaultId, approvedPreflight.risk === 'upload_only' ? receipt.finalManifestCursor : 0)
   await persist(null)
   return {
     receipt,
     uploaded: items.map(({ path, blobId }) => ({ path, blobId, version: 1 })),
-    pendingLocalMutationCount,
   }
 }

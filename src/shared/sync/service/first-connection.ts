@@ -158,10 +158,10 @@ export interface ConvergenceEvidence extends PendingSyncWork {
   unavailableRemoteFileCount?: number
   verifiedAt: number
   reasons: ConvergenceReason[]
-  /** These three only after a first upload that appeared as a whole. */
-  protocol?: 'initial_upload_v1'
-  /** Changed since; the next run uploads them. */
+  /** Files that were changed here since; the next run sends them. */
   pendingLocalMutationCount?: number
+  /** These two only after a first upload that appeared as a whole. */
+  protocol?: 'initial_upload_v1'
   commitReceipt?: AtomicUploadReceipt
 }
 
