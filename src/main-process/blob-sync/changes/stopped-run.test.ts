@@ -6,9 +6,10 @@ import { sha256Hex } from '#shared/sync/sha256.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
-import { createRootFileAccess, wrapWithPathLocks } from '../../vault/files/index.ts'
+import { createRootFileAccess } from '../../vault/files/index.ts'
 import { getSyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
 import type { PullPlan } from '../run/types.ts'
+import { createMortalProgram } from './fixtures/mortal-program.ts'
 import { applyPullPlan, createSelectiveRecoveryJournal, createSelectiveRecoveryStore } from './index.ts'
 
 const db = createCallbackDb(getTransactionScope(openIndexDatabase(join(tempFolder(), 'index.db')).getDb()))
@@ -22,40 +23,6 @@ const FILES: Record<string, { old: string | null; new: string | null }> = {
   '/changed.md': { old: 'old text', new: 'new text' },
   '/folder/added.md': { old: null, new: 'added text' },
   '/deleted.md': { old: 'deleted text', new: null },
-}
-
-/** Counts the steps by which something changes on the disk, and lets the program die at one of them. */
-function mortal(dieAt: number) {
-  let steps = 0
-  const step = () => {
-    if (++steps >= dieAt) throw new Error('The program has ended.')
-  }
-  const CHANGES = new Set(['writeFileBytesNoReplace', 'renameNoReplace', 'rename', 'deleteFile', 'mkdir'])
-  return {
-    step,
-    hasDied: () => steps >= dieAt,
-    files: (fs: FileApi): FileApi =>
-      Object.fromEntries(
-        Object.entries(fs).map(([name, work]) => [
-          name,
-          async (...given: unknown[]) => {
-            if (CHANGES.has(name)) step()
-            const result = await (work as (...args: unknown[]) => unknown)(...given)
-            if (CHANGES.has(name)) step()
-            return result
-          },
-        ]),
-      ) as unknown as FileApi,
-    db: (db: CallbackDb): CallbackDb => ({
-      ...db,
-      async transaction(body) {
-        step()
-        const result = await db.transaction(body)
-        step()
-        return result
-      },
-    }),
-  }
 }
 
 async function createDevice() {
@@ -153,10 +120,10 @@ async function createDevice() {
 
     async pull(dieAt = Infinity) {
       const id = dieAt === Infinity ? `second-${runId}` : runId
-      const life = mortal(dieAt)
-      const fs = wrapWithPathLocks(life.files(createRootFileAccess(vaultDir, undefined, 'owned')))
-      const mortalDb = life.db(db)
-      const journal = journalOver(fs, mortalDb, life.step)
+      const program = createMortalProgram(dieAt)
+      const fs = program.files(vaultDir)
+      const mortalDb = program.db(db)
+      const journal = journalOver(fs, mortalDb, program.step)
       const plan = await planPull()
       try {
         await journal.beginRun({ runId: id, startedAt: 1 })
@@ -165,9 +132,9 @@ async function createDevice() {
         await journal.completeRun()
         await journal.finalizeCompletedRun(id)
       } catch (error) {
-        if (!life.hasDied()) throw error
+        if (!program.hasEnded()) throw error
       }
-      return { hasDied: life.hasDied(), plan }
+      return { hasDied: program.hasEnded(), plan }
     },
   }
 }
