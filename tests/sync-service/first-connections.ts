@@ -88,6 +88,11 @@ export function firstConnections(storage: Storage, blobs: BlobStore) {
       .rows<{ item: string }>('SELECT item FROM batchItems WHERE batch = ? ORDER BY ordinal', id)
       .map(({ item }) => JSON.parse(item) as StagedItem)
 
+  const stagedOrdinals = ({ id }: Batch) =>
+    storage
+      .rows<{ ordinal: number }>('SELECT ordinal FROM batchItems WHERE batch = ? ORDER BY ordinal', id)
+      .map(({ ordinal }) => ordinal)
+
   function statusOf(batch: Batch) {
     const { id, operation, state, expiresAt, receipt } = batch
     return {
@@ -95,7 +100,7 @@ export function firstConnections(storage: Storage, blobs: BlobStore) {
       batchId: id,
       clientOperationId: operation,
       state,
-      ...(state === 'prepared' && { expiresAt, stagedOrdinals: itemsOf(batch).map(({ ordinal }) => ordinal) }),
+      ...(state === 'prepared' && { expiresAt, stagedOrdinals: stagedOrdinals(batch) }),
       ...(receipt && { receipt: JSON.parse(receipt) as object }),
     }
   }
