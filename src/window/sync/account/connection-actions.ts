@@ -8,7 +8,7 @@ import type {
   SyncCredentials,
 } from '#shared/sync/service/index.ts'
 import { describeConnectionInspectionError } from '../blob/status/sync-status.ts'
-import { isSameBinding, openBinding, openVaultPath } from './open-vault.ts'
+import { openVaultPath } from './open-vault.ts'
 import type { ConnectionActions, LifecycleActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 
@@ -78,13 +78,9 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
   }
 
   async function complete(connectionCompletion: ConnectionCompletion) {
-    const before = openBinding(get())
     const vaultConnections = await port().getVaultConnections()
     set({ ...NOTHING_OPEN, vaultConnections, connectionCompletion })
-    if (!isSameBinding(before, openBinding(get()))) {
-      get().disconnectWs()
-      get().connectWs()
-    }
+    get().connectWs()
     await get().refreshBindingControls()
   }
 

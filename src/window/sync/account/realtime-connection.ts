@@ -13,7 +13,9 @@ export function createRealtimeConnection({ get, set, port }: Pick<SessionContext
 
   const syncSoon = () => get().scheduleAutoSync('ws-ping')
   const open = (transport: WsTransport) =>
-    transport.connect().catch((error: unknown) => console.warn('[sync] ws connect failed:', error))
+    transport.connect().catch((error: unknown) => {
+      if (current?.transport === transport) console.warn('[sync] ws connect failed:', error)
+    })
 
   function resetCatchup() {
     catchup.reset()
