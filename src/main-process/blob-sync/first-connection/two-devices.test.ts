@@ -1,12 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
+import type { SyncServiceClient } from '#shared/sync/service/index.ts'
 import { newSyncAccount } from '#tests/sync-credentials.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
-import { registerSyncService } from '../channels.ts'
 
 let service: SyncService
 beforeAll(async () => {
@@ -14,11 +13,29 @@ beforeAll(async () => {
 })
 afterAll(() => service.stop())
 
+type Device = ReturnType<typeof createDevice>
+
 function createDevice(files: Record<string, string | Uint8Array>) {
-  const dataFolder = tempFolder()
   const vault = join(tempFolder(), 'vault')
   mkdirSync(vault)
   for (const [name, text] of Object.entries(files)) writeFileSync(join(vault, name), text)
+  const contents = () =>
+    readdirSync(vault)
+      .filter((name) => !name.startsWith('.'))
+      .map((name) => [name, readFileSync(join(vault, name), 'latin1')])
+      .sort()
+  return { vault, dataFolder: tempFolder(), contents }
+}
+
+/** Starts the main process's part anew, with nothing but what is on the disk. An earlier one counts as killed. */
+async function start(
+  { vault, dataFolder }: Device,
+  wrap: (client: SyncServiceClient) => SyncServiceClient = (client) => client,
+) {
+  vi.resetModules()
+  const { createCallbackDb, getTransactionScope, openIndexDatabase } = await import('../../database/index.ts')
+  const { registerSyncService } = await import('../channels.ts')
+  const { connectToService } = await import('../control/service-fetch.ts')
   const index = openIndexDatabase(join(dataFolder, 'index.db'))
   const db = createCallbackDb(getTransactionScope(index.getDb()))
   const handlers = new Map<string, (...args: unknown[]) => unknown>()
@@ -43,17 +60,13 @@ function createDevice(files: Record<string, string | Uint8Array>) {
       },
     } as unknown as Parameters<typeof registerSyncService>[0],
     '1',
+    (account, vaultId) => wrap(connectToService(account, vaultId)),
   )
-  const ask = async (name: RequestName, ...args: unknown[]) => (await handlers.get(name)!(page, ...args)) as any
-  const contents = () =>
-    readdirSync(vault)
-      .filter((name) => !name.startsWith('.'))
-      .map((name) => [name, readFileSync(join(vault, name), 'latin1')])
-      .sort()
-  return { ask, vault, contents }
+  return async (name: RequestName, ...args: unknown[]) => (await handlers.get(name)!(page, ...args)) as any
 }
+type Ask = Awaited<ReturnType<typeof start>>
 
-test('a folder is uploaded as a whole, and another one with notes of its own joins it', async () => {
+async function createCloudVault() {
   const { account, requestOptions } = await newSyncAccount(service)
   const workerUrl = account.serverOrigin
   const sessionToken = requestOptions.credential().token
@@ -65,25 +78,71 @@ test('a folder is uploaded as a whole, and another one with notes of its own joi
   const { id: remoteVaultId } = (await response.json()) as { id: string }
   const credentials = { workerUrl, sessionToken, vaultKey: new Uint8Array(32).fill(7) }
 
-  async function connect({ ask, vault: localPath }: ReturnType<typeof createDevice>) {
+  async function confirm(ask: Ask, { vault: localPath }: Device): Promise<string> {
     const request = { ...credentials, localPath, remoteVaultId, remoteVaultName: 'Notes', mode: 'current_folder' }
-    const { review, error } = await ask('sync-preview-connection', request)
-    expect(error).toBeUndefined()
-    const started = await ask('sync-confirm-connection', { ...credentials, setupId: review.setup.id })
-    expect(started).toMatchObject({ ok: true })
-    await expect
-      .poll(async () => (await ask('sync-get-connection-status', {})).status?.state, { timeout: 10_000 })
-      .not.toBe('running')
-    const { status } = await ask('sync-get-connection-status', {})
-    await ask('sync-acknowledge-connection', { setupId: review.setup.id })
-    return status
+    const previewed = await ask('sync-preview-connection', request)
+    expect(previewed).toMatchObject({ ok: true })
+    const setupId = previewed.review.setup.id as string
+    expect(await ask('sync-confirm-connection', { ...credentials, setupId })).toMatchObject({ ok: true })
+    return setupId
   }
+  async function outcome(ask: Ask) {
+    const read = async () => (await ask('sync-get-connection-status', {})).status
+    await expect.poll(async () => (await read()).state, { timeout: 10_000 }).not.toBe('running')
+    return read()
+  }
+  async function connect(device: Device) {
+    const ask = await start(device)
+    await confirm(ask, device)
+    return { ask, status: await outcome(ask) }
+  }
+  return { credentials, confirm, outcome, connect }
+}
+
+test('a folder is uploaded as a whole, and another one with notes of its own joins it', async () => {
+  const { credentials, connect } = await createCloudVault()
   const latin1 = Buffer.from('caf\xe9', 'latin1')
   const a = createDevice({ 'Plan.md': 'from A', 'Old.md': latin1 })
   const b = createDevice({ 'Plan.md': 'from B', 'Mine.md': 'mine' })
-  expect(await connect(a)).toMatchObject({ state: 'activated', counts: { uploaded: 2 } })
-  expect(await connect(b)).toMatchObject({ state: 'activated', counts: { uploaded: 2, conflictsPreserved: 1 } })
-  expect(await a.ask('sync-now', { ...credentials, trigger: 'manual' })).toMatchObject({ ok: true })
+  const first = await connect(a)
+  expect(first.status).toMatchObject({ state: 'activated', counts: { uploaded: 2 } })
+  expect((await connect(b)).status).toMatchObject({
+    state: 'activated',
+    counts: { uploaded: 2, conflictsPreserved: 1 },
+  })
+  expect(await first.ask('sync-now', { ...credentials, trigger: 'manual' })).toMatchObject({ ok: true })
   expect(a.contents()).toEqual(b.contents())
   expect(a.contents().map(([, text]) => text)).toEqual(['mine', 'café', 'from B', 'from A'])
+})
+
+test.each([
+  { at: 'its upload', call: 'stageAtomicInitialUploadItem', here: ['b.md', 'c.md'], end: 'activated' },
+  { at: 'its commit', call: 'commitAtomicInitialUpload', here: ['b.md'], end: 'activated' },
+  { at: 'the comparison', call: 'renewFirstConnectExecution', here: ['b.md'], end: 'activated' },
+  // The files that have arrived are a change since the review.
+  { at: 'the end of a download', call: 'renewFirstConnectExecution', here: [], end: 'review_required' },
+] as const)('a first sync that was killed during $at is resumed', async ({ call, here, end }) => {
+  const { credentials, confirm, outcome, connect } = await createCloudVault()
+  await connect(createDevice({ 'a.md': 'a' }))
+  const device = createDevice(Object.fromEntries(here.map((name) => [name, name])))
+  let calls = 0
+  let kill = () => {}
+  const killed = new Promise<void>((resolve) => (kill = resolve))
+  const ask = await start(device, (client) =>
+    Object.assign(Object.create(client) as SyncServiceClient, {
+      [call]: (...args: never[]) => {
+        const isLast = ++calls === (call === 'commitAtomicInitialUpload' ? 1 : 2)
+        if (isLast) kill()
+        return isLast ? new Promise(() => {}) : (client[call] as (...given: never[]) => unknown)(...args)
+      },
+    }),
+  )
+  const setupId = await confirm(ask, device)
+  await killed
+
+  const again = await start(device)
+  expect(await outcome(again)).toMatchObject({ state: 'recovery_required' })
+  await again('sync-recover-connection', { ...credentials, setupId, action: 'resume' })
+  expect(await outcome(again)).toMatchObject({ state: end })
+  expect(device.contents().map(([name]) => name)).toEqual(['a.md', ...here])
 })
