@@ -6,6 +6,7 @@ import {
   type SyncRunConnection,
 } from '#shared/sync/service/index.ts'
 import { bindingFingerprint, SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
+import { summarizeSyncError } from '../control/error-messages.ts'
 import type { ConnectionSetupStore } from '../first-connection/index.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
 import type { SelectiveRecoveryStore } from './recovery-store.ts'
@@ -159,7 +160,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
         .then(
           () => true,
           (error: unknown) => {
-            console.error('[sync] recovery evidence could not be verified:', error)
+            console.error('[sync] recovery evidence could not be verified', summarizeSyncError(error))
             return false
           },
         )

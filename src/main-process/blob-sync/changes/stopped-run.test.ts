@@ -8,7 +8,7 @@ import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../
 import type { CallbackDb } from '../../database/types.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
 import { getSyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
-import type { PullPlan } from '../run/types.ts'
+import type { PullPlan, VaultMutationContext } from '../run/types.ts'
 import { createMortalProgram } from './fixtures/mortal-program.ts'
 import { applyPullPlan, createSelectiveRecoveryJournal, createSelectiveRecoveryStore } from './index.ts'
 
@@ -118,7 +118,7 @@ async function createDevice() {
         .sort(),
     recovery: () => journalOver(createRootFileAccess(vaultDir), db),
 
-    async pull(dieAt = Infinity) {
+    async pull(dieAt = Infinity, onApplied: (path: string) => void = () => {}) {
       const id = dieAt === Infinity ? `second-${runId}` : runId
       const program = createMortalProgram(dieAt)
       const fs = program.files(vaultDir)
@@ -127,7 +127,19 @@ async function createDevice() {
       const plan = await planPull()
       try {
         await journal.beginRun({ runId: id, startedAt: 1 })
-        const context = { db: mortalDb, fs, vaultDir, vaultId: remoteVaultId, runId: id, ...journal.hooks }
+        const { hooks } = journal
+        const context: VaultMutationContext = {
+          db: mortalDb,
+          fs,
+          vaultDir,
+          vaultId: remoteVaultId,
+          runId: id,
+          ...hooks,
+          async onLocalPathMutationApplied(mutation, outcome) {
+            onApplied(mutation.dbPostcondition.path)
+            await hooks.onLocalPathMutationApplied(mutation, outcome)
+          },
+        }
         await applyPullPlan(context, plan, { scannedPaths: new Set(), hasPublished: false, plannedRenames: new Map() })
         await journal.completeRun()
         await journal.finalizeCompletedRun(id)
@@ -196,4 +208,14 @@ test('what the user wrote after the end of a pull stays, and so does all that it
     expect(device.files().filter((path) => path.includes('/.') && !path.startsWith('/.yorv/'))).toEqual([])
   })
   expect([...texts].sort()).toEqual(['added text', 'new text', 'old text'])
+})
+
+test('what is written to a file during the pull that has changed it is a change like any other', async () => {
+  const device = await createDevice()
+  const { plan } = await device.pull(Infinity, (path) => device.write(path, 'written meanwhile'))
+  expect([plan.failed, plan.quarantinedPaths]).toEqual([[], []])
+  expect(Object.keys(FILES).map(device.read)).toEqual(Array(3).fill('written meanwhile'))
+  expect((await device.row('/changed.md'))?.local_hash).toBe(hashOf('new text'))
+  expect(await device.row('/deleted.md')).toBeNull()
+  expect(device.files().filter((path) => path.includes('/.'))).toEqual([])
 })

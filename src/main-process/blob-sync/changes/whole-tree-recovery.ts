@@ -71,15 +71,12 @@ function recoveryFailureMessage(failure: unknown): string {
 /** Earlier versions kept a copy of a folder for its first connection. It goes with the connection's setup. */
 export const createWholeTreeRecovery = (recoveryRoot: string, now: () => number = Date.now) => ({
   /** Leaves what it can't account for, and says so. */
-  removeArtifact: (setup: Setup): Promise<RecoveryCleanupResult> =>
-    sharedVaultOperationRunner.runExclusive(setup.localPath, 'recovery_cleanup', async () => {
-      const directory = join(recoveryRoot, sha256Hex(setup.id))
+  async removeArtifact(setup: Setup): Promise<RecoveryCleanupResult> {
+    const directory = join(recoveryRoot, sha256Hex(setup.id))
+    if (!lstatSync(directory, { throwIfNoEntry: false })) return { ok: true, status: 'not_available' }
+    return sharedVaultOperationRunner.runExclusive(setup.localPath, 'recovery_cleanup', async () => {
       const artifact = await readRecoveryArtifact(directory)
-      if (!artifact) {
-        return lstatSync(directory, { throwIfNoEntry: false })
-          ? { ok: false, status: 'cleanup_failed', error: 'Legacy recovery evidence requires review.' }
-          : { ok: true, status: 'not_available' }
-      }
+      if (!artifact) return { ok: false, status: 'cleanup_failed', error: 'Legacy recovery evidence requires review.' }
       if (artifact.setupFingerprint.toLowerCase() !== setupFingerprint(setup))
         throw new Error('sync recovery artifact does not match the pending setup')
       const { recoveryId } = artifact
@@ -98,5 +95,6 @@ export const createWholeTreeRecovery = (recoveryRoot: string, now: () => number 
         await writeRecoveryArtifact(directory, failed(message)).catch(() => {})
         return { ok: false, status: 'cleanup_failed', recoveryId, error: message }
       }
-    }),
+    })
+  },
 })
