@@ -3,7 +3,7 @@ export { fileWatcher } from './file-watcher.ts'
 export { createRefreshBus, refreshBus, type RefreshHandler } from './refresh-bus.ts'
 export {
   createVaultController,
-  setVaultSwitchGuard,
+  vaultInSync,
   vaultController,
   vaultPreferencesAccessor,
   vaultSwitch,

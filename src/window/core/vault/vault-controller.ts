@@ -33,15 +33,11 @@ export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
 /** The latest switch. The workspace names the old vault until the index has let go of it. */
 export const vaultSwitch = create<{ to: string | null }>(() => ({ to: null }))
 
-let canLeaveVault = () => true
-
-/** Sync says whether it works on the vault just now. */
-export function setVaultSwitchGuard(guard: () => boolean): void {
-  canLeaveVault = guard
-}
+/** Whether sync works on the open vault, which can't be left meanwhile. Written by sync. */
+export const vaultInSync = create<{ isBusy: boolean }>(() => ({ isBusy: false }))
 
 export function createVaultController(options: VaultControllerOptions = {}) {
-  const { preferences = vaultPreferencesAccessor, canSwitchVault = () => canLeaveVault() } = options
+  const { preferences = vaultPreferencesAccessor, canSwitchVault = () => !vaultInSync.getState().isBusy } = options
   const port = () => resolvePort(options, getVaultPort)
   const operations = bindPort(vaultOperations, port)
   const state = () => appStore.getState()

@@ -1,4 +1,5 @@
 import { notesController } from '#core/notes/index.ts'
+import { featureService } from '#core/registry/feature-services.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { createStore } from 'zustand'
 import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
@@ -37,6 +38,7 @@ export async function createAndOpenNote(title: string): Promise<void> {
     } as const
     const made = await notesController.create(request)
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
+    else if (made.path) await featureService('folder-templates')?.fill(made.path)
   } catch (error) {
     console.error('[Editor] Error creating note:', error)
   }

@@ -6,11 +6,12 @@ import { appStore } from '#core/workspace/index.ts'
 import { OnboardingButton } from '#core/ui/first-run/index.ts'
 import { FirstRunGround } from './first-run-ground.tsx'
 import { getStartedGuide } from './guide/get-started-guide.ts'
+import { hasPendingConnection } from './sync-connect/pending-connection.ts'
 import { Onboarding } from './wizard/onboarding.tsx'
 
 /** Whoever is new here writes at once; all others are asked where their notes are. */
 function chooseStart() {
-  if (isNativeMobile() || onboardingExperiment.read()?.ready) return null
+  if (isNativeMobile() || hasPendingConnection() || onboardingExperiment.read()?.ready) return null
   const { onboardingComplete, vaultPath, recentVaults } = appStore.getState()
   const isNew = vaultController.canCreateFreshVault() && !onboardingComplete && !vaultPath && !recentVaults.length
   return onboardingExperiment.enroll(isNew)

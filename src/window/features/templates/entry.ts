@@ -1,5 +1,6 @@
 import { LayoutTemplate, TextCursorInput } from 'lucide-react'
 import { registerCommands } from '#core/registry/commands.ts'
+import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { registerVaultStep } from '#core/registry/window-services.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -11,6 +12,12 @@ declare module '#core/registry/overlays.ts' {
     templates: object
     'insert-template': object
     'template-prompts': TemplateQuestion
+  }
+}
+declare module '#core/registry/feature-services.ts' {
+  interface FeatureServices {
+    /** Writes the template of its folder, if there is one, into a note that was just made. */
+    'folder-templates': { fill(notePath: string): Promise<void> }
   }
 }
 declare module '#core/registry/window-events.ts' {
@@ -45,6 +52,14 @@ registerCommands([
     run: () => openOverlay('insert-template'),
   },
 ])
+
+registerFeatureService('folder-templates', {
+  async fill(notePath) {
+    const setting = settingsStore.getState().getSetting('files.folderTemplates').trim()
+    if (!setting || setting === '[]') return
+    await (await import('./folder-templates.ts')).fillFromFolderTemplate(notePath)
+  },
+})
 
 registerVaultStep(async (vaultPath) => {
   const { runStartupTemplates } = await import('./startup-templates.ts')

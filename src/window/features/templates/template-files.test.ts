@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { notesController } from '#core/notes/index.ts'
 import { createFakeBridge, type FakeBridge } from '#core/testing/fake-bridge.ts'
+import { settingsStore } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { fillFromFolderTemplate } from './folder-templates.ts'
 import { parseStartupTemplates } from './startup-templates.ts'
 import { templatesApi } from './templates-api.ts'
 
@@ -89,4 +91,24 @@ test.each([
   ['["a.md", 4, "/v/b.md"]', ['a.md', '/v/b.md']],
 ])('startup templates in %s', (setting, paths) => {
   expect(parseStartupTemplates(setting)).toEqual(paths)
+})
+
+test('a new note starts from the template of the innermost folder, unless something stands in it', async () => {
+  const { files } = await openVault({
+    'T/All.md': 'all',
+    'T/Call.md': '# {{title}}',
+    'Calls/Ann.md': '',
+    'Calls/Ben.md': 'mine',
+    'Callsign.md': '',
+  })
+  const folderTemplates = [
+    { folder: '.', template: 'T/All.md' },
+    { folder: 'Calls/', template: 'T/Call.md' },
+  ]
+  settingsStore.setState(({ settings }) => ({
+    settings: { ...settings, 'files.folderTemplates': JSON.stringify(folderTemplates) },
+  }))
+  const notes = ['/v/Calls/Ann.md', '/v/Calls/Ben.md', '/v/Callsign.md']
+  for (const path of notes) await fillFromFolderTemplate(path)
+  expect(notes.map((path) => files.get(path))).toEqual(['# Ann', 'mine', 'all'])
 })

@@ -2,6 +2,7 @@ import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { uiController, appStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
@@ -23,6 +24,7 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     ...options,
   })
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
+  else if (made.path) await featureService('folder-templates')?.fill(made.path)
 }
 
 const createByCommand = (mobileSource?: string) =>

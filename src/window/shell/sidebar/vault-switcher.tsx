@@ -1,5 +1,5 @@
 import { ChevronsUpDown, Folder, FolderOpen } from 'lucide-react'
-import { vaultController } from '#core/vault/index.ts'
+import { vaultController, vaultInSync } from '#core/vault/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Icon, showMenu, type MenuEntry } from '#core/ui/index.ts'
@@ -7,11 +7,12 @@ import { pathBaseName } from '#shared/paths/index.ts'
 
 export const vaultName = (path: string | null) => (path === null ? 'No Vault' : pathBaseName(path) || 'Vault')
 
-/** The vaults of before, and the way to another one. While sync works on the vault, the controller refuses to leave it. */
+/** The vaults of before, and the way to another one. */
 export function VaultSwitcher() {
   const { t } = useTranslation('sidebar')
   const current = appStore((state) => state.vaultPath)
   const recent = appStore((state) => state.recentVaults)
+  const isBusy = vaultInSync((state) => state.isBusy)
   const name = vaultName(current)
   const open = (button: HTMLElement) => {
     const vaults = recent.map((path): MenuEntry => {
@@ -29,7 +30,8 @@ export function VaultSwitcher() {
       aria-label={`${t('switchVault')}, current: ${name}`}
       aria-haspopup="menu"
       aria-expanded={false}
-      data-tip={current ?? t('switchVault')}
+      data-tip={isBusy ? 'Wait for sync to stop before switching vaults' : (current ?? t('switchVault'))}
+      disabled={isBusy}
       onClick={(event) => open(event.currentTarget)}
     >
       <Icon of={Folder} />

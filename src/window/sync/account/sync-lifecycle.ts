@@ -1,7 +1,7 @@
 import { getPlatformPort } from '#core/platform/index.ts'
 import { signInStore } from '#core/registry/settings-pages.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { setVaultSwitchGuard } from '#core/vault/index.ts'
+import { vaultInSync } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
 import { identifyWindow } from './client-identity.ts'
@@ -77,6 +77,16 @@ function followOpenVault() {
   return () => stops.forEach((stop) => stop())
 }
 
+/** The vault stays open while something is done with it. */
+function followWorkOnVault() {
+  const tell = () => {
+    const isBusy = !state().canChangeSyncEndpoint()
+    if (isBusy !== vaultInSync.getState().isBusy) vaultInSync.setState({ isBusy })
+  }
+  tell()
+  return syncSessionStore.subscribe(tell)
+}
+
 /** Restores the signed-in account as the main window starts, and keeps it in step with the program. */
 export function followSyncLifecycle(): () => void {
   identifyWindow()
@@ -90,6 +100,6 @@ export function followSyncLifecycle(): () => void {
     .hydrateFromKeychain()
     .catch((error: unknown) => console.error('[sync] the account could not be restored:', error))
     // Not before: the keyring may wait long for its password, and nothing syncs until then.
-    .finally(() => setVaultSwitchGuard(() => state().canChangeSyncEndpoint()))
+    .finally(() => stops.push(followWorkOnVault()))
   return () => stops.forEach((stop) => stop?.())
 }
