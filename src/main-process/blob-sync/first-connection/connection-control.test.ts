@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { SyncRunSnapshot } from '#shared/sync/service/index.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
@@ -216,8 +216,8 @@ test('what changed since the preview is shown before anything moves', async () =
   expect([cloud.live().length, stored.size]).toEqual([1, 0])
 })
 
-test('a first run that a restart cut off is resumed with the same upload, without its secrets reaching a window', async () => {
-  write('b.md', 'b')
+/** Restarts the program in the middle of a first upload. */
+async function cutOffUpload(): Promise<string> {
   const setupId = await preview()
   let stop = () => {}
   const cutOff = new Promise<void>((resolve) => (stop = resolve))
@@ -230,15 +230,28 @@ test('a first run that a restart cut off is resumed with the same upload, withou
   await cutOff
   cloud.intercept = () => {}
   start()
+  return setupId
+}
 
-  const { status } = (await control.readConnectionStatus()) as { ok: true; status: object }
-  expect(status).toMatchObject({ state: 'recovery_required', message: expect.stringContaining('The app restarted') })
-  expect(JSON.stringify(status)).not.toMatch(/handleToken|firstConnectExecution/)
+test('an upload that was cut off can be discarded once the service has dropped it', async () => {
+  const setupId = await cutOffUpload()
+  await control.readConnectionStatus()
   expect(await control.cancelConnectionSetup(setupId)).toMatchObject({
     ok: false,
     error: expect.stringContaining('Resume'),
   })
+  const later = Date.now() + 2 * 3_600_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later)
+  expect(await control.cancelConnectionSetup(setupId)).toEqual({ ok: true, disposition: 'cleared' })
+  clock.mockRestore()
+})
 
+test('a first run that a restart cut off is resumed with the same upload, without its secrets reaching a window', async () => {
+  write('b.md', 'b')
+  const setupId = await cutOffUpload()
+  const { status } = (await control.readConnectionStatus()) as { ok: true; status: object }
+  expect(status).toMatchObject({ state: 'recovery_required', message: expect.stringContaining('The app restarted') })
+  expect(JSON.stringify(status)).not.toMatch(/handleToken|firstConnectExecution/)
   expect(await control.recover({ ...credentials, setupId, action: 'resume' })).toMatchObject({ ok: true })
   await coordinator.waitForTerminal(coordinator.status()!.runId)
   expect(await control.readConnectionStatus(setupId)).toMatchObject({ status: { state: 'activated' } })

@@ -1,5 +1,6 @@
 import { rmdir } from 'node:fs/promises'
 import type { SystemKeystore } from '#desktop'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
 import {
@@ -64,6 +65,13 @@ const describeSetback = ({ stage, lastError }: ConnectionSetupRecord, fallback: 
   stage === 'review_required'
     ? 'The endpoints changed. Review a fresh comparison before retrying.'
     : (lastError ?? fallback)
+
+/**
+ * Whether the service still holds files that were not committed. Once it has let them expire there is nothing to take
+ * back, and who can't reach it any more could otherwise never sign out.
+ */
+const mayBeStaged = ({ atomicInitialUpload: upload, updatedAt }: ConnectionSetupRecord): boolean =>
+  upload !== undefined && Date.now() < (upload.expiresAt ?? updatedAt + DAY_MS)
 
 export type ConnectionControl = ReturnType<typeof createConnectionControl>
 
@@ -178,7 +186,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       return refuse('This connection has already synced successfully. Finish activation instead of discarding it.')
     }
     if (activeRunOf(setup)) return cancelRun(setup)
-    if (setup.atomicInitialUpload)
+    if (mayBeStaged(setup))
       return refuse('Resume this connection before canceling so Yorv can safely abort the staged cloud upload.')
     const recovered = await reconcileSetupRecovery(ports, setup)
     if (!recovered.ok) return recovered
