@@ -14,6 +14,7 @@ import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createRootFileAccess } from '../vault/files/index.ts'
 import type { SyncWriteMarks } from '../vault/watcher/sync-write-marks.ts'
 import { createAccountSession } from './account-session.ts'
+import { SyncBlobIdLookup } from './blob-id-lookup.ts'
 import {
   createRecoveryGate,
   createSelectiveRecoveryJournal,
@@ -28,19 +29,18 @@ import { registerDeletionChannels } from './control/deletion-channels.ts'
 import { summarizeSyncError, syncErrorMessage } from './control/error-messages.ts'
 import { createRunFollower } from './control/follow-run.ts'
 import { createSyncHealthEvidence } from './control/health-evidence.ts'
+import { createLocalCleanup } from './control/local-cleanup.ts'
 import { createRunExecution } from './control/run-execution.ts'
 import { createRunMarkerStore } from './control/run-markers.ts'
 import { connectToService } from './control/service-fetch.ts'
-import { createLocalCleanup } from './control/local-cleanup.ts'
 import { createSignOut } from './control/sign-out.ts'
-import { verifiedConnections } from './control/vault-connection-registry.ts'
 import { createSyncBindings, resolveRealPath } from './control/sync-bindings.ts'
+import { verifiedConnections } from './control/vault-connection-registry.ts'
 import {
   createConnectionControl,
   createConnectionSetupStore,
   registerConnectionChannels,
 } from './first-connection/index.ts'
-import { SyncBlobIdLookup } from './blob-id-lookup.ts'
 import { syncRunIdSchema, syncRunStartSchema, syncRunStatusSchema, syncSaveSessionSchema } from './input-schemas.ts'
 import { createSyncRunCoordinator } from './run-coordinator.ts'
 import { syncServiceOrigin } from './service-origin.ts'
@@ -141,6 +141,8 @@ export function registerSyncService(context: Given, version: string, connect = c
     recordActivity: (setup, status) => recordActivity(setup, setup.runId ?? setup.id, status, 'provisional'),
     resolveRealPath,
     async buildInspectionInput(endpoint, credentials) {
+      // Throws when the other engine owns the folder, before the user reviews what could never run.
+      await sharedBindingLease.runExclusive({ ...endpoint, localVaultPath: endpoint.localPath }, () => {})
       return {
         ...endpoint,
         fs: createRootFileAccess(endpoint.localPath),

@@ -1,4 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
@@ -39,7 +41,12 @@ function createDevice() {
         channels: { handle: (name: string, handler: never) => void handlers.set(name, handler) },
         dataFolder,
         desktop: {
-          keystore: { available: () => true, unlock: async () => true, seal: Buffer.from, unseal: String },
+          keystore: {
+            available: () => true,
+            unlock: async () => true,
+            seal: Buffer.from,
+            unseal: (sealed: Uint8Array) => Buffer.from(sealed).toString(),
+          },
         },
         getDb: () => db,
         getMainPage: () => page,
@@ -97,6 +104,20 @@ test('a run that finds no network leaves nothing to recover, and says so once', 
   expect(await sync(device)).toMatchObject({ ok: true })
 })
 
+test('a vault whose disk is gone deletes nothing, and is not made anew', async () => {
+  const device = await connect()
+  writeFileSync(join(device.vault, 'Plan.md'), 'one')
+  await sync(device)
+  const backups = () => readdirSync(join(device.vault, '.yorv/backups'))
+  await vi.waitFor(() => expect(backups()).toContainEqual(expect.stringMatching(/^vault.*gz$/)))
+  renameSync(device.vault, `${device.vault} unplugged`)
+  expect(await sync(device)).toMatchObject({ ok: false })
+  expect(cloud.live()).toHaveLength(1)
+  expect(existsSync(device.vault)).toBe(false)
+  renameSync(`${device.vault} unplugged`, device.vault)
+  expect(await sync(device)).toMatchObject({ ok: true, push: { unchanged: ['/Plan.md'] } })
+})
+
 test('a paused folder syncs only when the user asks', async () => {
   const device = await connect()
   const binding = { localPath: device.vault, remoteVaultId: 'cloud' }
@@ -134,4 +155,45 @@ test('signing out disconnects the folders for good, and keeps every note', async
   // Not even the marker file of an old backup binds it again.
   writeFileSync(join(device.vault, '.yorv-sync'), 'cloud')
   expect(await device.ask('sync-get-vault-connections')).toEqual({})
+})
+
+test('a disconnect that was cut off is finished by the next look at the connections', async () => {
+  const device = await connect()
+  await sync(device)
+  await device.index.storePreference(
+    'sync.disconnect_journal',
+    JSON.stringify({ localPath: device.vault, remoteVaultId: 'cloud' }),
+  )
+  device.restart()
+  expect(await device.ask('sync-get-vault-connections')).toEqual({})
+  expect(readdirSync(device.vault)).not.toContain('.yorv-sync')
+  expect(device.index.getPreference('sync.disconnect_journal')).toBe('')
+})
+
+test('a deleted cloud vault leaves the notes, and nothing that could be sent to it', async () => {
+  const device = await connect()
+  writeFileSync(join(device.vault, 'Plan.md'), 'one')
+  await sync(device)
+  const requests: string[] = []
+  const server = createServer((request, response) => {
+    requests.push(`${request.method} ${request.url} ${request.headers.authorization}`)
+    // The first answer is lost, and by the second request the vault is gone.
+    if (requests.length === 1) request.socket.destroy()
+    else response.writeHead(404).end('{}')
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  const workerUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await device.ask('sync-save-session', { ...account, workerUrl })
+
+  const request = { expectedUserId: 'ana', remoteVaultId: 'cloud' }
+  expect(await device.ask('sync-delete-remote-vault', request)).toMatchObject({ code: 'remote_delete_failed' })
+  device.restart()
+  expect(await sync(device)).toMatchObject({ ok: false })
+  expect(await device.ask('sync-delete-remote-vault', request)).toMatchObject({ ok: true, disposition: 'resumed' })
+  server.close()
+  expect(requests).toEqual(Array(2).fill('DELETE /api/vaults/cloud Bearer token'))
+  expect(readFileSync(join(device.vault, 'Plan.md'), 'utf8')).toBe('one')
+  expect(await device.ask('sync-get-vault-connections')).toEqual({})
+  expect(device.index.getDb().prepare('SELECT * FROM sync_state').all()).toEqual([])
+  expect(await device.ask('sync-get-destructive-action-status')).toBeNull()
 })

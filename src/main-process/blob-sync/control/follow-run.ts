@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import type { LocalFileChange } from '#shared/sync/service/index.ts'
 import { parseSyncedSettings, SYNCED_SETTINGS_KEY, type SettingsStore } from '../../settings/index.ts'
+import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
 import type { SyncRunResult } from '../run/types.ts'
 import type { SyncBindings } from './sync-bindings.ts'
@@ -74,7 +75,8 @@ export function createRunFollower({
       await index.moveNotePaths(from, to)
       getMainPage()?.send('file-renamed', { oldPath: from, newPath: to })
     }
-    if (localFileChanges.some(({ action }) => action !== 'deleted')) index.backfillBuckets()
+    if (localFileChanges.some(({ action }) => action !== 'deleted'))
+      await getTransactionScope(index.getDb()).step(index.backfillBuckets)
     if (stateSync?.applied) await followState()
   }
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
 import {
   type BindingEndpoint,
@@ -169,6 +170,7 @@ export function createRunExecution(given: Given) {
     })
     if (!checked.ok) return checked
     const { provisional, ...binding } = checked.endpoint
+    if (!existsSync(binding.localPath)) return refuse('no_vault_path', 'The selected local folder is unavailable.')
     const { trigger = 'unknown', connection } = request
     if (!provisional && trigger !== 'manual' && (await bindingControls.isPaused(getDb(), binding)))
       return refuse('sync_paused', 'Automatic sync is paused for this vault. Use Sync now for a one-time sync.')

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
 import {
   isActiveRunState,
   sharedBindingLease,
@@ -169,7 +170,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
       if (activeRun()) return busy('A sync run is active. Cancel it and wait for it to stop before changing vaults.')
       const real = await resolveRealPath(localPath)
       if (!real) return { ok: false, error: 'invalid arguments' }
-      return sharedBindingLease.runExclusive({ localVaultPath: real, remoteVaultId }, async () => {
+      const bind = async (): Promise<BindVaultResult> => {
         const bound = await vaultConnectionRegistry.bindVault(getDb(), { localPath, remoteVaultId })
         if (!bound.ok) return bound
         await vaultSyncMarker.write(bound.canonicalPath, remoteVaultId).catch(() => {})
@@ -182,7 +183,11 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
             ),
           )
         return bound
-      })
+      }
+      // It throws when the other engine owns the folder.
+      return sharedBindingLease
+        .runExclusive({ localVaultPath: real, remoteVaultId }, bind)
+        .catch((error) => ({ ok: false, error: errorText(error) }))
     },
 
     /** Binds the open vault again when it was moved, and forgets what its marker file says when that no longer holds. */

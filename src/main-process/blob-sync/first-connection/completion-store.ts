@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import type { ConnectionCompletion } from '#shared/sync/service/index.ts'
 import { nonEmptyStringSchema } from '../../channels/index.ts'
+import { isValidBindingEndpoint } from '../binding-identity.ts'
 import { completionCountsSchema } from './convergence.ts'
-import { isValidBindingEndpoint } from './run-connection.ts'
 import type { ConnectionSetupRecord } from './types.ts'
 
 export const LAST_CONNECTION_COMPLETION_KEY = 'sync.last_connection_completion'

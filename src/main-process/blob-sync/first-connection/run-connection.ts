@@ -1,17 +1,5 @@
-import { isAbsolute, parse, resolve } from 'node:path'
 import type { BindingEndpoint, SyncRunConnection } from '#shared/sync/service/index.ts'
 import type { ConnectionSetupRecord } from './types.ts'
-
-const LONGEST_PATH = 4096
-
-/** Whether a folder and a cloud vault can be bound to each other at all. */
-export function isValidBindingEndpoint(value: unknown): value is BindingEndpoint {
-  const { localPath, remoteVaultId } = (value ?? {}) as Partial<Record<keyof BindingEndpoint, unknown>>
-  if (typeof localPath !== 'string' || typeof remoteVaultId !== 'string') return false
-  if (localPath.length > LONGEST_PATH || localPath.includes('\0') || !isAbsolute(localPath)) return false
-  const folder = resolve(localPath)
-  return parse(folder).root !== folder && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(remoteVaultId)
-}
 
 export type RunConnectionCheck =
   | { ok: true; endpoint: BindingEndpoint & { provisional: boolean } }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { access, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { DAY_MS } from '#shared/paths/index.ts'
@@ -87,6 +87,8 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
   try {
     await runner.runExclusive(vaultPath, 'backup', async (key) => {
       const folder = join(vaultPath, BACKUP_FOLDER)
+      // A vault whose disk is gone must not be made anew.
+      await access(vaultPath)
       await mkdir(folder, { recursive: true })
       removeStalePartials(folder)
       const start = now()
