@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { VAULT_CONNECTIONS_KEY, withRenameIntent } from '../index.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
 import { createSyncDevice } from './fixtures/sync-device.ts'
@@ -39,6 +40,22 @@ test(`devices that change files at random end equal, with every word (seed ${see
     return device.sync()
   }
 
+  /** In the program, or a folder, or behind its back. */
+  async function rename(device: (typeof devices)[number], file: string, name: string) {
+    const folder = /^\/[^/]+(?=\/)/.exec(file)?.[0]
+    const [from, to] = folder && random.chance(0.3) ? [folder, `/Moved${words}-${log.length}`] : [file, name]
+    const move = async () => device.rename(from, to)
+    if (random.chance(0.3)) return move()
+    const isFolder = async () => from === folder
+    const { vaultDir: vault } = device
+    return withRenameIntent(device.db, { vault, from: vault + from, to: vault + to, isFolder }, move)
+  }
+  for (const { db, vaultDir } of devices)
+    await db.run('INSERT INTO preferences VALUES (?, ?)', [
+      VAULT_CONNECTIONS_KEY,
+      JSON.stringify({ [vaultDir]: 'cloud' }),
+    ])
+
   for (let step = 0; step < steps; step++) {
     const device = pick(devices)
     const files = device.files()
@@ -56,7 +73,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
       const lines = device.read(file)!.split('\n')
       lines.splice(random.below(lines.length), 0, word)
       device.write(file, lines.join('\n'))
-    } else if (action === 4 && file && device.read(name) === null) device.rename(file, name)
+    } else if (action === 4 && file && device.read(name) === null) await rename(device, file, name)
     else if (action === 5 && file) {
       for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
       device.remove(file)
