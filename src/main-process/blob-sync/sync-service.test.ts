@@ -93,6 +93,22 @@ test('a note gets from one device to another, whose window hears of it', async (
   expect(await b.ask('sync-get-health-evidence')).toMatchObject({ available: true, binding, lastError: null })
 })
 
+test('what a canceled run has brought is told to the window all the same', async () => {
+  const [a, b] = [await connect(), await connect()]
+  writeFileSync(join(a.vault, 'Plan.md'), 'one')
+  await sync(a)
+  writeFileSync(join(b.vault, 'Other.md'), 'two')
+  const { uploadBlob } = cloud.client
+  cloud.client.uploadBlob = async (...upload) => {
+    const run = await b.ask('sync-get-run-status')
+    await b.ask('sync-cancel-run', run)
+    return uploadBlob(...upload)
+  }
+  expect(await sync(b)).toMatchObject({ ok: false, code: 'canceled' })
+  expect(readFileSync(join(b.vault, 'Plan.md'), 'utf8')).toBe('one')
+  expect(b.events).toMatchObject([['file-added', { path: join(b.vault, 'Plan.md') }]])
+})
+
 test('a run that finds no network leaves nothing to recover, and says so once', async () => {
   const device = await connect()
   cloud.isOnline = false

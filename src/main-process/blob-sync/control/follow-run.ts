@@ -59,7 +59,10 @@ export function createRunFollower({
     if (synced && (await settings.applySyncedSettings(synced.settings))) pages.broadcast('settings-synced')
   }
 
-  return async (localPath: string, { localFileChanges, stateSync }: SyncRunResult): Promise<void> => {
+  return async (
+    localPath: string,
+    { localFileChanges, stateSync }: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>,
+  ): Promise<void> => {
     // It may take minutes, and the run is over.
     void backUpVault(localPath)
     // The windows know the folder by the name under which it was opened.

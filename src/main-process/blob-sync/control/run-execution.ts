@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { SyncSettingsStore } from '#shared/sync/index.ts'
 import {
   type BindingEndpoint,
   type BindingLeaseToken,
+  type LocalFileChange,
   type SyncNowResult,
   type SyncRunResult as RunResult,
   type SyncRunStartRequest,
@@ -17,7 +19,7 @@ import type { RecoveryGate, SelectiveRecoveryJournal } from '../changes/index.ts
 import { runFirstSync, validateRunConnection, type ConnectionSetupStore } from '../first-connection/index.ts'
 import type { RunExecutionContext, SyncRunCoordinator } from '../run-coordinator.ts'
 import { runVaultSync } from '../run/index.ts'
-import type { SyncRunOptions, SyncRunResult } from '../run/types.ts'
+import type { PullMutation, SyncRunOptions, SyncRunResult } from '../run/types.ts'
 import type { SyncActivityHistory } from './activity-history.ts'
 import { bindingControls } from './binding-controls.ts'
 import { summarizeSyncError } from './error-messages.ts'
@@ -40,7 +42,7 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
   journalFor(binding: BindingEndpoint, getLease: () => BindingLeaseToken | undefined): SelectiveRecoveryJournal
   markSyncWrite(path: string, hash: string): void
   /** Tells the index and the windows what a run has changed. Its failures take nothing back. */
-  followRun(localPath: string, result: SyncRunResult): Promise<void>
+  followRun(localPath: string, result: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>): Promise<void>
 }
 
 const refuse = (code: string, message: string) => ({ ok: false, code, message }) as const
@@ -59,6 +61,21 @@ function describeRun({ pull, ...result }: SyncRunResult): SyncRunSuccess {
     },
   }
 }
+
+/** What is left of the changes of a run that failed: those whose sync state was committed stay. */
+const changesLeft = (vault: string, mutations: readonly PullMutation[]): LocalFileChange[] =>
+  mutations.flatMap((mutation): LocalFileChange[] => {
+    const isThere = (path: string) => existsSync(toAbsoluteVaultPath(vault, path))
+    if (mutation.kind === 'rename') {
+      const { oldPath, newPath } = mutation
+      const isMoved = !isThere(oldPath) && isThere(newPath)
+      return isMoved ? [{ path: newPath, oldPath, action: 'renamed', source: 'remote_move' }] : []
+    }
+    const { path } = mutation
+    return isThere(path)
+      ? [{ path, action: 'added', source: 'download' }]
+      : [{ path, action: 'deleted', source: 'remote_delete' }]
+  })
 
 /** Runs the engine for the open vault, or for a folder that is being connected, so that a crash can be settled. */
 export function createRunExecution(given: Given) {
@@ -210,6 +227,17 @@ export function createRunExecution(given: Given) {
         recordActivity: (setup, status) => recordRecovery(setup, runId, status),
       })
     }
+    const mutations: PullMutation[] = []
+    const followRun = (runId: string, result: Parameters<Given['followRun']>[1]) =>
+      given
+        .followRun(binding.localPath, result)
+        .catch((error) =>
+          console.error(
+            '[sync] committed run post-processing failed',
+            runId,
+            summarizeSyncError(error, 'post_processing_failed'),
+          ),
+        )
     const recordRecovery = (of: BindingEndpoint, runId: string, status: 'required') =>
       given.recordActivity(of, runId, status, provisional ? 'provisional' : 'active')
 
@@ -225,30 +253,32 @@ export function createRunExecution(given: Given) {
         const { runId, signal } = context
         let result: SyncRunResult
         try {
+          const options = await optionsFor({ ...request, trigger }, binding, journal, context)
           result = await runCore({
-            ...(await optionsFor({ ...request, trigger }, binding, journal, context)),
+            ...options,
             markSyncWrite,
+            onBeforeLocalPathMutation(mutation) {
+              mutations.push(mutation)
+              return options.onBeforeLocalPathMutation(mutation)
+            },
           })
           await complete(journal, runId, setupId)
         } catch (failure) {
-          await settleFailure(journal, runId, failure).catch((error) => {
+          try {
+            await settleFailure(journal, runId, failure)
+          } catch (error) {
             recordRecovery(binding, runId, 'required')
             throw error
-          })
+          } finally {
+            if (mutations.length > 0)
+              await followRun(runId, { localFileChanges: changesLeft(binding.localPath, mutations) })
+          }
           // Otherwise the next check does it.
           await finalize(journal, runId, setupId).catch(() => {})
           throw signal.aborted ? signal.reason : failure
         }
         context.phaseChanged('post-processing')
-        await given
-          .followRun(binding.localPath, result)
-          .catch((error) =>
-            console.error(
-              '[sync] committed run post-processing failed',
-              runId,
-              summarizeSyncError(error, 'post_processing_failed'),
-            ),
-          )
+        await followRun(runId, result)
         return describeRun(result)
       },
     })
