@@ -101,7 +101,11 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
       )}
       <div className="version">
         {website ? (
-          <button type="button" className="maker" onClick={() => open(`${website}?utm_source=yorv&utm_medium=settings&utm_campaign=footer`)}>
+          <button
+            type="button"
+            className="maker"
+            onClick={() => open(`${website}?utm_source=yorv&utm_medium=settings&utm_campaign=footer`)}
+          >
             {maker}
           </button>
         ) : (

@@ -24,19 +24,21 @@ export function VaultSwitcher() {
     void showMenu(vaults.length ? [...vaults, 'line', another] : [another], button)
   }
   return (
-    <button
-      type="button"
-      className="row"
-      aria-label={`${t('switchVault')}, current: ${name}`}
-      aria-haspopup="menu"
-      aria-expanded={false}
-      data-tip={isBusy ? 'Wait for sync to stop before switching vaults' : (current ?? t('switchVault'))}
-      disabled={isBusy}
-      onClick={(event) => open(event.currentTarget)}
-    >
-      <Icon of={Folder} />
-      <span className="cut">{name}</span>
-      <Icon of={ChevronsUpDown} className="end" />
-    </button>
+    // A disabled button shows no tooltip of its own.
+    <div data-tip={isBusy ? 'Wait for sync to stop before switching vaults' : (current ?? t('switchVault'))}>
+      <button
+        type="button"
+        className="row"
+        aria-label={`${t('switchVault')}, current: ${name}`}
+        aria-haspopup="menu"
+        aria-expanded={false}
+        disabled={isBusy}
+        onClick={(event) => open(event.currentTarget)}
+      >
+        <Icon of={Folder} />
+        <span className="cut">{name}</span>
+        <Icon of={ChevronsUpDown} className="end" />
+      </button>
+    </div>
   )
 }
