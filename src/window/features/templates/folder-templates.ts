@@ -1,8 +1,9 @@
-import { isAtOrBelow } from '#core/note-files/index.ts'
+import { isAtOrBelow, openEditorRegistry } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
+import { StoredText } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { readTemplateFile } from './startup-templates.ts'
@@ -42,24 +43,49 @@ function findFolderTemplate(vaultPath: string, notePath: string): string | null 
   return found[0]?.template ?? null
 }
 
+/** Most notes get their name right after they were made: it belongs into a text that nobody has changed since. */
+function followFirstName(notePath: string, text: string, render: (path: string) => Promise<string>): void {
+  async function follow(renamed: string) {
+    const named = await render(renamed)
+    await notesController.rewrite(renamed, (written) => (written === text ? named : null))
+  }
+  const stop = openEditorRegistry.register({
+    path: () => null,
+    lock() {},
+    flush: async () => {},
+    rename(oldPath, newPath) {
+      if (oldPath !== notePath) return
+      stop()
+      follow(newPath).catch((error) => console.error('[folderTemplates] a note keeps its first title:', error))
+    },
+  })
+}
+
 /** Writes the template of its folder into a new note, unless the user has begun to write there. */
-export async function fillFromFolderTemplate(notePath: string): Promise<void> {
+export async function fillFromFolderTemplate(newNote: string): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (vaultPath === null) return
   try {
-    const template = findFolderTemplate(vaultPath, notePath)
+    const template = findFolderTemplate(vaultPath, newNote)
     if (template === null) return
-    const rawContent = await readTemplateFile(vaultPath, template)
-    if (rawContent === null) throw new Error(`"${template}" could not be read`)
-    const title = noteBaseName(notePath)
-    const { text, sideEffects, error } = await renderTemplateForNote({ rawContent, notePath, title, vaultPath })
-    if (error) throw new Error(error)
+    const stored = await readTemplateFile(vaultPath, template)
+    if (stored === null) throw new Error(`"${template}" could not be read`)
+    const rawContent = new StoredText(stored).text
+    const render = async (notePath: string) => {
+      const rendered = await renderTemplateForNote({ rawContent, notePath, title: noteBaseName(notePath), vaultPath })
+      if (rendered.error) throw new Error(rendered.error)
+      return rendered
+    }
+    const { text, sideEffects } = await render(newNote)
     let isFilled = false
-    await notesController.rewrite(notePath, (written) => {
+    await notesController.rewrite(newNote, (written) => {
       isFilled = written === ''
       return isFilled ? text : null
     })
-    if (isFilled && sideEffects) await applyTemplateChanges(notePath, sideEffects)
+    if (!isFilled) return
+    // Scripts run once: they may have asked the user something.
+    if (sideEffects) await applyTemplateChanges(newNote, sideEffects)
+    else followFirstName(newNote, text, async (path) => (await render(path)).text)
   } catch (error) {
     console.error('[folderTemplates] a new note stays empty:', error)
     uiController.showToast(`The folder's template was not used: ${errorText(error)}`, 'error')

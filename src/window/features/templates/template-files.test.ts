@@ -96,7 +96,7 @@ test.each([
 test('a new note starts from the template of the innermost folder, unless something stands in it', async () => {
   const { files } = await openVault({
     'T/All.md': 'all',
-    'T/Call.md': '# {{title}}',
+    'T/Call.md': '# {{title}}\r\n',
     'Calls/Ann.md': '',
     'Calls/Ben.md': 'mine',
     'Callsign.md': '',
@@ -110,5 +110,8 @@ test('a new note starts from the template of the innermost folder, unless someth
   }))
   const notes = ['/v/Calls/Ann.md', '/v/Calls/Ben.md', '/v/Callsign.md']
   for (const path of notes) await fillFromFolderTemplate(path)
-  expect(notes.map((path) => files.get(path))).toEqual(['# Ann', 'mine', 'all'])
+  expect(notes.map((path) => files.get(path))).toEqual(['# Ann\n', 'mine', 'all'])
+
+  await notesController.rename('/v/Calls/Ann.md', 'Anna')
+  await expect.poll(() => files.get('/v/Calls/Anna.md')).toBe('# Anna\n')
 })
