@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { FoundationAppMoveError } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
@@ -121,20 +121,16 @@ export class AppMoveCapture {
   }
 }
 
-/** Gives the items their new paths, one rename after the other. */
+/**
+ * Gives the items their new paths, one rename after the other. A file in conflict keeps its place until that is settled;
+ * at its new one it is told by its content. Where two items meet, the file of the earlier one is gone, and the scan that
+ * follows finds out.
+ */
 function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): void {
   const moved = new Set(files.map(({ path }) => path))
   for (const placed of items) {
-    if (!moved.has(placed.path)) continue
-    if (placed.item.blocked) throw new FoundationAppMoveError('rename-conflict-needs-review')
+    if (placed.item.blocked || !moved.has(placed.path)) continue
     placed.path = newRoot + placed.path.slice(oldRoot.length)
     placed.hasMoved = true
-  }
-  const taken = new Set(items.filter(({ hasMoved }) => !hasMoved).map(({ path }) => pathIdentityKey(path)))
-  for (const { path, hasMoved } of items) {
-    if (!hasMoved) continue
-    const key = pathIdentityKey(path)
-    if (taken.has(key)) throw new FoundationAppMoveError('rename-identity-collision')
-    taken.add(key)
   }
 }

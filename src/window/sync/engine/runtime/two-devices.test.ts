@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -13,6 +14,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { devicePlatform, newSession } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { sha256Hex } from '#shared/sync/sha256.ts'
+import type { AppMove } from '#shared/sync/projections.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
 import type { SetupTarget } from '../setup/index.ts'
 import type { BindingLease } from './binding-lease.ts'
@@ -43,9 +46,14 @@ function read(folder: string): Record<string, string> {
 async function connect(session: EngineSession, files: Record<string, string>, target: SetupTarget) {
   const folder = tempFolder()
   write(folder, files)
-  const runtime = await openFoundationRuntime(
-    devicePlatform(service, { folder: tempFolder(), bindings: new Map(), secret: null }).platform,
-  )
+  const { platform } = devicePlatform(service, { folder: tempFolder(), bindings: new Map(), secret: null })
+  const moves: AppMove[] = []
+  platform.openAppMoves = () => ({
+    pending: async () => [...moves],
+    applied: async () => {},
+    acknowledge: async (ids) => void moves.splice(0, moves.length, ...moves.filter(({ id }) => !ids.includes(id))),
+  })
+  const runtime = await openFoundationRuntime(platform)
   await runtime.adoptAuthenticatedSession(session, service.origin)
   const handle = await runtime.openConnectionPreview(folder, target)
   const preview = await handle.preview()
@@ -55,7 +63,22 @@ async function connect(session: EngineSession, files: Record<string, string>, ta
   if (target.kind === 'new') await runtime.createPreparedRemote(bindingId)
   await runtime.activatePrepared(bindingId)
   const lease = await runtime.openBinding(bindingId)
-  return { folder, runtime, preview, entry, lease, sync: () => syncAll(lease) }
+
+  /** Renames a note or folder as the program does. */
+  function rename(from: string, to: string): void {
+    const concerned = Object.entries(read(folder)).filter(([name]) => name === from || name.startsWith(`${from}/`))
+    renameSync(join(folder, from), join(folder, to))
+    moves.push({
+      id: crypto.randomUUID(),
+      ordinal: moves.length,
+      oldRoot: `/${from}`,
+      newRoot: `/${to}`,
+      state: 'applied',
+      files: concerned.map(([name, text]) => ({ path: `/${name}`, bytes: text.length, sha256: sha256Hex(text) })),
+    })
+  }
+
+  return { folder, runtime, preview, entry, lease, rename, sync: () => syncAll(lease) }
 }
 
 /** As the controller does: until nothing is left. */
@@ -85,5 +108,50 @@ test('notes, changes, renames and deletions reach the other device', async () =>
   expect((await a.sync()).state).toBe('caught_up')
   expect(read(a.folder)).toEqual({ 'One.md': 'one, changed', 'New/Deep/Three.md': 'three', 'Moved.md': 'two' })
   expect(existsSync(join(a.folder, 'Empty.md'))).toBe(false)
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('a folder can be renamed while a note in it is in conflict', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Garden/Beans.md': 'sow', 'Garden/Peas.md': 'peas' }, newVault('Garden'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  write(a.folder, { 'Garden/Beans.md': 'sow in April' })
+  await a.sync()
+  write(b.folder, { 'Garden/Beans.md': 'sow in May' })
+  expect((await b.sync()).state).toBe('attention')
+
+  b.rename('Garden', 'Yard')
+  write(b.folder, { 'New.md': 'new' })
+  await b.sync()
+  await a.sync()
+  expect(read(a.folder)).toMatchObject({ 'New.md': 'new', 'Yard/Peas.md': 'peas' })
+
+  const { journal, reconcile } = b.lease
+  const run = await journal.beginRun()
+  const [conflict] = await reconcile.list(run)
+  const view = (await reconcile.preview(run, conflict!.id))!
+  const remote = view.versions.find(({ labels }) => labels.includes(`Remote version ${view.remoteRevision}`))!
+  const choice = { kind: 'keep_both', primaryVersionId: view.localVersionId!, copyVersionId: remote.id } as const
+  await reconcile.resolve(run, { id: crypto.randomUUID(), caseId: conflict!.id, token: view.token, choice })
+  expect((await b.sync()).state).toBe('caught_up')
+  expect((await a.sync()).state).toBe('caught_up')
+  expect(read(a.folder)).toEqual(read(b.folder))
+  expect(Object.values(read(a.folder))).toEqual(expect.arrayContaining(['sow in April', 'sow in May']))
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('a note can take the name of one that was just deleted', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Draft.md': 'draft', 'Plan.md': 'old plan' }, newVault('Names'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  unlinkSync(join(a.folder, 'Plan.md'))
+  a.rename('Draft.md', 'Plan.md')
+  expect((await a.sync()).state).toBe('caught_up')
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(read(b.folder)).toEqual({ 'Plan.md': 'draft' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
