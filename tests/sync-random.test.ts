@@ -24,9 +24,9 @@ let devices: Devices
 afterEach(() => devices?.close())
 
 /** Whether all devices say that they are done and hold the same. */
-async function isSettled(all: Driver[]): Promise<boolean> {
+async function isSettled(all: Driver[], log: string[]): Promise<boolean> {
   for (const device of all) {
-    await settleConflicts(device)
+    await settleConflicts(device, log)
     const settings = await openSettings(device, 'Sync')
     const again = settings.getByRole('button', { name: /^(Sync now|Retry)$/ }).last()
     await again.click({ timeout: 1000 }).catch(() => {})
@@ -64,7 +64,7 @@ test(`devices agree after ${steps} random steps, and no word is lost (seed ${see
   service.stopFaults()
   await run.recover()
   try {
-    await all[0]!.until('the same notes everywhere', () => isSettled(all), 240_000)
+    await all[0]!.until('the same notes everywhere', () => isSettled(all, run.log), 240_000)
   } catch (error) {
     throw new Error(`${run.log.join('\n')}\n${String(error).slice(0, 500)}`)
   }

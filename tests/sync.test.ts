@@ -1,6 +1,10 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import { connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
+import { openStoredFiles } from './sync-service/stored-notes.ts'
+import { ACCOUNT, connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -24,4 +28,17 @@ test('notes reach another device, and go on doing so after a restart', async () 
   await Promise.all([a.launch(), b.launch()])
   await b.write('Tools.md', 'A spade.\n')
   await a.until('the new note', async () => (await a.read('Tools.md')) === 'A spade.\n')
+
+  // Packed once, after the first pass, and never sent.
+  const backups = join(a.vault, '.yorv/backups')
+  expect(readdirSync(backups)).toEqual([expect.stringMatching(/\.tar\.gz$/)])
+  const packed = (name: string) => execFileSync('tar', ['-xzOf', join(backups, readdirSync(backups)[0]!), `./${name}`])
+  for (const [name, text] of Object.entries(NOTES)) expect(packed(name).toString()).toBe(text)
+  const stored = await openStoredFiles(devices.service.folder, ACCOUNT.vaultPassword)
+  const sent = Object.entries({ ...NOTES, 'Tools.md': 'A spade.\n' }).map(([name, text]) => ({
+    path: `/${name}`,
+    text,
+  }))
+  expect(stored).toEqual(expect.arrayContaining(sent))
+  expect(stored).toHaveLength(sent.length)
 })

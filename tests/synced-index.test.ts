@@ -2,7 +2,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import { connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
+import { readableWords } from './sync-service/stored-notes.ts'
+import { ACCOUNT, startPair } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -12,15 +13,7 @@ const notes = { 'Garden/Beans.md': '- [ ] Water them\n', 'Garden/Peas.md': 'Peas
 test('another device learns of renamed folders, attachments, captures and settings', async () => {
   devices = await startDevices()
   const { service } = devices
-  const [a, b] = await Promise.all([devices.start({ notes, settings: { 'editor.fontSize': 21 } }), devices.start()])
-  await signUp(a, service)
-  await setVaultPassword(a)
-  await connect(a)
-  await untilSynced(a)
-  await signIn(b)
-  await unlock(b)
-  await connect(b, 'My vault')
-  await untilSynced(b)
+  const [a, b] = await startPair(devices, notes, { 'editor.fontSize': 21 })
   for (const device of [a, b]) await device.press('Escape')
   await b.openNote('Beans', 'Water')
   const earlier = service.requests().length
@@ -58,4 +51,9 @@ test('another device learns of renamed folders, attachments, captures and settin
   // Moved, not deleted and made anew.
   const later = service.requests().slice(earlier)
   expect(later.filter(({ body }) => /"kind":"delete"/.test(body))).toEqual([])
+
+  // The service can read its users' addresses and the names of their cloud vaults, and nothing else.
+  const secret = ['Orchard', 'Beans.md', 'Water them', 'spade.pdf', '%PDF-1.4', 'def greet', 'fontSize']
+  const words = [ACCOUNT.email, 'My vault', ACCOUNT.password, ACCOUNT.vaultPassword, ...secret]
+  expect(readableWords(service.folder, words)).toEqual([ACCOUNT.email, 'My vault'])
 })

@@ -1,17 +1,19 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { request as httpsRequest } from 'node:https'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import Database from 'better-sqlite3'
 import { inspectSyncRoot, runOwnedFileWork } from '#main/vault/files/index.ts'
 import { FoundationBindingError, type RegistryEntry } from '#shared/sync/binding/index.ts'
+import type { AppMove } from '#shared/sync/projections.ts'
 import { syncCrypto } from '#sync/crypto/index.ts'
 import type { EngineSession } from '#sync/engine/control/foundation-sync-types.ts'
 import type { FoundationPlatform, RegistryCatalogue } from '#sync/engine/platform/index.ts'
 import { ENGINE_LIMITS } from '#sync/engine/protocol/index.ts'
 import { journalDatabase } from '../journal-database.ts'
 import type { SyncService } from '../sync-service/service.ts'
+import { tempFolder } from '../temp-folder.ts'
 
 /** The browser's fetch, with trust in the service's certificate. */
 const fetchFrom = (service: SyncService): typeof fetch => {
@@ -56,7 +58,32 @@ export interface DeviceData {
   folder: string
   bindings: Map<string, RegistryEntry>
   secret: string | null
+  /** Renames by the program that sync has not captured yet. */
+  moves: AppMove[]
 }
+
+export const newDeviceData = (): DeviceData => ({
+  folder: tempFolder(),
+  bindings: new Map(),
+  secret: null,
+  moves: [],
+})
+
+/** Renames a note or folder as the program does: with the vault to itself, and noted, so that sync sends it as a move. */
+export const renameInProgram = (data: DeviceData, vault: string, from: string, to: string): Promise<void> =>
+  runOwnedFileWork(vault, () => {
+    const moved = statSync(join(vault, from)).isFile()
+      ? ['']
+      : readdirSync(join(vault, from), { recursive: true, encoding: 'utf8' }).map((name) => `/${name}`)
+    const files = moved.flatMap((name) => {
+      const path = join(vault, from + name)
+      if (!statSync(path).isFile()) return []
+      const bytes = readFileSync(path)
+      return { path: `/${from}${name}`, bytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+    })
+    renameSync(join(vault, from), join(vault, to))
+    data.moves.push({ id: randomUUID(), ordinal: 0, oldRoot: `/${from}`, newRoot: `/${to}`, state: 'applied', files })
+  })
 
 /** What the window gets of the main process, without a program: a folder, and an index that knows no notes. */
 export function devicePlatform(service: SyncService, data: DeviceData) {
@@ -93,7 +120,11 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
       project: async () => false,
     }),
     openRecords: () => ({ changes: async () => [], observed: async () => {}, apply: async () => 'applied' }),
-    openAppMoves: () => ({ pending: async () => [], applied: async () => {}, acknowledge: async () => {} }),
+    openAppMoves: () => ({
+      pending: async () => [...data.moves],
+      applied: async () => {},
+      acknowledge: async (ids) => void (data.moves = data.moves.filter(({ id }) => !ids.includes(id))),
+    }),
     openNotes: () => ({
       paths: async () => [],
       prepare: async () => {},

@@ -213,6 +213,7 @@ export async function startSyncService(folder: string) {
 
   return {
     origin,
+    folder,
     certificatePath: certificate.path,
     /** With these variables the program uses this service, and its two processes trust the certificate. */
     environment(browser: string) {
@@ -249,7 +250,7 @@ export async function startSyncService(folder: string) {
     loseObject: (vault: string, revision: number, bytesLeft: number | null = null) =>
       history.loseObject(vault, revision, bytesLeft),
     retireHistory: (vault: string) => storage.atomically(() => history.retire(vault)),
-    raiseEpoch: (vault: string) => storage.run('UPDATE vaults SET epoch = epoch + 1 WHERE id = ?', vault),
+    raiseEpoch: (vault: string) => storage.atomically(() => vaults.raiseEpoch(vault)),
     enableVault: (vault: string, enabled: boolean) =>
       storage.run('UPDATE vaults SET enabled = ? WHERE id = ?', Number(enabled), vault),
     deleteVault: (vault: string) => storage.atomically(() => vaults.delete(vault)),

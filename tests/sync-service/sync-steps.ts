@@ -72,8 +72,12 @@ export const untilSynced = (yorv: Driver, within?: number) =>
   )
 
 /** Two devices with the same account and the same cloud vault; the second one begins without notes. */
-export async function startPair(devices: Devices, notes: Record<string, string>): Promise<[Driver, Driver]> {
-  const [a, b] = await Promise.all([devices.start({ notes }), devices.start()])
+export async function startPair(
+  devices: Devices,
+  notes: Record<string, string>,
+  settings: Record<string, unknown> = {},
+): Promise<[Driver, Driver]> {
+  const [a, b] = await Promise.all([devices.start({ notes, settings }), devices.start()])
   await signUp(a, devices.service)
   await setVaultPassword(a)
   await connect(a)
@@ -86,7 +90,7 @@ export async function startPair(devices: Devices, notes: Record<string, string>)
 }
 
 /** Settles all conflicts: both texts are kept, or the one that is there when the other was deleted. */
-export async function settleConflicts(yorv: Driver): Promise<void> {
+export async function settleConflicts(yorv: Driver, log: string[] = []): Promise<void> {
   const settings = await openSettings(yorv, 'Sync')
   const center = settings.getByRole('button', { name: /^Conflict Center \(/ })
   const card = settings.getByTestId('foundation-conflict')
@@ -94,12 +98,13 @@ export async function settleConflicts(yorv: Driver): Promise<void> {
     await center.click()
     await card.waitFor()
     const heading = await card.innerText()
+    log.push(`conflict in ${yorv.vault}: ${heading}`)
     const both = card.getByRole('button', { name: 'Keep both' })
     if (await both.isVisible()) await both.click()
     else {
       const version = card
         .locator('section')
-        .filter({ hasNotText: /^Deleted$/m })
+        .filter({ hasNot: yorv.page.getByText('Deleted', { exact: true }) })
         .first()
       const preview = version.getByRole('button', { name: 'Preview this version' })
       if (await preview.isVisible()) await preview.click()

@@ -18,10 +18,13 @@ export function vaultCatalogue(storage: Storage, blobs: Pick<BlobStore, 'listVau
     )!
   const ofAccount = (account: string) =>
     storage.rows<StoredVault>('SELECT * FROM vaults WHERE account = ? AND deleted = 0 ORDER BY createdAt, id', account)
-  const drop = (vault: string) => {
-    for (const table of ['operations', 'candidates', 'revisions', 'items', 'commitments']) {
+  const clear = (vault: string, ...more: string[]) => {
+    for (const table of ['candidates', 'revisions', 'items', 'commitments', ...more]) {
       storage.run(`DELETE FROM ${table} WHERE vault = ?`, vault)
     }
+  }
+  const drop = (vault: string) => {
+    clear(vault, 'operations')
     storage.run('UPDATE vaults SET deleted = 1 WHERE id = ?', vault)
     storage.removeObjects(vault)
   }
@@ -34,6 +37,12 @@ export function vaultCatalogue(storage: Storage, blobs: Pick<BlobStore, 'listVau
         (sum, { sizeBytes }) => sum + sizeBytes,
         0,
       ),
+
+    /** No item opens in another epoch than the one it was sealed for, so the history begins anew. */
+    raiseEpoch(vault: string) {
+      clear(vault)
+      storage.run('UPDATE vaults SET epoch = epoch + 1, minCursor = 0 WHERE id = ?', vault)
+    },
 
     /** Another account's vault is as unknown as one that never was. */
     find(account: string, id: string) {

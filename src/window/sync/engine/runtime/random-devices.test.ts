@@ -12,7 +12,7 @@ import {
 import { dirname, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { devicePlatform, newSession, type DeviceData } from '#tests/sync-engine/engine-device.ts'
+import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
@@ -44,7 +44,7 @@ function randomOf(seed: number) {
 class Device {
   readonly name: string
   readonly folder = tempFolder()
-  readonly #data: DeviceData = { folder: tempFolder(), bindings: new Map(), secret: null }
+  readonly #data = newDeviceData()
   readonly #session: EngineSession
   #kill = () => {}
   #runtime!: FoundationRuntime
@@ -133,10 +133,12 @@ class Device {
     renameSync(temporary, path)
   }
 
-  move(from: string, to: string): void {
+  /** By the program itself, or by another one. */
+  async move(from: string, to: string, isOwn: boolean): Promise<void> {
     if (existsSync(join(this.folder, to))) return
     mkdirSync(dirname(join(this.folder, to)), { recursive: true })
-    renameSync(join(this.folder, from), join(this.folder, to))
+    if (isOwn) await renameInProgram(this.#data, this.folder, from, to)
+    else renameSync(join(this.folder, from), join(this.folder, to))
   }
 
   remove(name: string): void {
@@ -176,6 +178,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       'delete',
       'offline',
       'kill',
+      'settle',
       'sync',
       'sync',
       'sync',
@@ -193,14 +196,20 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
     } else if (kind === 'append' && name) {
       device.write(name, `${device.read(name)}${word}\n`)
       words.add(word)
-    } else if (kind === 'rename' && name) device.move(name, `${pick(folders)}Moved ${step % 5}.md`)
-    else if (kind === 'folder' && existsSync(join(device.folder, 'Garden'))) device.move('Garden', `Garden ${step}`)
-    else if (kind === 'delete' && name) {
+    } else if (kind === 'rename' && name) await device.move(name, `${pick(folders)}Moved ${step % 5}.md`, chance(0.5))
+    else if (kind === 'folder' && existsSync(join(device.folder, 'Garden'))) {
+      await device.move('Garden', `Garden ${step}`, chance(0.5))
+    } else if (kind === 'delete' && name) {
       for (const gone of device.read(name).split('\n')) words.delete(gone)
       device.remove(name)
     } else if (kind === 'offline') device.isOffline = !device.isOffline
     else if (kind === 'kill') await device.killAndStart()
-    else if (kind === 'sync') {
+    else if (kind === 'settle') {
+      await device.running
+      await device
+        .settle()
+        .catch((error: Error) => log.push(`${step} ${device.name} settled nothing: ${error.message}`))
+    } else if (kind === 'sync') {
       await device.running
       device.running = device
         .sync()

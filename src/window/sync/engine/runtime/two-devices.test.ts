@@ -3,7 +3,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  renameSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -11,11 +10,9 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { devicePlatform, newSession } from '#tests/sync-engine/engine-device.ts'
+import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { sha256Hex } from '#shared/sync/sha256.ts'
-import type { AppMove } from '#shared/sync/projections.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
 import type { SetupTarget } from '../setup/index.ts'
 import type { BindingLease } from './binding-lease.ts'
@@ -46,13 +43,8 @@ function read(folder: string): Record<string, string> {
 async function connect(session: EngineSession, files: Record<string, string>, target: SetupTarget) {
   const folder = tempFolder()
   write(folder, files)
-  const { platform } = devicePlatform(service, { folder: tempFolder(), bindings: new Map(), secret: null })
-  const moves: AppMove[] = []
-  platform.openAppMoves = () => ({
-    pending: async () => [...moves],
-    applied: async () => {},
-    acknowledge: async (ids) => void moves.splice(0, moves.length, ...moves.filter(({ id }) => !ids.includes(id))),
-  })
+  const data = newDeviceData()
+  const { platform, kill } = devicePlatform(service, data)
   const runtime = await openFoundationRuntime(platform)
   await runtime.adoptAuthenticatedSession(session, service.origin)
   const handle = await runtime.openConnectionPreview(folder, target)
@@ -64,21 +56,16 @@ async function connect(session: EngineSession, files: Record<string, string>, ta
   await runtime.activatePrepared(bindingId)
   const lease = await runtime.openBinding(bindingId)
 
-  /** Renames a note or folder as the program does. */
-  function rename(from: string, to: string): void {
-    const concerned = Object.entries(read(folder)).filter(([name]) => name === from || name.startsWith(`${from}/`))
-    renameSync(join(folder, from), join(folder, to))
-    moves.push({
-      id: crypto.randomUUID(),
-      ordinal: moves.length,
-      oldRoot: `/${from}`,
-      newRoot: `/${to}`,
-      state: 'applied',
-      files: concerned.map(([name, text]) => ({ path: `/${name}`, bytes: text.length, sha256: sha256Hex(text) })),
-    })
+  /** As after a power cut. */
+  async function startAgain() {
+    kill()
+    const next = await openFoundationRuntime(devicePlatform(service, data).platform)
+    await next.adoptAuthenticatedSession(session, service.origin)
+    return { runtime: next, lease: await next.openBinding(bindingId) }
   }
 
-  return { folder, runtime, preview, entry, lease, rename, sync: () => syncAll(lease) }
+  const rename = (from: string, to: string) => renameInProgram(data, folder, from, to)
+  return { folder, runtime, preview, entry, lease, rename, startAgain, sync: () => syncAll(lease) }
 }
 
 /** As the controller does: until nothing is left. */
@@ -122,7 +109,7 @@ test('a folder can be renamed while a note in it is in conflict', async () => {
   write(b.folder, { 'Garden/Beans.md': 'sow in May' })
   expect((await b.sync()).state).toBe('attention')
 
-  b.rename('Garden', 'Yard')
+  await b.rename('Garden', 'Yard')
   write(b.folder, { 'New.md': 'new' })
   await b.sync()
   await a.sync()
@@ -149,9 +136,27 @@ test('a note can take the name of one that was just deleted', async () => {
   const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
   await b.sync()
   unlinkSync(join(a.folder, 'Plan.md'))
-  a.rename('Draft.md', 'Plan.md')
+  await a.rename('Draft.md', 'Plan.md')
   expect((await a.sync()).state).toBe('caught_up')
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ 'Plan.md': 'draft' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('what was published without an answer is asked for after a crash, and not sent again', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Plan.md': 'sow' }, newVault('Crash'))
+  await a.sync()
+  write(a.folder, { 'Plan.md': 'sow in April' })
+  service.play({ fault: { kind: 'cut-answer' }, endpoint: 'publish' })
+  await expect(a.lease.sync(true, () => {})).rejects.toThrow()
+  const earlier = service.requests().length
+
+  const { lease, runtime } = await a.startAgain()
+  expect((await syncAll(lease)).state).toBe('caught_up')
+  const later = service.requests().slice(earlier)
+  const asked = new Set(later.map(({ endpoint }) => endpoint))
+  expect(asked).toContain('receipt')
+  for (const endpoint of ['reserve', 'upload', 'publish']) expect(asked).not.toContain(endpoint)
+  await runtime.close()
 })
