@@ -1,0 +1,70 @@
+import { afterEach, expect, test } from 'vitest'
+import type { Driver } from './driver.ts'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import {
+  ACCOUNT,
+  connect,
+  openSettings,
+  setVaultPassword,
+  signIn,
+  signUp,
+  unlock,
+  untilSynced,
+} from './sync-service/sync-steps.ts'
+
+let devices: Devices
+afterEach(() => devices?.close())
+
+const notes = { 'Plan.md': 'Running water.\n' }
+
+async function stopSyncing(yorv: Driver) {
+  const settings = await openSettings(yorv, 'Sync')
+  await settings.getByRole('button', { name: 'Stop syncing this folder' }).click()
+  await settings.getByRole('button', { name: 'Stop syncing', exact: true }).click()
+  await settings.getByText('Create a cloud vault').waitFor()
+}
+
+test('after full storage, an expired sign-in and a new epoch sync goes on, with every note in place', async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const yorv = await devices.start({ notes })
+  const shows = (text: string) => yorv.page.getByRole('alert').getByText(text).waitFor()
+  await signUp(yorv, service)
+  await setVaultPassword(yorv)
+  await connect(yorv)
+  await untilSynced(yorv)
+
+  service.limitStorage(ACCOUNT.email, 1)
+  await yorv.write('More.md', 'More words.\n')
+  await shows('Your cloud storage is full.')
+  service.limitStorage(ACCOUNT.email, null)
+  await yorv.page.getByRole('button', { name: 'Retry' }).click()
+  await untilSynced(yorv)
+
+  service.expireTokens()
+  await yorv.write('More.md', 'Even more words.\n')
+  await shows('Your sync sign-in has expired.')
+  const asked = service.requests().length
+  await yorv.write('More.md', 'Too many words.\n')
+  const settings = await openSettings(yorv, 'Account')
+  await settings.getByRole('button', { name: 'Sign out' }).click()
+  await signIn(yorv)
+  // Nothing was tried in vain before that.
+  const tried = service.requests().slice(asked)
+  expect(tried.filter(({ status }) => status === 401)).toHaveLength(0)
+  await unlock(yorv)
+  await untilSynced(yorv)
+
+  service.raiseEpoch(
+    service
+      .requests()
+      .find(({ endpoint }) => endpoint === 'changes')!
+      .path.split('/')[5]!,
+  )
+  await yorv.write('More.md', 'Words of a new age.\n')
+  await stopSyncing(yorv)
+  await connect(yorv, 'My vault')
+  await untilSynced(yorv)
+  expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
+  expect(await yorv.read('More.md')).toBe('Words of a new age.\n')
+})
