@@ -1,5 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { isLockedFilePath, isMarkdownNotePath, noteBaseName } from '#shared/paths/index.ts'
+import { isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getTasksPort } from '../tasks/tasks-port.ts'
@@ -39,11 +39,22 @@ export function showTaskChanges(changed: Awaited<ReturnType<typeof kanbanReposit
   )
 }
 
-/** Boards that came from another device, and those that were changed there, get their rows. */
+/** A board whose file has gone without `kanbanController.deleteBoard` could be neither opened nor deleted. */
+async function forgetBoard(db: RuntimeDatabase, path: string): Promise<void> {
+  const cards = await kanbanRepository.getBoardActionItems(db, path)
+  await kanbanRepository.deleteBoard(db, path)
+  showTaskChanges(new Map(cards.map(({ id }) => [id, null])))
+}
+
+/** Boards that came from another device, and those that were changed there, get their rows; deleted ones lose them. */
 export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, folder: string): Promise<void> {
-  if (!(await fs.exists(folder))) return
+  // A drive that is not there for now has not lost its boards.
+  if (!(await fs.exists(pathDirName(folder)))) return
+  const files = (await fs.exists(folder)) ? await fs.scanDir(folder) : []
   const indexed = new Map((await kanbanRepository.listBoards(db)).map((row) => [row.note_path, row.updated_at]))
-  for (const { path, isDirectory, modified } of await fs.scanDir(folder)) {
+  const present = new Set(files.map(({ path }) => path))
+  for (const path of indexed.keys()) if (!present.has(path) && !(await fs.exists(path))) await forgetBoard(db, path)
+  for (const { path, isDirectory, modified } of files) {
     if (isDirectory || !isMarkdownNotePath(path)) continue
     const indexedAt = indexed.get(path)
     if (indexedAt && Date.parse(indexedAt) >= +modified) continue

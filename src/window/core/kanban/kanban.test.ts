@@ -133,6 +133,14 @@ test('boards of other devices appear in the list with their cards, copies too', 
   expect((await kanban.listBoards()).boards).toHaveLength(1)
 })
 
+test('a board whose file was deleted elsewhere leaves the list, with its cards', async () => {
+  openVault({ '_kanban/Plan.md': noteOf(plan(card('a'))), '_kanban/Kept.md': noteOf(plan(card('b'))) })
+  await kanban.listBoards()
+  fake.files.delete('/v/_kanban/Plan.md')
+  expect((await kanban.listBoards()).boards!.map(({ note_path }) => note_path)).toEqual(['/v/_kanban/Kept.md'])
+  expect([...tasksStore.getState().tasks.keys()]).toEqual(['b'])
+})
+
 test("the order of a note's cards is read from the vault first, and from the index without it", async () => {
   openVault({ 'Projects/Plan.md': '- [ ] a' })
   const order = (hash: string, position: number) => ({ taskHash: hash, columnStatus: 'todo', position })

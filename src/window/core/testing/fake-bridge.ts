@@ -54,7 +54,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     return all
   }
   const describeText = (text: string): NoteText => ({ text, version: text, isOwn: true, isUtf8: true })
-  const exists = (path: string) => files.has(path) || allFolders().has(path)
+  const exists = (path: string) => path === vaultPath || files.has(path) || allFolders().has(path)
   const send = (member: string, ...payload: unknown[]) =>
     listeners.get(member)?.forEach((listener) => listener(...payload))
 
