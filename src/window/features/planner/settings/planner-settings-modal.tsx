@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import {
   DEFAULT_BLOCK_TYPES,
   DURATION_CHOICES,
@@ -102,7 +102,6 @@ function BlockTypes({ types }: Pick<PlannerSettings, 'types'>) {
 /** How the planner looks and what its blocks can be. Each choice counts at once. */
 export function PlannerSettingsModal(props: PlannerSettingsModalProps) {
   const { settings, focus, calendarConnected, onClose, onRemoveFromDashboard } = props
-  const titleId = useId()
   const typesSection = useRef<HTMLElement>(null)
   useEffect(() => {
     if (focus === 'types') typesSection.current?.scrollIntoView({ block: 'start' })
@@ -111,7 +110,7 @@ export function PlannerSettingsModal(props: PlannerSettingsModalProps) {
   return (
     <Modal label="Calendar settings" className={styles.modal} onClose={onClose}>
       <header>
-        <h2 id={titleId}>Calendar settings</h2>
+        <h2>Calendar settings</h2>
         <IconButton icon={X} label="Close" onClick={onClose} />
       </header>
       <div className={styles.body}>

@@ -200,6 +200,8 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
   }, [calendar, showCalendarEvents])
 
   function setView(next: PlannerView) {
+    if (next === view) return
+    plannerController.viewChanged(next)
     chooseView(next)
     writePlannerView(next)
     if (next === 'day' && dates.week.includes(today)) focusOn(today)
