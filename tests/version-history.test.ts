@@ -1,11 +1,10 @@
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
-import { type Devices, startDevices } from './sync-service/devices.ts'
+import { startDevices } from './sync-service/devices.ts'
 import { ACCOUNT, closeSettings, openSettings, signUp } from './sync-service/sync-steps.ts'
 
-let devices: Devices | undefined
-let yorv: Driver
-afterEach(() => devices?.close() ?? yorv.close())
+let started: { close(): Promise<void> } | undefined
+afterEach(() => started?.close())
 
 async function openVersionHistory({ page }: Driver) {
   await page.getByRole('button', { name: 'View options' }).click()
@@ -14,8 +13,9 @@ async function openVersionHistory({ page }: Driver) {
 }
 
 test('an earlier revision comes back once the service has what was typed', async () => {
-  devices = await startDevices()
-  yorv = await devices.start({
+  const devices = await startDevices()
+  started = devices
+  const yorv = await devices.start({
     isBlobBuild: true,
     notes: { 'Plan.md': 'Sow beans\n' },
   })
@@ -50,7 +50,8 @@ test('an earlier revision comes back once the service has what was typed', async
 })
 
 test('the menu of a note leads to its versions, which it has only from the other engine', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'Sow beans\n' } })
+  const yorv = await Driver.start({ notes: { 'Plan.md': 'Sow beans\n' } })
+  started = yorv
   await yorv.openNote('Plan', 'Sow beans')
   const history = await openVersionHistory(yorv)
   await history.getByText('This note does not have synced version history yet.').waitFor()
