@@ -1,15 +1,4 @@
-import type { SyncActivityEntry, SyncRunSnapshot } from '#shared/sync/service/index.ts'
-
-export const SYNC_RUN_ERROR_CODES = [
-  'network',
-  'auth',
-  'quota_exceeded',
-  'encryption',
-  'not_connected',
-  'invalid_input',
-  'canceled',
-  'unknown',
-] as const
+import { SYNC_RUN_ERROR_CODES, type SyncActivityEntry, type SyncRunSnapshot } from '#shared/sync/service/index.ts'
 
 interface RunOutcome {
   kind: 'run' | 'offline' | 'quota' | 'canceled' | 'conflict' | 'deletion_review'

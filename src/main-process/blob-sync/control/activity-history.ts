@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { DAY_MS } from '#shared/paths/index.ts'
 import {
+  SYNC_RUN_ERROR_CODES,
   SYNC_RUN_TRIGGERS,
   type BindingEndpoint,
   type SyncActivityEntry,
@@ -10,7 +11,7 @@ import {
 } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { bindingFingerprint } from '../binding-identity.ts'
-import { classifyRunOutcome, SYNC_RUN_ERROR_CODES } from '../classify-run-outcome.ts'
+import { classifyRunOutcome } from '../classify-run-outcome.ts'
 
 const ACTIVITY_HISTORY_RETENTION_MS = 14 * DAY_MS
 const ACTIVITY_HISTORY_LIMIT = 500

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import {
   isActiveRunState,
+  SYNC_RUN_PHASES,
   SYNC_RUN_TRIGGERS,
   type BindingEndpoint,
   type InterruptedRunSummary,
@@ -13,19 +14,7 @@ import type { SyncPreferences } from './preferences.ts'
 const RUN_MARKER_KEY = 'sync.active_run_marker'
 
 const time = z.int().nonnegative()
-const phaseSchema = z.enum([
-  'prepare',
-  'scan-local-before-pull',
-  'pull-remote',
-  'confirm-bulk-delete',
-  'apply-remote-to-local',
-  'resolve-conflicts',
-  'scan-local-before-push',
-  'push-local-to-remote',
-  'state-sync',
-  'finalize',
-  'post-processing',
-])
+const phaseSchema = z.enum([...SYNC_RUN_PHASES, 'post-processing'])
 
 const markerSchema = z
   .object({

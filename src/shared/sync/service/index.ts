@@ -141,6 +141,8 @@ export {
   type SyncRunState,
   type SyncRunTrigger,
   type SyncStartResult,
+  SYNC_RUN_ERROR_CODES,
+  SYNC_RUN_PHASES,
 } from './runs.ts'
 export { createStateSyncClient, type StatePullPage, type StateSyncEntity } from './state-client.ts'
 export {

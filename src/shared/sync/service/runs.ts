@@ -23,6 +23,31 @@ export const SYNC_RUN_TRIGGERS = [
 
 export type SyncRunTrigger = (typeof SYNC_RUN_TRIGGERS)[number]
 
+export const SYNC_RUN_ERROR_CODES = [
+  'network',
+  'auth',
+  'quota_exceeded',
+  'encryption',
+  'not_connected',
+  'invalid_input',
+  'canceled',
+  'unknown',
+] as const
+
+/** What a run does, one after the other. */
+export const SYNC_RUN_PHASES = [
+  'prepare',
+  'scan-local-before-pull',
+  'pull-remote',
+  'confirm-bulk-delete',
+  'apply-remote-to-local',
+  'resolve-conflicts',
+  'scan-local-before-push',
+  'push-local-to-remote',
+  'state-sync',
+  'finalize',
+] as const
+
 export type SyncRunState = 'running' | 'cancel_requested' | 'succeeded' | 'failed' | 'canceled'
 
 export type SyncRunConnection = { kind: 'active' } | { kind: 'provisional'; setupId: string }

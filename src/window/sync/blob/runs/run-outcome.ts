@@ -1,4 +1,9 @@
-import type { SyncRunError, SyncRunResult, SyncRunSuccess } from '#shared/sync/service/index.ts'
+import {
+  SYNC_RUN_ERROR_CODES,
+  type SyncRunError,
+  type SyncRunResult,
+  type SyncRunSuccess,
+} from '#shared/sync/service/index.ts'
 
 export interface SyncRunFailure {
   ok: false
@@ -10,16 +15,7 @@ export interface SyncRunFailure {
 /** What the window keeps of a run that has ended. */
 export type SyncRunOutcome = SyncRunSuccess | SyncRunFailure
 
-const CODES: readonly string[] = [
-  'network',
-  'auth',
-  'quota_exceeded',
-  'encryption',
-  'not_connected',
-  'invalid_input',
-  'canceled',
-  'unknown',
-]
+const CODES: readonly string[] = SYNC_RUN_ERROR_CODES
 
 function codeOf(error: unknown, message: string): string {
   const { code } = (error ?? {}) as { code?: unknown }

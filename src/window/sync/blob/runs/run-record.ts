@@ -1,4 +1,4 @@
-import { SYNC_RUN_TRIGGERS } from '#shared/sync/service/index.ts'
+import { SYNC_RUN_PHASES, SYNC_RUN_TRIGGERS } from '#shared/sync/service/index.ts'
 import {
   hashDiagnosticValue,
   hashSyncPath,
@@ -74,18 +74,7 @@ const pathHash = digest(64, hashSyncPath)
 const blobIdHash = digest(32, (id) => hashDiagnosticValue('blob-id', id))
 const contentHash = optional(digest(32, (hash) => hashDiagnosticValue('content-hash', hash)))
 const token = normalizeDiagnosticToken
-const phase = oneOf([
-  'prepare',
-  'scan-local-before-pull',
-  'pull-remote',
-  'confirm-bulk-delete',
-  'apply-remote-to-local',
-  'resolve-conflicts',
-  'scan-local-before-push',
-  'push-local-to-remote',
-  'state-sync',
-  'finalize',
-])
+const phase = oneOf(SYNC_RUN_PHASES)
 
 const path = record({ pathHash })
 const failedPath = { pathHash, code: token }

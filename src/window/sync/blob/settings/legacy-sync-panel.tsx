@@ -3,7 +3,7 @@ import { appStore } from '#core/workspace/index.ts'
 import { isActiveRunState } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { StatusView } from './status-view.tsx'
-import { type GatedAction, VaultPasswordForm } from './vault-password-form.tsx'
+import { type GatedAction, VaultPasswordForm } from '../../screens/panel/vault-password-form.tsx'
 import { VaultPicker } from './vault-picker.tsx'
 
 /** The blob engine's settings of a signed-in account. Whatever touches the cloud waits for the vault password. */

@@ -5,7 +5,7 @@ import { syncSessionStore } from '../../account/index.ts'
 import { Busy } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
 import type { describeFailedResult } from './activity-texts.ts'
-import type { GatedAction } from './vault-password-form.tsx'
+import type { GatedAction } from '../../screens/panel/vault-password-form.tsx'
 
 const TICK_MS = 250
 

@@ -24,7 +24,7 @@ import { StorageFullCard, VaultSizeCard } from './storage-cards.tsx'
 import { formatStorageSize } from './storage-size.ts'
 import { SyncedFileTypes } from './synced-file-types.tsx'
 import { TransferProgress } from './transfer-progress.tsx'
-import type { GatedAction } from './vault-password-form.tsx'
+import type { GatedAction } from '../../screens/panel/vault-password-form.tsx'
 
 declare module '#core/registry/window-events.ts' {
   interface WindowEvents {

@@ -10,7 +10,7 @@ import { countText } from '../count-text.ts'
 import { confirmDialog } from './confirm-dialog.ts'
 import styles from './settings.module.css'
 import { formatStorageSize } from './storage-size.ts'
-import type { GatedAction } from './vault-password-form.tsx'
+import type { GatedAction } from '../../screens/panel/vault-password-form.tsx'
 
 /** How many the service keeps for an account. */
 const MAX_REMOTE_VAULTS = 3

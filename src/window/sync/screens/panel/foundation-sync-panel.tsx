@@ -15,7 +15,8 @@ import { ConnectSection, ConnectionPreview, PreparedConnection } from './connect
 import { ConnectedFolder, SkippedFiles } from './connected-folder.tsx'
 import { StopSyncing } from './stop-syncing.tsx'
 import { usePanelActions, type Act } from './use-panel-actions.ts'
-import { NewVaultPasswordForm, UnlockForm } from './vault-password-forms.tsx'
+import { UnlockForm } from './unlock-form.tsx'
+import { VaultPasswordForm } from './vault-password-form.tsx'
 
 const openAccount = () => uiStore.getState().requestSettings('account')
 
@@ -38,7 +39,7 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
           </Button>
         </div>
       )
-    if (!session.wrappedVaultKey) return <NewVaultPasswordForm />
+    if (!session.wrappedVaultKey) return <VaultPasswordForm />
     if (!session.vaultKey) return <UnlockForm isBusy={isBusy} act={act} />
     if (!vaultPath) return <p className={styles.about}>Open a local vault first.</p>
     return <FolderSections vaultPath={vaultPath} hasChanged={hasChanged} isBusy={isBusy} act={act} />

@@ -3,10 +3,10 @@ import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
 import { errorText } from '#shared/result.ts'
 import { syncSessionStore } from '../../account/index.ts'
-import { LabeledField } from '../../screens/labeled-field.tsx'
-import { Busy, ErrorNotice } from '../../screens/notices.tsx'
-import { PasswordField } from '../../screens/password-field.tsx'
-import styles from '../../screens/screens.module.css'
+import { LabeledField } from '../labeled-field.tsx'
+import { Busy, ErrorNotice } from '../notices.tsx'
+import { PasswordField } from '../password-field.tsx'
+import styles from '../screens.module.css'
 
 /** What waits for the vault password. */
 export interface GatedAction {
@@ -15,8 +15,9 @@ export interface GatedAction {
 }
 
 interface VaultPasswordFormProps {
-  gated: GatedAction
-  onDone(): void
+  gated?: GatedAction
+  /** Without it, the form can't be left. */
+  onDone?(): void
 }
 
 /** Sets the first vault password or unlocks the vault, and goes on with what the user wanted. */
@@ -47,10 +48,10 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
     setBusy(true)
     setError(null)
     const refusal = await openVault()
-    const failure = refusal ?? (await gated.run().then(() => null, errorText))
+    const failure = refusal ?? (await gated?.run().then(() => null, errorText)) ?? null
     setBusy(false)
     setError(failure)
-    if (!failure) onDone()
+    if (!failure) onDone?.()
   }
 
   return (
@@ -105,12 +106,14 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
           {isBusy ? (
             <Busy>{isNew ? 'Setting up...' : 'Unlocking...'}</Busy>
           ) : (
-            `${isNew ? 'Set password' : 'Unlock'} & ${gated.intent}`
+            `${isNew ? 'Set password' : 'Unlock'} & ${gated?.intent ?? 'connect'}`
           )}
         </Button>
-        <Button kind="plain" disabled={isBusy} onClick={onDone}>
-          Cancel
-        </Button>
+        {onDone && (
+          <Button kind="plain" disabled={isBusy} onClick={onDone}>
+            Cancel
+          </Button>
+        )}
       </div>
     </form>
   )

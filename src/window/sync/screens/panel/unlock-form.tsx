@@ -1,0 +1,43 @@
+import { Lock } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '#core/ui/index.ts'
+import { syncSessionStore } from '../../account/index.ts'
+import { LabeledField } from '../labeled-field.tsx'
+import { PasswordField } from '../password-field.tsx'
+import styles from '../screens.module.css'
+import type { Act } from './use-panel-actions.ts'
+
+export function UnlockForm({ isBusy, act }: { isBusy: boolean; act: Act }) {
+  const [password, setPassword] = useState('')
+  const [isShown, setShown] = useState(false)
+  const unlock = async () => {
+    await act(() => syncSessionStore.getState().unlockWithEncryptionPassword(password))
+    setPassword('')
+  }
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void unlock()
+      }}
+    >
+      <LabeledField icon={Lock} label="Encryption password">
+        <PasswordField
+          label="Encryption password"
+          autoComplete="current-password"
+          autoFocus
+          isShown={isShown}
+          onShow={setShown}
+          value={password}
+          onChange={setPassword}
+        />
+      </LabeledField>
+      <div className={styles.actions}>
+        <Button kind="main" type="submit" disabled={isBusy || !password}>
+          Unlock
+        </Button>
+      </div>
+    </form>
+  )
+}
