@@ -1,5 +1,6 @@
 import { NoteModel } from '#shared/database/index.ts'
 import { isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isAtOrBelow } from '../note-files/note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getTasksPort } from '../tasks/tasks-port.ts'
@@ -48,12 +49,17 @@ async function forgetBoard(db: RuntimeDatabase, path: string): Promise<void> {
 
 /** Boards that came from another device, and those that were changed there, get their rows; deleted ones lose them. */
 export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, folder: string): Promise<void> {
+  const vault = pathDirName(folder)
   // A drive that is not there for now has not lost its boards.
-  if (!(await fs.exists(pathDirName(folder)))) return
+  if (!(await fs.exists(vault))) return
   const files = (await fs.exists(folder)) ? await fs.scanDir(folder) : []
   const indexed = new Map((await kanbanRepository.listBoards(db)).map((row) => [row.note_path, row.updated_at]))
   const present = new Set(files.map(({ path }) => path))
-  for (const path of indexed.keys()) if (!present.has(path) && !(await fs.exists(path))) await forgetBoard(db, path)
+  for (const path of indexed.keys()) {
+    // Those of another vault are none of this one's.
+    const isThere = present.has(path) || (isAtOrBelow(path, vault) && (await fs.exists(path)))
+    if (!isThere) await forgetBoard(db, path)
+  }
   for (const { path, isDirectory, modified } of files) {
     if (isDirectory || !isMarkdownNotePath(path)) continue
     const indexedAt = indexed.get(path)

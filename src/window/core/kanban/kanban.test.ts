@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { getRuntime } from '../context/runtime-context.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { tasksStore } from '../tasks/tasks-store.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
@@ -7,6 +8,7 @@ import { appStore } from '../workspace/app-store.ts'
 import { changeCard, placeCard } from './board-changes.ts'
 import { parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
 import { kanbanController as kanban } from './kanban-controller.ts'
+import { kanbanRepository } from './kanban-repository.ts'
 
 let index: IndexDatabase
 let fake: FakeBridge
@@ -133,9 +135,21 @@ test('boards of other devices appear in the list with their cards, copies too', 
   expect((await kanban.listBoards()).boards).toHaveLength(1)
 })
 
-test('a board whose file was deleted elsewhere leaves the list, with its cards', async () => {
+test('boards whose files were deleted elsewhere, and those of another vault, leave the list with their cards', async () => {
   openVault({ '_kanban/Plan.md': noteOf(plan(card('a'))), '_kanban/Kept.md': noteOf(plan(card('b'))) })
   await kanban.listBoards()
+  await kanbanRepository.upsertBoard(getRuntime().adapters.db, {
+    id: 'other',
+    notePath: '/other/_kanban/Plan.md',
+    name: 'Plan',
+    color: 'blue',
+    taskCount: 0,
+  })
+  const { runtimeFsExists } = fake.bridge
+  fake.bridge.runtimeFsExists = async (path) => {
+    if (!path.startsWith('/v')) throw new Error('Path is outside the vault')
+    return runtimeFsExists(path)
+  }
   fake.files.delete('/v/_kanban/Plan.md')
   expect((await kanban.listBoards()).boards!.map(({ note_path }) => note_path)).toEqual(['/v/_kanban/Kept.md'])
   expect([...tasksStore.getState().tasks.keys()]).toEqual(['b'])

@@ -142,15 +142,22 @@ test('a vault that is indexed again keeps what its files do not know', async () 
     ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })),
   )
   await tagModel.rejectAutoTag(db, 'a', 'no')
+  for (const source of ['note', 'board'])
+    await db.run(
+      "INSERT INTO action_items (id, note_path, content_hash, text, source_type, created_at, updated_at) VALUES (?, 'a', '', '', ?, '', '')",
+      [source, source],
+    )
 
   expect(await SearchModel.forceReindex(db, { isSameVault: true })).toBe(true)
   expect([
     await db.query('SELECT path, quick_capture, lifecycle_override, indexed_modified FROM notes'),
     await db.query('SELECT id FROM audio_recordings'),
     await db.query('SELECT tag FROM auto_tags'),
+    await db.query('SELECT id FROM action_items'),
   ]).toEqual([
     [{ path: 'a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }],
     [{ id: 'r' }],
     [{ tag: 'no' }],
+    [{ id: 'board' }],
   ])
 })

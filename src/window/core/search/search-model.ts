@@ -31,6 +31,8 @@ const INDEX_TABLES = ['notes', 'notes_fts', 'note_tags', 'tags', 'auto_tags', 'b
 const KEPT_IN_VAULT: Record<string, string> = {
   notes: 'UPDATE notes SET indexed_modified = NULL',
   auto_tags: 'DELETE FROM auto_tags WHERE confirmed IS NULL',
+  // The indexer makes no rows of a board's cards.
+  action_items: "DELETE FROM action_items WHERE source_type IS NOT 'board'",
 }
 /** These exist only once semantic search was set up. */
 const VECTOR_TABLES = ['vec_chunks', 'note_chunks']
@@ -89,6 +91,7 @@ export const SearchModel = {
         await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
       for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
       await db.execute('DELETE FROM note_summaries')
+      if (!isSameVault) await db.execute('DELETE FROM kanban_boards')
       return true
     } catch (error) {
       console.error('[SearchModel] force reindex failed:', error)
