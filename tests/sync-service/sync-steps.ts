@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright-core'
-import type { Driver } from '../driver.ts'
+import type { Driver, DriverOptions } from '../driver.ts'
 import type { Devices } from './devices.ts'
 import type { SyncService } from './service.ts'
 
@@ -113,4 +113,31 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
     // The next one may stand in its place.
     await yorv.until('the choice', async () => !(await card.isVisible()) || (await card.innerText()) !== heading)
   }
+}
+
+/** In the build with the blob engine: goes on from the vault password to the end of the first sync. */
+export async function confirmConnection({ page }: Driver, accept: string): Promise<void> {
+  const field = (label: string) => page.getByLabel(label, { exact: true })
+  await field('Vault password').fill(ACCOUNT.vaultPassword)
+  if (await field('Confirm vault password').isVisible())
+    await field('Confirm vault password').fill(ACCOUNT.vaultPassword)
+  await page.getByRole('button', { name: /^(Set password|Unlock) & connect$/ }).click()
+  await page.getByRole('button', { name: accept }).click()
+  await page.getByText('Sync is now on').waitFor()
+  await page.getByRole('button', { name: 'Done', exact: true }).click()
+}
+
+/** Two devices of the build with the blob engine on one cloud vault; the second one begins without notes. */
+export async function startBlobPair(devices: Devices, notes: DriverOptions['notes']): Promise<[Driver, Driver]> {
+  const isBlobBuild = true
+  const [a, b] = await Promise.all([devices.start({ isBlobBuild, notes }), devices.start({ isBlobBuild })])
+  await signUp(a, devices.service)
+  const first = await openSettings(a, 'Sync')
+  await first.getByRole('button', { name: 'Sync this vault' }).click()
+  await confirmConnection(a, 'Upload these files')
+  await signIn(b)
+  const second = await openSettings(b, 'Sync')
+  await second.getByRole('button', { name: 'Connect vault' }).click()
+  await confirmConnection(b, 'Download into this empty folder')
+  return [a, b]
 }
