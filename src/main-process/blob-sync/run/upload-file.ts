@@ -57,7 +57,7 @@ export async function uploadFile(
       sealed = await seal(options, file, row, content, isRenamed)
       version = await send(options, path, blobId, sealed, row?.remote_version ?? 0)
     } catch (error) {
-      if (!row?.remote_version || !(await isBlobGone(client, blobId, error, signal))) throw error
+      if (!row || !(await isBlobGone(client, blobId, error, signal))) throw error
       // Edited here and deleted there: the edit lives on as a new file.
       blobId = randomUUID()
       sealed = await seal(options, file, null, content, false)
