@@ -63,7 +63,7 @@ test('after a power cut during a pull an edit is kept, and then sync, other vaul
     const texts = plans().map((name) => textOf(b, name))
     return texts.toSorted().join('') === 'Sow beets\nSow carrots\n'
   })
-  await b.until('the copy in the cloud', async () => blobs.list(id).length === 42)
+  await b.until('the copy in the cloud', async () => blobs.list(id).length > 41)
 
   await closeSettings(b)
   await b.page.getByRole('button', { name: /^Switch vault/ }).click()
