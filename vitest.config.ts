@@ -36,7 +36,7 @@ export default defineConfig({
       project('program', ['tests/*.test.ts'], {
         testTimeout: 300_000,
         hookTimeout: 120_000,
-        maxWorkers: 3,
+        maxWorkers: 4,
         expect: { poll: { timeout: 30_000 } },
       }),
     ],
