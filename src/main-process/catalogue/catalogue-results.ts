@@ -75,7 +75,7 @@ function mapFilmResults(answer: unknown): CatalogueResult[] {
       const name = shortTitle ?? title
       const wikitext = revisions[0]?.slots.main.content ?? ''
       const year = yearIn(qualifier) ?? yearIn(description) ?? yearIn(infoboxField(wikitext, 'released'))
-      const director = infoboxList(wikitext, 'director') ?? /.*\bby (.+)$/.exec(description ?? '')?.[1]
+      const director = infoboxList(wikitext, 'director') ?? /\bby (.+)$/.exec(description ?? '')?.[1]
       const cover = thumbnail?.source?.split('?')[0]
       return {
         id: String(pageid ?? title),
@@ -103,7 +103,7 @@ const mapBookResults =
       }
     })
 
-const upscaleArtworkUrl = (url: string) => url.replace(/\/\d+x\d+(?:bb)?\.(jpg|png)$/, '/600x600bb.$1')
+const upscaleArtworkUrl = (url: string) => url.replace(/\/\d+x\d+(?:bb)?\.(jpg|png)$/i, '/600x600bb.$1')
 
 function mapPodcastResults(answer: unknown): CatalogueResult[] {
   return podcastsSchema.parse(answer).results.flatMap((podcast) => {

@@ -103,6 +103,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
     stop,
     send: (name: string, payload: unknown) => handlers[name]!(payload),
     paths: () => records.map(({ path }) => path),
+    created: () => records.map((record) => +record.created),
     change: (changes: Partial<NoteRecord>) => (records = records.map((record) => ({ ...record, ...changes }))),
     logged: () => log.splice(0),
   }
@@ -134,6 +135,16 @@ test('the start reads only what was changed while the program was closed', async
     'index /v/f/unread.md',
     'watch',
   ])
+})
+
+test('a saved note is as old as its first file', async () => {
+  const born = (path: string, created: number) => ({ ...entry(path), created: new Date(created) })
+  const { created, send } = start([born('/v/saved.md', 1000), born('/v/new.md', 900)], [row('/v/saved.md', 1000, 1000)])
+  await settle()
+  expect(created()).toEqual([1, 900])
+  send('added', born('/v/saved.md', 2000))
+  await settle(300)
+  expect(created()).toEqual([1, 900])
 })
 
 test('a vault of any size is handed over in slices', async () => {

@@ -127,7 +127,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       path: entry.path,
       name: stripKnownNoteSuffix(entry.name),
       content: '',
-      created: entry.created,
+      // Saving makes a new file, whose birth says nothing of the note's.
+      created: row?.created ? new Date(row.created) : entry.created,
       modified: entry.modified,
       isDirectory: entry.isDirectory,
       protected: entry.protected,

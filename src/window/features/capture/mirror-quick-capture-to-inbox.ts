@@ -1,6 +1,7 @@
 import { trackEvent, type TrackEvent } from '#core/telemetry/track-event.ts'
 import {
   AMBIENT_CAPTURE_DEFAULTS,
+  capturePdf,
   captureUrl,
   classifyCapture,
   detectUrl,
@@ -20,7 +21,7 @@ const EVERYTHING = {
 export async function mirrorQuickCaptureToInbox(text: string, track: TrackEvent = trackEvent): Promise<void> {
   try {
     const capture = detectUrl(text)
-      ? await captureUrl(text, 'quick_capture')
+      ? (capturePdf(text, 'quick_capture') ?? (await captureUrl(text, 'quick_capture')))
       : classifyCapture(text, 'quick_capture', EVERYTHING)
     if (capture) await storeInboxCapture(capture)
   } catch (error) {

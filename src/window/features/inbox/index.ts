@@ -1,4 +1,5 @@
 export { AMBIENT_CAPTURE_DEFAULTS } from './capture-settings.ts'
 export { classifyCapture } from './classify-capture.ts'
 export { storeInboxCapture } from './inbox-capture-store.ts'
+export { capturePdf } from './pdf-capture.ts'
 export { captureUrl, detectUrl } from './url-capture.ts'
