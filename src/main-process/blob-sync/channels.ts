@@ -130,7 +130,8 @@ export function registerSyncService(context: Given, version: string, connect = c
     connect,
     bindings,
     spoolDir: recoveryFolder,
-    followRun: createRunFollower({ ...context, bindings, backUpVault }),
+    followRun: createRunFollower({ ...context, bindings }),
+    backUpVault,
   })
   const connection = createConnectionControl({
     ...control,
@@ -154,7 +155,6 @@ export function registerSyncService(context: Given, version: string, connect = c
         excludedFolders: await SyncSettingsStore.loadExcludedFolders(preferences),
       }
     },
-    activated: async () => {},
   })
 
   const serviceOrigin = syncServiceOrigin()

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
-import type { SyncServiceClient } from '#shared/sync/service/index.ts'
+import { TransportError, type SyncServiceClient } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { registerSyncService } from './channels.ts'
@@ -117,6 +117,9 @@ test('a run that finds no network leaves nothing to recover, and says so once', 
   const history = await device.ask('sync-list-activity-history', { localPath: device.vault, remoteVaultId: 'cloud' })
   expect(history).toMatchObject({ entries: [{ kind: 'offline', occurrenceCount: 2 }] })
   cloud.isOnline = true
+  const down = new TransportError('HTTP 503', 'server', { retryable: true })
+  vi.spyOn(cloud.client, 'listManifest').mockRejectedValueOnce(down)
+  expect(await sync(device)).toMatchObject({ ok: false, code: 'network' })
   expect(await sync(device)).toMatchObject({ ok: true })
 })
 

@@ -44,6 +44,13 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
 
 const codeOf = (error: unknown) => (error as { code?: unknown } | null | undefined)?.code
 
+/** Where to look for the words: the text of a failed request is the service's or the system's, and may say nothing. */
+function wordsOf(error: unknown, message: string): string {
+  if (!(error instanceof TransportError) || error.code === 'unknown') return message
+  // A service that can't answer is as good as none.
+  return error.code === 'server' && message.includes('manifest fetch failed') ? 'network' : error.code
+}
+
 /** What the user reads of a run that failed. */
 export function syncErrorMessage(error: unknown): SyncRunError {
   const { name, message } = error instanceof Error ? error : new Error(String(error))
@@ -53,8 +60,7 @@ export function syncErrorMessage(error: unknown): SyncRunError {
       message:
         'Sync stopped after a local change. Yorv preserved recovery evidence and must reconcile it before syncing again.',
     }
-  // The text of a failed request is the service's or the system's, and may say nothing.
-  const text = error instanceof TransportError && error.code !== 'unknown' ? error.code : message.toLowerCase()
+  const text = wordsOf(error, message.toLowerCase())
   return BY_NAME[name] ?? BY_TEXT.find(([words]) => words.test(text))?.[1] ?? UNKNOWN
 }
 

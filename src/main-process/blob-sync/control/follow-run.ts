@@ -11,21 +11,10 @@ import type { SyncBindings } from './sync-bindings.ts'
 interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages'> {
   settings: Pick<SettingsStore, 'applySyncedSettings' | 'portableSettingsSnapshot'>
   bindings: Pick<SyncBindings, 'currentBinding'>
-  /** Never throws. */
-  backUpVault(vault: string): Promise<unknown>
 }
 
 /** Tells the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
-export function createRunFollower({
-  getMainPage,
-  getVaultPath,
-  index,
-  indexing,
-  pages,
-  settings,
-  bindings,
-  backUpVault,
-}: Given) {
+export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
   async function followChange(vault: string, { path, oldPath, action }: LocalFileChange): Promise<void> {
     const absolute = (syncPath: string) => forwardSlashPath(join(vault, syncPath))
     const changed = absolute(path)
@@ -63,8 +52,6 @@ export function createRunFollower({
     localPath: string,
     { localFileChanges, stateSync }: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>,
   ): Promise<void> => {
-    // It may take minutes, and the run is over.
-    void backUpVault(localPath)
     // The windows know the folder by the name under which it was opened.
     const vault = getVaultPath()
     if (!vault || (await bindings.currentBinding())?.localPath !== localPath) return

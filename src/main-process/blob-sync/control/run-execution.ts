@@ -43,6 +43,8 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
   markSyncWrite(path: string, hash: string): void
   /** Tells the index and the windows what a run has changed. Its failures take nothing back. */
   followRun(localPath: string, result: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>): Promise<void>
+  /** Never throws. */
+  backUpVault(vault: string): Promise<unknown>
 }
 
 const refuse = (code: string, message: string) => ({ ok: false, code, message }) as const
@@ -279,6 +281,8 @@ export function createRunExecution(given: Given) {
         }
         context.phaseChanged('post-processing')
         await followRun(runId, result)
+        // It may take minutes, and the run is over.
+        if (!provisional) void given.backUpVault(binding.localPath)
         return describeRun(result)
       },
     })

@@ -118,7 +118,6 @@ function start(): void {
       transport: cloud.connect(),
       connections: new Map(),
     }),
-    activated: async () => {},
   })
 }
 

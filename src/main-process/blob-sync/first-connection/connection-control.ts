@@ -47,8 +47,6 @@ export interface ConnectionControlPorts extends Omit<SetupRecoveryPorts, 'gate'>
   /** The file system's own name of a folder; `null` when there is none. */
   resolveRealPath(path: string): Promise<string | null>
   buildInspectionInput(endpoint: ConnectionSetupInput, credentials: SyncCredentials): Promise<ConnectionInput>
-  /** The folder is bound from now on. */
-  activated(): Promise<void>
 }
 
 interface Refusal {
@@ -142,7 +140,6 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
 
     if (runOf(setup) || setup.stage === 'activation_pending') {
       if ((await executor.reconcile(setup.id)) === 'activated') {
-        await ports.activated()
         const status = completion.read()
         return status?.setupId === setup.id
           ? { ok: true, status }

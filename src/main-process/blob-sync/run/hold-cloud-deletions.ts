@@ -57,6 +57,8 @@ export async function holdCloudDeletions(
         : null
     if (action === 'apply-deletion-locally') continue
     kept.add(deletion.logicalPath)
+    // Nothing remembers it but its tombstone, which the next run must see again.
+    if (!decision) plan.nextCursor = undefined
     if (action === 'keep-locally-and-restore-cloud') toRestore.push(deletion)
     else plan.quarantinedPaths.push(deletion.logicalPath)
   }

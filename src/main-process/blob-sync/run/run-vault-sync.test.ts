@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
@@ -92,6 +92,23 @@ test.each([
   if (asked === 0) return
   for (let index = 0; index < deleted; index++) a.write(`/${index}.md`, `note ${index}`)
   expect((await a.sync()).deletionDecisions).toMatchObject({ pendingCount: 0, converged: true })
+})
+
+test('a question about deletions that could not be noted comes with the next run', async () => {
+  for (let index = 0; index < 8; index++) a.write(`/${index}.md`, `note ${index}`)
+  await syncBoth()
+  for (const deleted of [
+    ['/0.md', '/1.md', '/2.md'],
+    ['/3.md', '/4.md'],
+  ]) {
+    for (const path of deleted) a.remove(path)
+    await a.sync()
+  }
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  vi.spyOn(deletionDecisionStore, 'persistPending').mockRejectedValueOnce(new Error('disk full'))
+  expect((await b.sync()).deletionDecisions).toMatchObject({ available: false, pendingCount: 0 })
+  expect((await b.sync()).deletionDecisions.pendingCount).toBe(5)
+  expect(b.files()).toHaveLength(8)
 })
 
 test('what is skipped here neither holds up other notes nor makes a deletion a question', async () => {
