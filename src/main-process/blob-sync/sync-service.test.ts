@@ -134,7 +134,7 @@ test('a vault whose disk is gone deletes nothing, and is not made anew', async (
   expect(cloud.live()).toHaveLength(1)
   expect(existsSync(device.vault)).toBe(false)
   renameSync(`${device.vault} unplugged`, device.vault)
-  expect(await sync(device)).toMatchObject({ ok: true, push: { unchanged: ['/Plan.md'] } })
+  expect(await sync(device)).toMatchObject({ ok: true, push: { unchanged: 1 } })
 })
 
 test('a paused folder syncs only when the user asks', async () => {

@@ -39,7 +39,7 @@ export function assertNoPortableCollisions(paths: Iterable<string>): void {
   const seen = new Map<string, string>()
   for (const path of paths) {
     const syncPath = normalizeSyncPath(path)
-    const key = pathIdentityKey(syncPath)
+    const key = foldPathText(syncPath)
     const first = seen.get(key)
     if (first === undefined) seen.set(key, syncPath)
     else if (first !== syncPath) throw new Error(`Sync paths collide across platforms: ${first} and ${syncPath}`)

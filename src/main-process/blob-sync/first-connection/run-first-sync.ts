@@ -51,7 +51,7 @@ function describeUploadOnly(
       stateDeletes: [],
       liveRemotePaths: [],
     },
-    push: { uploaded, deleted: [], failed: [], unchanged: [], declinedDeletes: [] },
+    push: { uploaded, deleted: [], failed: [], unchanged: 0, declinedDeletes: [] },
     effects: [],
     localFileChanges: [],
     debugSummary: {

@@ -1,6 +1,7 @@
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { assertNoPortableCollisions, forwardSlashPath } from '#shared/paths/index.ts'
+import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash } from './content-hash.ts'
 import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
 import type { LocalScanResult, LocalVaultFile } from './types.ts'
@@ -47,8 +48,9 @@ export async function scanLocalVault(
         return null
       }
     }
-    const verdict = policy.evaluateFile(path, file.size)
-    if (!verdict.eligible) {
+    // It may have grown since its folder was listed.
+    const verdict = file.size === entry.size ? null : policy.evaluateFile(path, file.size)
+    if (verdict && !verdict.eligible) {
       result.skipped.push(toSkipRecord(verdict, 'local', file.size))
       return null
     }
@@ -95,6 +97,7 @@ export async function scanLocalVault(
 
   await scanFolder(vaultDir, '/')
   signal?.throwIfAborted()
+  await keepTurnShort()
   assertNoPortableCollisions(result.files.map(({ path }) => path))
   knownFiles.set(root, seen)
   result.scanComplete =

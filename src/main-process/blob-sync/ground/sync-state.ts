@@ -121,31 +121,22 @@ export async function moveSyncStateRow(db: Scope, move: SyncStateMove): Promise<
 }
 
 export interface LocalHashDifference {
-  toUpload: { path: string; hash: string; action: 'create' | 'update' }[]
-  unchanged: string[]
+  toUpload: { path: string; action: 'create' | 'update' }[]
   locallyDeleted: string[]
 }
 
-export async function diffLocalHashes(
-  db: Scope,
+export function diffLocalHashes(
+  rows: readonly Pick<SyncStateRow, 'file_path' | 'local_hash'>[],
   localHashes: ReadonlyMap<string, string>,
-  vaultId: string,
-): Promise<LocalHashDifference> {
-  const rows = await db.query<{ file_path: string; local_hash: string }>(
-    'SELECT file_path, local_hash FROM sync_state WHERE vault_id = ?',
-    [vaultId],
-  )
+): LocalHashDifference {
   const known = new Map(rows.map(({ file_path, local_hash }) => [file_path, local_hash]))
   const toUpload: LocalHashDifference['toUpload'] = []
-  const unchanged: string[] = []
   for (const [path, hash] of localHashes) {
     const before = known.get(path)
-    if (before === hash) unchanged.push(path)
-    else toUpload.push({ path, hash, action: before === undefined ? 'create' : 'update' })
+    if (before !== hash) toUpload.push({ path, action: before === undefined ? 'create' : 'update' })
   }
   return {
     toUpload: toUpload.sort((a, b) => a.path.localeCompare(b.path)),
-    unchanged: unchanged.sort(),
     locallyDeleted: [...known.keys()].filter((path) => !localHashes.has(path)).sort(),
   }
 }

@@ -20,7 +20,7 @@ import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { isBlobGone, uploadFile, type Upload } from './upload-file.ts'
 import { reportProgress } from './pull-context.ts'
 import { hashSyncPath } from './sync-path-hash.ts'
-import { listTrackedRows } from './tracked-rows.ts'
+import type { TrackedRow } from './tracked-rows.ts'
 import type { PushAuditEntry, PushResult } from './types.ts'
 
 const QUEUE_LIFETIME_MS = 60 * 60_000
@@ -35,6 +35,10 @@ export interface PushOptions {
   vaultId: string
   /** Of the scan after the pull. */
   files: readonly LocalVaultFile[]
+  /** Their hashes by path. */
+  localHashes: ReadonlyMap<string, string>
+  /** All of the vault, as the pull has left them. */
+  rows: readonly TrackedRow[]
   decisions: RunDecisions
   replacementIntents: readonly ProtectionReplacementIntent[]
   ambiguousRenameDeletePaths: ReadonlySet<string>
@@ -50,12 +54,8 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
   const { db, vaultKey, client, vaultId, files, eligibility, onProgress, signal, audit } = options
   if (vaultKey.length !== 32) throw new Error('vaultKey must be 32 bytes')
   const fileByPath = new Map(files.map((file) => [file.path, file]))
-  const rows = new Map((await listTrackedRows(db, vaultId)).map((row) => [row.file_path, row]))
-  const { toUpload, unchanged, locallyDeleted } = await diffLocalHashes(
-    db,
-    new Map(files.map(({ path, hash }) => [path, hash])),
-    vaultId,
-  )
+  const rows = new Map(options.rows.map((row) => [row.file_path, row]))
+  const { toUpload, locallyDeleted } = diffLocalHashes(options.rows, options.localHashes)
   const chosen = new Set(toUpload.map(({ path }) => path))
   const retried = [...rows.values()]
     .filter(({ sync_status, file_path }) => sync_status === 'pending_upload' && !chosen.has(file_path))
@@ -73,7 +73,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     failed: changes
       .filter(({ path }) => quarantined.has(path))
       .map(({ path, action }) => ({ path, action, code: 'rename_target_conflict' })),
-    unchanged: unchanged.filter((path) => !chosen.has(path)),
+    unchanged: files.length - changes.length,
     declinedDeletes: [],
   }
   const deletions: string[] = []
@@ -95,8 +95,6 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
       sourcePhase: 'push-local-to-remote',
     })
   }
-  for (const path of result.unchanged)
-    note(path, 'remote_unchanged', 'hash_matches_sync_state', rows.get(path)?.blob_id ?? '')
 
   const gate = await holdLocalDeletions(options, deletions, files.length + locallyDeleted.length)
   const count = reportProgress('push', uploads.length + locallyDeleted.length, onProgress)

@@ -12,6 +12,7 @@ import { conflictStore, resolveSyncConflicts } from '../conflicts/index.ts'
 import {
   buildEligibilityReport,
   getManifestCursor,
+  isReportableSkipReason,
   listQueuedRenamePaths,
   migrateMovedSyncIdentities,
   remoteRenameApplies,
@@ -22,7 +23,7 @@ import {
 } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
 import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
-import { createRunEligibility, createSkipList } from './eligibility.ts'
+import { createRunEligibility, createSkipList, type RunEligibility } from './eligibility.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { holdCloudDeletions } from './hold-cloud-deletions.ts'
 import { localChangeEffects } from './local-change-effects.ts'
@@ -34,7 +35,7 @@ import { restoreCloudDeletions } from './restore-cloud-deletions.ts'
 import { createRunDecisions, type RunDecisions } from './run-decisions.ts'
 import { createRunRecorder, type RunRecorder } from './run-phases.ts'
 import { syncStateEntities } from './sync-state-entities.ts'
-import { listTrackedRows } from './tracked-rows.ts'
+import { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 import type { PullPlan, PushResult, SyncRunOptions, SyncRunResult, VaultMutationContext } from './types.ts'
 
 const RECOVERY_HOOKS = [
@@ -120,7 +121,7 @@ async function runFullSync(
 
   const cursor = await getManifestCursor(db, vaultId)
   const rows = await listTrackedRows(db, vaultId)
-  const hasBlocked = rows.filter(({ file_path }) => eligibility.skipsLocalScan(file_path)).length > 0
+  const hasBlocked = hasUnseenRows(rows, localFiles, eligibility)
   await completeSettledDecisions(decisions, localFiles, new Set(rows.map(({ file_path }) => file_path)))
   const restoreLocallyPaths = new Set(decisions.pathsToResolve('restore-locally'))
 
@@ -189,12 +190,12 @@ async function runFullSync(
   throwIfCanceled(signal)
   const after = await phase('scan-local-before-push', scan, scanCounts)
   summary.filesAfter = after.files.length
-  await restoreCloudDeletions(context, plan, toRestore, hashesOf(after), decisions)
+  const filesNow = hashesOf(after)
+  await restoreCloudDeletions(context, plan, toRestore, filesNow, decisions)
   eligibility.useScan(after)
   log(`${after.files.length} local files before push`)
   const trackedNow = await listTrackedRows(db, vaultId)
-  const newlyBlocked = trackedNow.filter(({ file_path }) => eligibility.skipsLocalScan(file_path))
-  if (newlyBlocked.length > 0) await setManifestCursor(db, vaultId, 0)
+  if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
   const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
   await decisions.refresh()
@@ -202,7 +203,7 @@ async function runFullSync(
     'push-local-to-remote',
     async (): Promise<PushResult> =>
       options.skipPush
-        ? { uploaded: [], deleted: [], failed: [], unchanged: after.files.map(({ path }) => path), declinedDeletes: [] }
+        ? { uploaded: [], deleted: [], failed: [], unchanged: after.files.length, declinedDeletes: [] }
         : pushLocalChanges({
             db,
             fs,
@@ -211,6 +212,8 @@ async function runFullSync(
             client,
             vaultId,
             files: after.files,
+            localHashes: filesNow,
+            rows: trackedNow,
             decisions,
             replacementIntents,
             ambiguousRenameDeletePaths: moved.ambiguousDeletePaths,
@@ -225,7 +228,7 @@ async function runFullSync(
       uploaded: uploaded.length,
       deleted: deleted.length,
       failed: failed.length,
-      unchanged: unchanged.length,
+      unchanged,
       declinedDeletes: declinedDeletes.length,
     }),
   )
@@ -252,8 +255,10 @@ async function runFullSync(
   await phase('finalize', async () => {})
   const deletionDecisions = await decisions.summarize()
 
+  // A vault may be full of files that are never synced: nobody asks about those.
   const localSkips = createSkipList()
-  for (const skip of [...before.skipped, ...after.skipped]) localSkips.add(skip)
+  for (const skip of [...before.skipped, ...after.skipped])
+    if (isReportableSkipReason(skip.reason)) localSkips.add(skip)
   const incomplete = new Map(
     [...before.incompleteSubtrees, ...after.incompleteSubtrees].map((tree) => [`${tree.reason}:${tree.path}`, tree]),
   )
@@ -285,6 +290,14 @@ const serviceAccess = ({ workerUrl, fetcher, sessionToken }: SyncRunOptions) => 
   fetcher: fetcher ?? fetch,
   getSessionToken: () => sessionToken,
 })
+
+/** Whether the scan could not look for some of the tracked files; the run then remembers those. */
+const hasUnseenRows = (
+  rows: readonly TrackedRow[],
+  localFiles: ReadonlyMap<string, string>,
+  eligibility: RunEligibility,
+): boolean =>
+  rows.filter(({ file_path }) => !localFiles.has(file_path) && eligibility.skipsLocalScan(file_path)).length > 0
 
 const changesVault = (plan: PullPlan): boolean =>
   [plan.downloaded, plan.localDeletionPlans, plan.renamed, plan.conflicts, plan.remoteDuplicates].some(

@@ -62,7 +62,8 @@ export interface PushResult {
   uploaded: { path: string; blobId: string; version: number }[]
   deleted: { path: string; blobId: string }[]
   failed: (PullFailure & { action: 'create' | 'update' | 'delete' })[]
-  unchanged: string[]
+  /** A run looks at every file. Those that it left alone are too many to be listed. */
+  unchanged: number
   declinedDeletes: string[]
 }
 
@@ -101,7 +102,7 @@ export interface ResolutionAuditEntry {
 export interface PushAuditEntry {
   pathHash: string
   blobId: string
-  action: 'remote_unchanged' | 'remote_create' | 'remote_update' | 'remote_delete'
+  action: 'remote_create' | 'remote_update' | 'remote_delete'
   reason: string
   previousHash: string | null
   currentHash: string | null

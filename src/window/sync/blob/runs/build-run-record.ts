@@ -65,9 +65,7 @@ function buildPrivateRunDetail(result: SyncRunSuccess) {
     if (items.length > LIST_CAP) truncated[name] = items.length - LIST_CAP
     return items.slice(0, LIST_CAP).map(describe)
   }
-  const { filesBefore, filesAfter, resolutionDecisions } = debugSummary
-  // A run looks at every file. Those that it left alone would make each record larger than all that it tells.
-  const pushDecisions = debugSummary.pushDecisions.filter(({ action }) => action !== 'remote_unchanged')
+  const { filesBefore, filesAfter, pushDecisions, resolutionDecisions } = debugSummary
   return {
     filesBefore,
     filesAfter,
@@ -161,8 +159,8 @@ function buildSuccessfulRunRecord(result: SyncRunSuccess) {
     phases: debug.phases.map(({ error, ...phase }) => ({ ...phase, errorCode: error && classifySyncFailure(error) })),
     effectCounts: debug.effectCounts,
     pushDecisionCounts: {
-      actions: tally(debug.pushDecisions.map(({ action }) => action)),
-      reasons: tally(debug.pushDecisions.map(({ reason }) => reason)),
+      actions: { remote_unchanged: push.unchanged, ...tally(debug.pushDecisions.map(({ action }) => action)) },
+      reasons: { hash_matches_sync_state: push.unchanged, ...tally(debug.pushDecisions.map(({ reason }) => reason)) },
     },
     resolutionDecisionCounts: {
       operations: tally(debug.resolutionDecisions.map(({ operation }) => operation)),

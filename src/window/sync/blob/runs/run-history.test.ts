@@ -18,7 +18,7 @@ function successfulRun(uploads: number): SyncRunSuccess {
       uploaded,
       deleted: [],
       failed: [{ path: NOTE, code: 'network', action: 'create' }],
-      unchanged: [NOTE],
+      unchanged: 1,
       declinedDeletes: [],
     },
     effects: [{ type: 'local-file-renamed', oldPath: NOTE, path: '/B.md', source: 'remote-pull' }],
@@ -69,6 +69,7 @@ test('records of runs tell what happened, but name nothing of the vault', () => 
     errors: [{ phase: 'pull-remote', code: 'network' }, { code: 'quota' }],
     failedPushCodes: ['network'],
     counts: { uploaded: 250, localDeleted: 1, pushFailed: 1 },
+    pushDecisionCounts: { actions: { remote_unchanged: 1 } },
     monitor: { truncated: { unknown: 50 } },
   })
   for (let run = 0; run < 60; run++)
