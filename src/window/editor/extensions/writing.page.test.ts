@@ -74,3 +74,19 @@ test('the small print of code is not taken for the height of a line', async () =
   }
   expect(await lineHeight('```\nrun()\n```')).toBe(await lineHeight('plain'))
 })
+
+test('the cursor stays in its place when a closed dialog gives the focus back to a busy window', async () => {
+  await write('one two|', '')
+  await bench.run(async () => {
+    const dialog = document.body.appendChild(document.createElement('dialog'))
+    dialog.append(document.createElement('input'))
+    dialog.showModal()
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+    dialog.close()
+    dialog.remove()
+    const end = performance.now() + 300
+    while (performance.now() < end);
+  })
+  await bench.page.keyboard.type('!')
+  expect(await bench.text()).toBe('one two!|')
+})

@@ -54,6 +54,12 @@ export const indentUnitFor = (useTabs: boolean, tabSize: number): Extension =>
 const startsRectangle = ({ altKey, shiftKey, button }: MouseEvent) =>
   (button === 0 && altKey && shiftKey) || (button === 1 && findAppBridge()?.getPlatform?.() !== 'linux')
 
+/**
+ * A dialog that closes gives the focus back, and the browser then puts the cursor at the start of the text.
+ * The view notices that only within 200 ms, which a busy window exceeds.
+ */
+const cursorKeptOnFocus = EditorView.domEventObservers({ focus: (_event, view) => view.focus() })
+
 /** What every text editor has, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
@@ -62,6 +68,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   // The style sheet lets the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
   selectionWithinText,
+  cursorKeptOnFocus,
   dropCursor(),
   // The text fades towards the edges of the page, and the line that is written must not.
   EditorView.cursorScrollMargin.of({ x: 5, y: 56 }),
