@@ -70,8 +70,9 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
 
   /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
   function writeRows(note: Note): Reconciled | null {
-    const { path, text } = note
+    const { path, text, modified } = note
     try {
+      index.noteSaved(path, modified)
       index.updateBacklinksForNote(path, text, index.getBacklinksPathResolver())
       index.updateTagsForNote(path, collectNoteTags(text))
     } catch (error) {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -81,7 +81,8 @@ tags: [Alpha, "#Beta"]
   expect(index.getAutoTagsForNote(path)).toMatchObject([{ tag: 'garden' }])
   const [task] = index.getActionItemsForNote(path)
   expect(task).toMatchObject({ clean_text: 'Pay rent', due_date: '2024-05-01', priority: 'high', line_number: 5 })
-  expect(index.getNote(path)!.indexed_modified).toBe(statSync(path).mtime.getTime())
+  const modified = statSync(path).mtime.getTime()
+  expect(index.getNote(path)).toMatchObject({ modified, indexed_modified: modified, bucket: 'active' })
   expect(reconciled).toHaveBeenCalledExactlyOnceWith(path, expect.objectContaining({ insertedIds: [task!.id] }))
 
   index.rejectAutoTag(path, 'garden')
@@ -191,10 +192,11 @@ test('a purged note leaves no row behind, the inbox keeps all', async () => {
 })
 
 test('tasks of notes changed lately are read without the queue', async () => {
-  const [fresh, old] = [save('fresh.md', '- [ ] one\n- [x] two'), save('old.md', '- [ ] old')]
+  save('fresh.md', '- [ ] one\n- [x] two')
+  const old = save('old.md', '- [ ] old')
+  utimesSync(old, 1, 1)
   await whenComplete()
   index.getDb().exec('DELETE FROM action_items')
-  index.touchNoteModified(fresh)
   save('waiting.md', '- [ ] read when it is indexed')
   index.touchNoteModified(at('waiting.md'))
   expect(await indexing.backfillActionItems()).toBe(2)

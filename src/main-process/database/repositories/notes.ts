@@ -27,7 +27,9 @@ export function createNotesRepository(connection: Connection) {
     'UPDATE notes SET lifecycle_override = ?, bucket = ? WHERE path = ?',
   )
   const setBucket = connection.prepare<[string | null, string]>('UPDATE notes SET bucket = ? WHERE path = ?')
-  const setModified = connection.prepare<[number, string]>('UPDATE notes SET modified = ? WHERE path = ?')
+  const setModified = connection.prepare<[{ path: string; modified: number }]>(
+    'UPDATE notes SET modified = @modified WHERE path = @path AND modified IS NOT @modified',
+  )
 
   function upsertNote(note: NoteInput) {
     // Saving makes a new file, whose birth says nothing of the note's: a capture is known by its first.
@@ -43,6 +45,11 @@ export function createNotesRepository(connection: Connection) {
   function pin(path: string, override: LifecycleBucket | null): void {
     const row = find.get(path)
     if (row) setPin.run(override, computeNoteBucket({ ...row, lifecycle_override: override }), path)
+  }
+
+  function updateNoteBucket(path: string): void {
+    const row = find.get(path)
+    if (row) setBucket.run(computeNoteBucket(row), path)
   }
 
   const backfillBuckets = connection.transaction(() => {
@@ -70,11 +77,12 @@ export function createNotesRepository(connection: Connection) {
     deleteNote: (path: string): void => void remove.run(path),
     setLifecycleOverride: (path: string, override: LifecycleBucket): void => pin(path, override),
     clearLifecycleOverride: (path: string): void => pin(path, null),
-    updateNoteBucket(path: string): void {
-      const row = find.get(path)
-      if (row) setBucket.run(computeNoteBucket(row), path)
+    updateNoteBucket,
+    /** The file was saved, at this time. */
+    noteSaved(path: string, modified: number): void {
+      if (setModified.run({ path, modified }).changes) updateNoteBucket(path)
     },
-    touchNoteModified: (path: string): void => void setModified.run(Date.now(), path),
+    touchNoteModified: (path: string): void => void setModified.run({ path, modified: Date.now() }),
     backfillBuckets: (): void => backfillBuckets(),
   }
 }
