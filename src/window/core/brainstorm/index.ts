@@ -1,6 +1,5 @@
 export {
   anchorTowards,
-  CONNECT_SNAP_DISTANCE,
   EDGE_DRAG_THRESHOLD,
   findConnectTarget,
   getAnchorPoint,
@@ -17,22 +16,20 @@ export {
   type BrainstormCardType,
   type BrainstormEdge,
   type BrainstormNode,
-  type BrainstormRef,
   type BrainstormViewport,
   type Point,
   type Rectangle,
 } from './board.ts'
-export { brainstormBoardFile, type BoardReadResult } from './board-file.ts'
+export { brainstormBoardFile } from './board-file.ts'
 export { resolveBoardRef, toVaultRefPath, vaultPathRef } from './board-refs.ts'
-export { brainstormController, createBrainstormController } from './brainstorm-controller.ts'
-export { edgePath, pointOnEdgeCurve, routeBrainstormEdge, type EdgeRoute } from './edge-curve.ts'
+export { brainstormController } from './brainstorm-controller.ts'
+export { edgePath, pointOnEdgeCurve, routeBrainstormEdge } from './edge-curve.ts'
 export { assignParentFrame, collectDragGroup, type DragMember } from './frames.ts'
 export { isSame, mergeBoards } from './merge-boards.ts'
-export { boundsOf, rectCenter, rectContainsPoint, rectFromPoints, rectsIntersect } from './rectangles.ts'
-export { snapNodePosition, type SnapGuide, type SnapResult } from './snapping.ts'
+export { boundsOf, rectCenter, rectFromPoints, rectsIntersect } from './rectangles.ts'
+export { snapNodePosition, type SnapGuide } from './snapping.ts'
 export {
   BUTTON_ZOOM_FACTORS,
-  clampZoom,
   fitBoard,
   screenToBoard,
   viewportCenterInBoard,

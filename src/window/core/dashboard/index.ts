@@ -1,4 +1,4 @@
-export { dashboardWidgets, type WidgetChange } from './dashboard-widgets.ts'
+export { dashboardWidgets } from './dashboard-widgets.ts'
 export { useDashboardWidgets } from './use-dashboard-widgets.ts'
 export {
   collectionOf,
@@ -7,7 +7,6 @@ export {
   WIDGET_SIZES,
   widgetSize,
   type DashboardWidget,
-  type WidgetCollection,
   type WidgetSize,
   type WidgetTemplate,
 } from './widget-list.ts'

@@ -1,2 +1,2 @@
-export { createNoteIntelligenceController, noteIntelligenceController } from './note-intelligence-controller.ts'
+export { noteIntelligenceController } from './note-intelligence-controller.ts'
 export { describeRefusal } from './refusal-text.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createNoteIntelligenceController } from './index.ts'
+import { createNoteIntelligenceController } from './note-intelligence-controller.ts'
 
 const askAll = (notes: ReturnType<typeof createNoteIntelligenceController>, text = 'text') =>
   Promise.all([

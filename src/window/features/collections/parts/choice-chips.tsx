@@ -5,12 +5,11 @@ interface ChoiceChipsProps {
   label: string
   options: readonly string[]
   chosen: string | null | undefined
-  disabled?: boolean
   onChoose(option: string): void
 }
 
 /** The options of a field, one of which can be chosen. */
-export function ChoiceChips({ label, options, chosen, disabled, onChoose }: ChoiceChipsProps) {
+export function ChoiceChips({ label, options, chosen, onChoose }: ChoiceChipsProps) {
   const reached = chosen && options.includes(chosen) ? chosen : options[0]
   return (
     <div className={styles.choices} role="radiogroup" aria-label={label} onKeyDown={(event) => moveAlong(event)}>
@@ -21,7 +20,6 @@ export function ChoiceChips({ label, options, chosen, disabled, onChoose }: Choi
           role="radio"
           aria-checked={option === chosen}
           tabIndex={option === reached ? 0 : -1}
-          disabled={disabled}
           onClick={() => onChoose(option)}
         >
           {option}
