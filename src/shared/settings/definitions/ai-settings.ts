@@ -127,7 +127,7 @@ export const AI_SETTINGS = [
     default: true,
     title: 'Semantic Search',
     description:
-      'Find notes by meaning, not just keywords. Uses a local AI model (22MB download on first use). Improves Ask Brain and search results.',
+      'Find notes by meaning, not just keywords. Uses a local AI model (90MB download on first use). Improves Ask Brain and search results.',
     category: 'ai',
     subcategory: 'Search',
   },

@@ -35,7 +35,7 @@ test('the answer comes to its place, whatever is typed meanwhile', async () => {
 })
 
 test.each([
-  ['ai-actionitems', { actionItems: ['Pay', 'Call'] }, 'a \n\n## Action Items\n- [ ] Pay\n- [ ] Call\n|'],
+  ['ai-actionitems', { actionItems: ['Pay', 'Call\nAda'] }, 'a \n\n## Action Items\n- [ ] Pay\n- [ ] Call Ada\n|'],
   ['ai-actionitems', { actionItems: [] }, 'a \n\n## Action Items\n- No action items found\n|'],
   ['ai-actionitems', { actionItems: [], error: 'ai-failed' }, 'a |'],
   ['ai-tags', { confirmed: ['home'], rejected: ['x'], additions: ['pets'] }, 'a \n\nSuggested tags: #home #pets\n|'],

@@ -6,16 +6,17 @@ import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
+import { toOneLine } from '#shared/markdown/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
 const getSetting = settingsStore.getState().getSetting
 
-/** Whether the chosen provider can be asked. The window sees of a key only that there is one. */
+/** Whether somebody can be asked. The window sees of a key only that there is one. */
 export function isAiConfigured(): boolean {
   const provider = getSetting('ai.provider')
-  if (provider === 'ollama') return true
+  if (getSetting('ai.useManagedAI') || provider === 'ollama') return true
   const holder = provider === 'openai' || provider === 'anthropic' ? provider : 'gemini'
   return Boolean(getSetting(`ai.${holder}.apiKey`))
 }
@@ -76,7 +77,7 @@ export function extractActionItems(context: SlashCommandContext): Promise<boolea
     placeholder: '\n\n## Action Items\n> Extracting...\n',
     ask: summarize,
     write({ actionItems }) {
-      const items = actionItems.map((item) => `- [ ] ${item}`)
+      const items = actionItems.map((item) => `- [ ] ${toOneLine(item)}`)
       return `\n\n## Action Items\n${items.join('\n') || '- No action items found'}\n`
     },
   })

@@ -2,6 +2,7 @@ import { CompletionContext } from '@codemirror/autocomplete'
 import { EditorState, type TransactionSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { settingsStore } from '#core/settings/index.ts'
 import { recordSlashCommandUse, slashCommandScores } from './frecency.ts'
 import { SLASH_CATEGORY_ORDER, type SlashCommand } from './slash-command.ts'
 import { SlashCommandRegistry } from './slash-command-registry.ts'
@@ -134,4 +135,17 @@ test('a search finds triggers before titles and keywords', () => {
     registry.search('NOTE', { from: 0, pos: 5, selectedText: '', notePath, vaultPath: null }).map(({ id }) => id)
   expect(found('a.md')).toEqual(['note', 'notebook', 'a', 'b', 'c'])
   expect(found(null)).toEqual(['note', 'a', 'b', 'c'])
+})
+
+test.each([
+  ['ai.ollama.model', 'llama3', false],
+  ['ai.provider', 'ollama', true],
+  ['ai.gemini.apiKey', '__STORED__', true],
+  ['ai.openai.apiKey', '__STORED__', false],
+  ['ai.useManagedAI', true, true],
+] as const)('with %s "%s" alone, notes can be summarized: %s', (key, value, isOffered) => {
+  settingsStore.getState().setSettingValue(key, value)
+  const request = { from: 0, pos: 0, selectedText: '', notePath: '/v/a.md', vaultPath: '/v' }
+  expect(slashCommandRegistry.search('summarize', request).some(({ id }) => id === 'ai-summarize')).toBe(isOffered)
+  settingsStore.getState().reset()
 })

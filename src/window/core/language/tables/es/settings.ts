@@ -315,7 +315,7 @@ export const settings: TextTable = {
     'ai.anthropic.apiKey': 'Tu clave de Anthropic. Crea una en la consola de Anthropic.',
     'ai.maxContextNotes': 'Número máximo de notas que se dan como contexto en un chat.',
     'ai.semanticSearch':
-      'Encuentra notas por su significado, no solo por palabras clave. Usa un modelo de IA local (descarga de 22 MB en el primer uso). Mejora Ask Brain y los resultados de búsqueda.',
+      'Encuentra notas por su significado, no solo por palabras clave. Usa un modelo de IA local (descarga de 90 MB en el primer uso). Mejora Ask Brain y los resultados de búsqueda.',
     'privacy.storeRecentFiles': 'Recuerda los archivos abiertos hace poco la próxima vez que inicies Yorv.',
     'privacy.clearHistoryOnExit': 'Borra el historial de archivos al cerrar la aplicación.',
     'privacy.telemetryEnabled': 'Envía una vez al día una señal anónima de que se usa Yorv.',

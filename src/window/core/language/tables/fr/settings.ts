@@ -319,7 +319,7 @@ export const settings: TextTable = {
     'ai.anthropic.apiKey': 'Votre clé pour Anthropic. Créez-en une dans la console Anthropic.',
     'ai.maxContextNotes': 'Nombre maximal de notes données en contexte dans une discussion.',
     'ai.semanticSearch':
-      'Trouver des notes par leur sens, pas seulement par mots-clés. Utilise un modèle d’IA local (22 Mo à télécharger à la première utilisation). Améliore Ask Brain et les résultats de recherche.',
+      'Trouver des notes par leur sens, pas seulement par mots-clés. Utilise un modèle d’IA local (90 Mo à télécharger à la première utilisation). Améliore Ask Brain et les résultats de recherche.',
     'privacy.storeRecentFiles': 'Retrouver les fichiers récemment ouverts au prochain démarrage de Yorv.',
     'privacy.clearHistoryOnExit': 'Effacer l’historique des fichiers à la fermeture de l’application.',
     'privacy.telemetryEnabled': 'Envoyer une fois par jour un signal anonyme indiquant que Yorv est utilisé.',
