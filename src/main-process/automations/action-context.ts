@@ -18,7 +18,7 @@ import type { GetSetting } from '../settings/index.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
-export interface DailyNoteOptions {
+interface DailyNoteOptions {
   /** Relative to the vault. */
   folder: string
   dateFormat: string
@@ -27,9 +27,9 @@ export interface DailyNoteOptions {
   templateFile?: string
 }
 
-export type CreatedDailyNote = IpcResult<{ path: string; created: boolean }>
+type CreatedDailyNote = IpcResult<{ path: string; created: boolean }>
 
-export interface UntaggedNote {
+interface UntaggedNote {
   path: string
   title: string
   content: string

@@ -16,7 +16,7 @@ const toolEntry = ({ name, connectorId, description, inputSchema }: ConnectorToo
 /** Those whose users register an app of their own with the vendor. */
 const TAKE_CREDENTIALS = ['slack', 'jira']
 
-export async function setConnectorCredentials(
+async function setConnectorCredentials(
   setPreference: ConnectorHost['setPreference'],
   connectorId: string,
   clientId: string,

@@ -1,2 +1,1 @@
 export { createConnectorsSubject } from './subject.ts'
-export type { ToolRegistry } from './types.ts'

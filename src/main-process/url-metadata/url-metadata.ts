@@ -16,7 +16,7 @@ const MEDIA_TYPES: [type: string, rule: RegExp][] = [
 ]
 
 /** The start of the body as text. */
-export async function readCappedResponseText(response: Response, cap = LARGEST_PAGE): Promise<string> {
+async function readCappedResponseText(response: Response, cap = LARGEST_PAGE): Promise<string> {
   if (!response.body) return response.text()
   const chunks: Uint8Array[] = []
   const reader = response.body.getReader()

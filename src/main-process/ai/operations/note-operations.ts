@@ -61,7 +61,7 @@ export async function summarizeNote(
   })
 }
 
-export const LONGEST_FORMATTED = 20_000
+const LONGEST_FORMATTED = 20_000
 export const LONGEST_SELECTION = 12_000
 const LONGEST_INSTRUCTION = 500
 

@@ -1,6 +1,6 @@
 import { classifyAIError, ManagedAIError } from './ai-error.ts'
 
-export function isRetryableAIError(error: unknown): boolean {
+function isRetryableAIError(error: unknown): boolean {
   if (error instanceof ManagedAIError) return error.transient
   return ['rate_limit', 'network'].includes(classifyAIError(error))
 }

@@ -6,7 +6,7 @@ const TITLE_REFERENCE_PHRASES = ['note', 'file', 'document', 'page'].flatMap((th
 const ENOUGH_WORDS = 3
 
 /** Letters and digits in words, so that "Q3 Plan – draft.md" is the same as "q3 plan draft". */
-export const normalizeTitleText = (text: string): string =>
+const normalizeTitleText = (text: string): string =>
   text
     .normalize('NFKC')
     .toLowerCase()
@@ -22,7 +22,7 @@ const quotedSpans = (question: string): string[] => [
   ...['"', "'", '`'].flatMap((mark) => question.split(mark).slice(1, -1)),
 ]
 
-export function questionQuotesTitle(question: string, title: string): boolean {
+function questionQuotesTitle(question: string, title: string): boolean {
   const wanted = normalizeTitleText(title)
   return wanted !== '' && quotedSpans(question).some((span) => normalizeTitleText(span) === wanted)
 }

@@ -11,7 +11,7 @@ const VOICE_INSIGHTS_VERSION = 1
 const ACTION_ITEMS_HEADING = '## Action Items'
 
 /** Puts the summary and the tasks into the note; null when it has them. */
-export function addVoiceInsights(text: string, { summary, actionItems }: VoiceInsights): string | null {
+function addVoiceInsights(text: string, { summary, actionItems }: VoiceInsights): string | null {
   let next = summary ? mergeFrontMatter(text, { summary }) : text
   if (actionItems.length && !next.includes(ACTION_ITEMS_HEADING)) {
     const tasks = actionItems.map((item) => `- [ ] ${item.replace(/\s+/g, ' ').trim()}`)

@@ -15,7 +15,7 @@ const AUDIO_EXTENSIONS: [type: string, extension: string][] = [
   ['audio/x-wav', '.wav'],
 ]
 
-export function audioExtensionForMime(mimeType: string): string {
+function audioExtensionForMime(mimeType: string): string {
   const type = mimeType.toLowerCase()
   return AUDIO_EXTENSIONS.find(([start]) => type.startsWith(start))?.[1] ?? '.bin'
 }

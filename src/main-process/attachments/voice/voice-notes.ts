@@ -63,7 +63,7 @@ function isVoiceSaveJournal(value: unknown): value is VoiceSaveJournal {
 }
 
 /** A stable id, so that a voice note taken in twice is still one recording. */
-export function recoveredRecordingId(notePath: string, audioPath: string): string {
+function recoveredRecordingId(notePath: string, audioPath: string): string {
   let hash = 2166136261
   for (const character of `${notePath}\n${audioPath}`) {
     hash = Math.imul(hash ^ character.charCodeAt(0), 16777619)

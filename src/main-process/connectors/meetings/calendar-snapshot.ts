@@ -71,7 +71,7 @@ export function parseCalendarSnapshot(text: string): CalendarSnapshot | null {
 const CALENDAR_WORDS =
   /\b(?:calendar|cal|meetings?|meet|calls?|schedule|agenda|appointments?|events?|zoom|(?:conference|join) link)\b/i
 
-export const isCalendarQuestion = (question: string): boolean => CALENDAR_WORDS.test(question)
+const isCalendarQuestion = (question: string): boolean => CALENDAR_WORDS.test(question)
 
 const escapeTags = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 const element = (name: string, text: string) => `<${name}>${escapeTags(text)}</${name}>`

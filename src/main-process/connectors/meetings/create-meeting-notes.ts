@@ -10,7 +10,7 @@ import { findProtectedRoot } from '../../vault/protection/index.ts'
 import type { MeetingNoteEvent } from '../input-schemas.ts'
 import { meetingNoteName, meetingNoteTemplate } from './meeting-note.ts'
 
-export const MEETINGS_FOLDER = 'Meetings - Yorv'
+const MEETINGS_FOLDER = 'Meetings - Yorv'
 
 type Created = IpcResult<{ path: string; alreadyExisted: boolean }>
 

@@ -5,7 +5,7 @@ import type { EventsOfDay } from '../calendar/index.ts'
 import { isoDateSchema } from '../input-schemas.ts'
 
 /** How far from today a stored day may lie. */
-export const CALENDAR_CACHE_WINDOW_DAYS = 60
+const CALENDAR_CACHE_WINDOW_DAYS = 60
 
 const cacheSchema = z.object({
   version: z.literal(1),

@@ -1,5 +1,5 @@
 export { createAccessTokens, type RenewableConnection } from './access-tokens.ts'
-export { NotConnectedError, OAuthError, RefreshTokenError } from './errors.ts'
+export { NotConnectedError, RefreshTokenError } from './errors.ts'
 export { runOAuthLoopback, type OAuthProviderConfig } from './loopback.ts'
 export { runWithRetry } from './run-with-retry.ts'
-export { postForm, refreshOAuthToken, type OAuthClient, type OAuthTokenResult } from './token-requests.ts'
+export { postForm, refreshOAuthToken, type OAuthClient } from './token-requests.ts'

@@ -41,7 +41,7 @@ const tokenResponseSchema = z.looseObject({
   expires_in: z.number().nullable().catch(null),
 })
 
-export function parseTokenResponse(answer: unknown, allowEmptyAccessToken = false): OAuthTokenResult {
+function parseTokenResponse(answer: unknown, allowEmptyAccessToken = false): OAuthTokenResult {
   const { data } = tokenResponseSchema.safeParse(answer)
   if (!data) throw new OAuthError('Token response missing access_token')
   // Some vendors report failures with status 200.

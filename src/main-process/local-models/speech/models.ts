@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WhisperTier } from '#shared/channels/local-models.ts'
 
-export interface WhisperModel {
+interface WhisperModel {
   file: string
   /** Stands in for a size that the server doesn't tell, and shows what was cut off. */
   approxBytes: number

@@ -4,7 +4,7 @@ import { cp, mkdir, rename, rm } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 
-export type OnShare = (received: number, total: number) => void
+type OnShare = (received: number, total: number) => void
 
 export interface SuggestionEngine {
   /** The address of the engine's module. Whatever is missing is installed first. */

@@ -13,13 +13,5 @@ export {
   type AskBrainController,
   type AskBrainPort,
 } from './ask-brain-controller.ts'
-export {
-  askBrainChatRepository,
-  chatTitleOf,
-  type AskBrainChat,
-  type AskBrainChatEntry,
-  type AskBrainMessage,
-  type AskBrainSession,
-  type LoadedAskBrainSession,
-} from './chats.ts'
+export { chatTitleOf, type AskBrainChatEntry, type AskBrainMessage } from './chats.ts'
 export { renderAskBrainAnswer } from './render-answer.ts'

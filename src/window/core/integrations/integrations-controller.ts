@@ -8,7 +8,7 @@ import { getIntegrationsPort, integrationsService as service, type IntegrationsP
 type CalendarSource = 'settings' | 'onboarding'
 
 /** All that analytics learn of an address. */
-export function accountDomainOf(accountEmail: string | null | undefined): string {
+function accountDomainOf(accountEmail: string | null | undefined): string {
   const at = accountEmail?.lastIndexOf('@') ?? -1
   return (at >= 0 && accountEmail?.slice(at + 1)) || 'unknown'
 }
@@ -21,9 +21,7 @@ function tellChanged<Answer extends IpcResult>(answer: Answer): Answer {
   return answer
 }
 
-export function createIntegrationsController(
-  options: Pick<PortOptions<IntegrationsPort>, 'adapter' | 'getAdapter'> = {},
-) {
+function createIntegrationsController(options: Pick<PortOptions<IntegrationsPort>, 'adapter' | 'getAdapter'> = {}) {
   const port = () => resolvePort(options, getIntegrationsPort)
   const report = (event: string, properties: object) => void trackEvent(event, { ...properties })
 

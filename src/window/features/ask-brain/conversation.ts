@@ -277,5 +277,3 @@ export function createConversation(options: ConversationOptions) {
     },
   }
 }
-
-export type Conversation = ReturnType<typeof createConversation>

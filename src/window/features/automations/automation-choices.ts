@@ -1,6 +1,6 @@
 import { Brain, Calendar, Tags, type LucideIcon } from 'lucide-react'
 
-export type PresetCategory = 'morning' | 'evening' | 'weekday' | 'weekly' | 'interval'
+type PresetCategory = 'morning' | 'evening' | 'weekday' | 'weekly' | 'interval'
 
 export interface SchedulePreset {
   id: string

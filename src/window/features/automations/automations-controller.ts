@@ -4,7 +4,7 @@ import type { NewCronSchedule } from '#shared/channels/index.ts'
 import { automationsService as service, getAutomationsPort, type AutomationsPort } from './automations-service.ts'
 
 /** What the user does here is counted, once it has been done. */
-export function createAutomationsController(options: PortOptions<AutomationsPort> = {}) {
+function createAutomationsController(options: PortOptions<AutomationsPort> = {}) {
   const port = () => resolvePort(options, getAutomationsPort)
 
   return {

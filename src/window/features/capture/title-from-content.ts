@@ -18,7 +18,7 @@ const LONGEST = 40
 const LEAST = 20
 
 /** The first sentence, or as many words as a name has room for; null when there are none. */
-export function titleFromContent(content: string): string | null {
+function titleFromContent(content: string): string | null {
   const text = MARKS.reduce((left, [mark, rest]) => left.replace(mark, rest), content)
     .replace(/[^\p{L}\p{M}\p{N}\s.,!?'’-]/gu, ' ')
     .replace(/\s+/g, ' ')

@@ -243,5 +243,3 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     keepNow: async (): Promise<void> => session?.pieces.flush(elapsed(session)),
   }
 }
-
-export type AudioRecorder = ReturnType<typeof createAudioRecorder>

@@ -2,7 +2,7 @@ const SAMPLE_RATE = 16_000
 const LONGEST_SECONDS = 1800
 const SAMPLES_AT_ONCE = 500_000
 
-export class AudioTooLongError extends Error {
+class AudioTooLongError extends Error {
   override readonly name = 'AudioTooLongError'
   constructor(seconds: number) {
     const cap = LONGEST_SECONDS / 60

@@ -1,6 +1,6 @@
 import { isTranscriptionSetupError, type TranscriptionStatusEntry } from '#core/workspace/recording-status-store.ts'
 
-export type VoiceBadgeState = 'running' | 'queued' | 'setup' | 'failed'
+type VoiceBadgeState = 'running' | 'queued' | 'setup' | 'failed'
 
 export interface BadgeGroup {
   state: VoiceBadgeState

@@ -22,7 +22,7 @@ export interface VoiceRecordingCapture {
 
 export type RecorderPlatform = 'desktop' | 'mobile'
 
-export type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
+type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
   /** There is nothing worth keeping, so another try can't help. */
   isTooShort?: boolean
 }
