@@ -8,6 +8,7 @@ import { TransportError, type SyncServiceClient } from '#shared/sync/service/ind
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { registerSyncService } from './channels.ts'
+import { withRenameIntent } from './rename-intents.ts'
 import { createMemoryVault } from './run/fixtures/memory-vault.ts'
 
 const credentials = { vaultKey: new Uint8Array(32).fill(7), sessionToken: 'token', workerUrl: 'https://sync.example' }
@@ -91,6 +92,26 @@ test('a note gets from one device to another, whose window hears of it', async (
     entries: [{ kind: 'run', outcome: 'success', downloaded: 1 }],
   })
   expect(await b.ask('sync-get-health-evidence')).toMatchObject({ available: true, binding, lastError: null })
+})
+
+test('a folder that was renamed on another device is one rename here', async () => {
+  const [a, b] = [await connect(), await connect()]
+  const [from, to] = [join(a.vault, 'Notes'), join(a.vault, 'Archive')]
+  mkdirSync(from)
+  for (const name of ['one.md', 'two.md']) writeFileSync(join(from, name), name)
+  await sync(a)
+  await sync(b)
+  await withRenameIntent(
+    getTransactionScope(a.index.getDb()),
+    { vault: a.vault, from, to, isFolder: async () => true },
+    async () => renameSync(from, to),
+  )
+  await sync(a)
+  b.events.length = 0
+  await sync(b)
+  expect(readdirSync(join(b.vault, 'Archive'))).toEqual(['one.md', 'two.md'])
+  const rename = { oldPath: join(b.vault, 'Notes'), newPath: join(b.vault, 'Archive') }
+  expect(b.events).toEqual([['file-renamed', rename]])
 })
 
 test('what a canceled run has brought is told to the window all the same', async () => {

@@ -15,15 +15,28 @@ interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' |
 
 /** Tells the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
 export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
-  async function followChange(vault: string, { path, oldPath, action }: LocalFileChange): Promise<void> {
-    const absolute = (syncPath: string) => forwardSlashPath(join(vault, syncPath))
-    const changed = absolute(path)
+  const inVault = (vault: string, path: string) => forwardSlashPath(join(vault, path))
+
+  async function followRename(vault: string, move: { oldPath: string; newPath: string }): Promise<void> {
+    const [oldPath, newPath] = [inVault(vault, move.oldPath), inVault(vault, move.newPath)]
+    await index.moveNotePaths(oldPath, newPath)
+    getMainPage()?.send('file-renamed', { oldPath, newPath })
+  }
+
+  /** The files of a moved folder go with it: one by one they would take seconds. */
+  async function followRenames(vault: string, changes: readonly LocalFileChange[]): Promise<void> {
+    for (const { path, oldPath, folderMove } of changes)
+      if (oldPath && !folderMove) await followRename(vault, { oldPath, newPath: path })
+    const folders = new Map(changes.flatMap(({ folderMove }) => (folderMove ? [[folderMove.oldPath, folderMove]] : [])))
+    // A folder may have left the one around it before that one moved.
+    for (const move of [...folders.values()].sort((a, b) => b.oldPath.length - a.oldPath.length))
+      await followRename(vault, move)
+  }
+
+  async function followChange(vault: string, { path, action }: LocalFileChange): Promise<void> {
+    const changed = inVault(vault, path)
     const page = getMainPage()
-    if (action === 'renamed' && oldPath) {
-      const old = absolute(oldPath)
-      await index.moveNotePaths(old, changed)
-      page?.send('file-renamed', { oldPath: old, newPath: changed })
-    } else if (action === 'deleted') {
+    if (action === 'deleted') {
       await indexing
         .purgeNoteMetadata(changed)
         .catch((error) => console.error('[sync] failed to retire metadata for a remotely deleted file', error))
@@ -55,16 +68,8 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
     // The windows know the folder by the name under which it was opened.
     const vault = getVaultPath()
     if (!vault || (await bindings.currentBinding())?.localPath !== localPath) return
-    const folderMoves = new Map<string, { oldPath: string; newPath: string }>()
-    for (const change of localFileChanges) {
-      await followChange(vault, change)
-      if (change.folderMove) folderMoves.set(JSON.stringify(change.folderMove), change.folderMove)
-    }
-    for (const { oldPath, newPath } of folderMoves.values()) {
-      const [from, to] = [oldPath, newPath].map((path) => forwardSlashPath(join(vault, path))) as [string, string]
-      await index.moveNotePaths(from, to)
-      getMainPage()?.send('file-renamed', { oldPath: from, newPath: to })
-    }
+    await followRenames(vault, localFileChanges)
+    for (const change of localFileChanges) if (change.action !== 'renamed') await followChange(vault, change)
     if (localFileChanges.some(({ action }) => action !== 'deleted'))
       await getTransactionScope(index.getDb()).step(index.backfillBuckets)
     if (stateSync?.applied) await followState()
