@@ -67,8 +67,9 @@ test(`devices agree after ${steps} random steps, and no word is lost (seed ${see
     await all[0]!.until('the same notes everywhere', () => isSettled(all, run.log), 240_000)
   } catch (error) {
     throw new Error(`${run.log.join('\n')}\n${String(error).slice(0, 500)}`)
+  } finally {
+    if (process.env.SYNC_LOG) writeFileSync(process.env.SYNC_LOG, run.log.join('\n'))
   }
   run.look()
-  if (process.env.SYNC_LOG) writeFileSync(process.env.SYNC_LOG, run.log.join('\n'))
   expect({ cut: run.cut, lost: run.lostWords() }, run.log.join('\n')).toEqual({ cut: [], lost: [] })
 }, 1_200_000)

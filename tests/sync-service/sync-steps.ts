@@ -89,7 +89,7 @@ export async function startPair(
   return [a, b]
 }
 
-/** Settles all conflicts: both texts are kept, or the one that is there when the other was deleted. */
+/** Settles all conflicts: both texts are kept, or one that is there when others were deleted. */
 export async function settleConflicts(yorv: Driver, log: string[] = []): Promise<void> {
   const settings = await openSettings(yorv, 'Sync')
   const center = settings.getByRole('button', { name: /^Conflict Center \(/ })
@@ -98,14 +98,14 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
     await center.click()
     await card.waitFor()
     const heading = await card.innerText()
-    log.push(`conflict in ${yorv.vault}: ${heading}`)
+    log.push(`conflict in ${yorv.vault}: ${await card.evaluate(({ textContent }) => textContent!.replace(/~+/g, '~'))}`)
     const both = card.getByRole('button', { name: 'Keep both' })
     if (await both.isVisible()) await both.click()
     else {
-      const version = card
-        .locator('section')
-        .filter({ hasNot: yorv.page.getByText('Deleted', { exact: true }) })
-        .first()
+      const versions = card.locator('section')
+      const texts = versions.filter({ hasNot: yorv.page.getByText('Deleted', { exact: true }) })
+      const version = (await texts.count()) > 0 ? texts.first() : versions.first()
+      if (!(await version.isVisible())) await card.getByText('Other preserved versions').click()
       const preview = version.getByRole('button', { name: 'Preview this version' })
       if (await preview.isVisible()) await preview.click()
       await version.getByRole('button', { name: 'Use this version' }).click()

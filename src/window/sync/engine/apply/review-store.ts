@@ -141,9 +141,10 @@ export class ReviewStore {
     const chosenId = choice.kind === 'version' ? choice.versionId : choice.primaryVersionId
     const chosen = await this.#openVersion(run, caseId, found, chosenId)
     const cleared = pathsToClear(found)
+    const chosenPath = chosen && placeOf(found, chosen.header.path)
     // A file keeps its spelling here when the chosen version differs only in that.
-    const key = chosen && pathIdentityKey(chosen.header.path)
-    let primaryPath = chosen && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosen.header.path)
+    const key = chosenPath && pathIdentityKey(chosenPath)
+    let primaryPath = chosenPath && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosenPath)
     const occupant = guards.find(({ path }) => path === primaryPath)?.before ?? null
     const isOwnPlace = primaryPath === found.path || cleared.some((path) => path === primaryPath)
     if (primaryPath && !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId) {
@@ -170,7 +171,7 @@ export class ReviewStore {
       const other = await this.#openVersion(run, caseId, found, choice.copyVersionId)
       assertReview(chosen && other && choice.copyVersionId !== chosenId, 'keep-both-needs-two-files')
       const copyId = this.#options.newId()
-      const path = keptCopyPath(other.header.path, copyId)
+      const path = keptCopyPath(placeOf(found, other.header.path), copyId)
       const isFree = !guards.some((guard) => guard.path === path) && !(await this.#files.exists(path))
       assertReview(isFree, 'copy-path-occupied')
       copy = { itemId: copyId, capture: this.#versions.seal(copyId, path, other.plaintext) }
@@ -305,6 +306,12 @@ function viewOf(caseId: string, { metadata, versions, guards, ...found }: Inspec
   }
 }
 
+/** Where a version with this path goes: one that has not moved since the common version follows a rename here. */
+function placeOf({ metadata: { item }, versions }: InspectedCase, path: string): string {
+  const [base, current] = [item?.base, item?.current].map((one) => one && versions.get(versionId(one))?.header?.path)
+  return base && current && pathIdentityKey(path) === pathIdentityKey(base) ? current : path
+}
+
 /** Where files of the item are that the chosen version takes the place of. */
 function pathsToClear({ metadata, versions, guards }: InspectedCase): string[] {
   const { item, intent, previousResolutions } = metadata
@@ -316,8 +323,12 @@ function pathsToClear({ metadata, versions, guards }: InspectedCase): string[] {
   }
   const paths = new Set<string>()
   const add = (path: string | null | undefined) => path && paths.add(path)
-  add(item && versions.get(versionId(item.current))?.header?.path)
-  add(intent.sourcePath)
+  const currentPath = item && versions.get(versionId(item.current))?.header?.path
+  add(currentPath)
+  // What lies there after the file has moved is another one.
+  const hasMoved =
+    currentPath && intent.sourcePath && pathIdentityKey(currentPath) !== pathIdentityKey(intent.sourcePath)
+  if (!hasMoved) add(intent.sourcePath)
   const received = versions.get(versionId(intent.incoming))?.header?.path
   if (received && holds(received, intent.incoming)) add(received)
   for (const { plan } of previousResolutions) {

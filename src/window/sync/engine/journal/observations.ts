@@ -7,6 +7,7 @@ import { captureStagedIn } from './captures.ts'
 import { control, fence, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
+import type { ApplyIntentRow, ResolutionRow } from './rows.ts'
 
 /** What a scan of the folder needs to know of the journal. */
 export interface ObservationPage {
@@ -31,6 +32,8 @@ export interface ObservedItem {
   lastMetadataCiphertext: string | null
   /** A received change is being applied to it. */
   blocked: boolean
+  /** It is blocked by a conflict that nobody is settling: only a new place of its file is captured. */
+  isInConflict: boolean
 }
 
 export interface ObservationCommit {
@@ -65,12 +68,12 @@ async function readState(journal: JournalContext, tx: Scope, token: RunToken, li
       `SELECT item_id, generation, last_remote_metadata FROM sf_items
       WHERE item_type='file' AND superseded_by IS NULL ORDER BY item_id`,
     ),
-    intents: await list<{ item_id: string; source_path: string | null; target_path: string | null }>(
+    intents: await list<Pick<ApplyIntentRow, 'id' | 'item_id' | 'source_path' | 'target_path' | 'state'>>(
       `SELECT id, item_id, source_path, target_path, state FROM sf_apply_intents
       WHERE state IN ('prepared','review') ORDER BY id`,
     ),
-    resolutions: await list<{ id: string }>(
-      `SELECT r.id, r.state FROM sf_resolutions r JOIN sf_apply_intents a ON a.id=r.case_id
+    resolutions: await list<Pick<ResolutionRow, 'id' | 'case_id' | 'state'>>(
+      `SELECT r.id, r.case_id, r.state FROM sf_resolutions r JOIN sf_apply_intents a ON a.id=r.case_id
       WHERE r.state IN ('prepared','review') AND a.state IN ('prepared','review') ORDER BY r.id`,
     ),
     received: await list('SELECT revision FROM sf_inbox WHERE applied=0 ORDER BY revision'),
@@ -83,15 +86,25 @@ async function readState(journal: JournalContext, tx: Scope, token: RunToken, li
   }
 }
 
+type State = Awaited<ReturnType<typeof readState>>
+
+/** Items that wait for the user, without those whose files a choice is about to change. */
+function conflictsIn({ intents, resolutions }: State): Set<string> {
+  const settling = new Set(resolutions.filter(({ state }) => state === 'prepared').map((row) => row.case_id))
+  return new Set(intents.filter(({ id, state }) => state === 'review' && !settling.has(id)).map((row) => row.item_id))
+}
+
 export async function observationIn(
   journal: JournalContext,
   tx: Scope,
   run: RunToken,
   limit: number,
 ): Promise<ObservationPage> {
-  const { token, stagingToken, intents, resolutions } = await readState(journal, tx, run, limit)
+  const state = await readState(journal, tx, run, limit)
+  const { token, stagingToken, intents, resolutions } = state
+  const conflicts = conflictsIn(state)
   const blocked = new Set(intents.map(({ item_id }) => item_id))
-  const items = await tx.query<Omit<ObservedItem, 'blocked'>>(
+  const items = await tx.query<Omit<ObservedItem, 'blocked' | 'isInConflict'>>(
     `SELECT i.item_id AS itemId, i.generation, v.kind, v.fingerprint, v.metadata_ciphertext AS metadataCiphertext,
       coalesce(v.metadata_ciphertext, (SELECT p.metadata_ciphertext FROM sf_versions p
         WHERE p.item_id=i.item_id AND p.kind='put' ORDER BY p.generation DESC LIMIT 1), i.last_remote_metadata)
@@ -115,7 +128,11 @@ export async function observationIn(
   return {
     token,
     stagingToken,
-    items: items.map((item) => ({ ...item, blocked: blocked.has(item.itemId) })),
+    items: items.map((item) => ({
+      ...item,
+      blocked: blocked.has(item.itemId),
+      isInConflict: conflicts.has(item.itemId),
+    })),
     reservedPaths: [...new Set(paths.filter((path) => path !== null))].toSorted(),
     incoming,
   }
@@ -150,7 +167,10 @@ export async function captureObservation(
     const added = itemIds.filter((itemId) => !known.has(itemId))
     assertJournal(known.size + added.length <= limit, 'observation-item-limit')
     const blocked = new Set(state.intents.map(({ item_id }) => item_id))
-    assertJournal(!itemIds.some((itemId) => blocked.has(itemId)), 'observation-recovery-active')
+    const conflicts = conflictsIn(state)
+    const isFree = ({ itemId, source }: StagedEntry) =>
+      !blocked.has(itemId) || (conflicts.has(itemId) && source !== 'delete')
+    assertJournal(entries.every(isFree), 'observation-recovery-active')
 
     if (stage) {
       await captureStagedIn(tx, stage, entries)

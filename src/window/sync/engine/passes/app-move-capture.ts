@@ -115,21 +115,25 @@ export class AppMoveCapture {
     item: ObservedItem,
     path: string,
   ): Promise<void> {
-    if (!entry || entry.info.isDirectory) return capturing.delete(path, item.itemId)
+    if (!entry || entry.info.isDirectory) {
+      if (!item.isInConflict) await capturing.delete(path, item.itemId)
+      return
+    }
     const bytes = await readListed(files, entry, (absolutePath) => files.readStableFileBytes!(absolutePath))
     await capturing.put(path, bytes, item)
   }
 }
 
 /**
- * Gives the items their new paths, one rename after the other. A file in conflict keeps its place until that is settled;
- * at its new one it is told by its content. Where two items meet, the file of the earlier one is gone, and the scan that
- * follows finds out.
+ * Gives the items their new paths, one rename after the other. A file that is being written or settled keeps its place
+ * until that is done; at its new one it is told by its content. Where two items meet, the file of the earlier one is
+ * gone, and the scan that follows finds out.
  */
 function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): void {
   const moved = new Set(files.map(({ path }) => path))
   for (const placed of items) {
-    if (placed.item.blocked || !moved.has(placed.path)) continue
+    const { blocked, isInConflict } = placed.item
+    if ((blocked && !isInConflict) || !moved.has(placed.path)) continue
     placed.path = newRoot + placed.path.slice(oldRoot.length)
     placed.hasMoved = true
   }

@@ -97,7 +97,8 @@ export class LocalObserver {
     const unclaimed = [...scan.listedFiles.values()].filter(
       ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
     )
-    const moved = vanished.length > 0 ? await this.#findMoved(scan, vanished, unclaimed) : new Map<string, KnownFile>()
+    const gone = [...vanished, ...this.#findGoneInConflict(scan)]
+    const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
     if (vanished.length > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of them may be the other's new place.
       return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
@@ -196,6 +197,12 @@ export class LocalObserver {
       }
     }
     return vanished
+  }
+
+  /** Their deletion is for the user to settle, but where they have moved to, the conflict follows. */
+  #findGoneInConflict({ known, listedFiles }: Scan): KnownFile[] {
+    const inConflict = [...known].filter(([, { item }]) => item.isInConflict && item.kind === 'put')
+    return inConflict.flatMap(([key, file]) => (listedFiles.has(key) ? [] : file))
   }
 
   /** New files that have exactly the content of one that vanished, and of no other: they keep its identity. */

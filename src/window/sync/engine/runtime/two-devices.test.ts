@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -98,7 +99,7 @@ test('notes, changes, renames and deletions reach the other device', async () =>
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
-test('a folder can be renamed while a note in it is in conflict', async () => {
+test.each(['the program', 'another one'])('a note in conflict follows its folder, renamed by %s', async (by) => {
   const session = await newSession(service)
   const a = await connect(session, { 'Garden/Beans.md': 'sow', 'Garden/Peas.md': 'peas' }, newVault('Garden'))
   await a.sync()
@@ -109,7 +110,10 @@ test('a folder can be renamed while a note in it is in conflict', async () => {
   write(b.folder, { 'Garden/Beans.md': 'sow in May' })
   expect((await b.sync()).state).toBe('attention')
 
-  await b.rename('Garden', 'Yard')
+  if (by === 'the program') await b.rename('Garden', 'Yard')
+  else renameSync(join(b.folder, 'Garden'), join(b.folder, 'Yard'))
+  // Files that rest need no time to settle.
+  write(b.folder, read(b.folder))
   write(b.folder, { 'New.md': 'new' })
   await b.sync()
   await a.sync()
@@ -125,7 +129,13 @@ test('a folder can be renamed while a note in it is in conflict', async () => {
   expect((await b.sync()).state).toBe('caught_up')
   expect((await a.sync()).state).toBe('caught_up')
   expect(read(a.folder)).toEqual(read(b.folder))
-  expect(Object.values(read(a.folder))).toEqual(expect.arrayContaining(['sow in April', 'sow in May']))
+  const notes = Object.entries(read(a.folder)).map(([name, text]) => [name.replace(/ [0-9a-f]{32}\)/, ')'), text])
+  expect(Object.fromEntries(notes)).toEqual({
+    'New.md': 'new',
+    'Yard/Beans.md': 'sow in May',
+    'Yard/Beans (kept copy).md': 'sow in April',
+    'Yard/Peas.md': 'peas',
+  })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
