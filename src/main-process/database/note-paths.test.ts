@@ -121,9 +121,12 @@ test('every column that holds a path is moved, or stays by choice', async () => 
 
 test('the database forgets the text of a note that is being encrypted, but not its pin and files', async () => {
   addNote('/v/a.md', 'a')
-  await database.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false })
+  connection.exec(`INSERT INTO sync_state (file_path, vault_id, blob_id, local_hash, ancestor_content)
+    VALUES ('/a.md', 'cloud', '1', '', 'secret'), ('/b.md', 'cloud', '2', '', 'other')`)
+  await database.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false, vault: '/v' })
   expect(database.saveTranscriptDraft('/v/a.md', 'secret', 'words')).toBe(false)
   expect(dump() + JSON.stringify(database.exportAuditLog())).not.toContain('secret')
+  expect(dump()).toContain('other')
   expect(database.getNote('/v/a.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
   expect(database.getAttachmentsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
   expect(database.getAudioRecordingsForNote('/v/a.md.yorv-lock')).toHaveLength(1)

@@ -52,6 +52,8 @@ const COPY_NOTES = `
 export interface MoveNotePathsOptions {
   /** False when the file is being encrypted: nothing made from its text may stay in the database. */
   keepText?: boolean
+  /** The folder below which sync names the file; needed to forget its text. */
+  vault?: string | null
 }
 
 /**
@@ -63,7 +65,7 @@ export async function moveNotePaths(
   connection: Connection,
   oldPath: string,
   newPath: string,
-  { keepText = true }: MoveNotePathsOptions = {},
+  { keepText = true, vault }: MoveNotePathsOptions = {},
 ): Promise<void> {
   if (oldPath === newPath) return
   const existing = (columns: PathColumn[]) => columns.filter((column) => columnExists(connection, ...column))
@@ -82,6 +84,11 @@ export async function moveNotePaths(
         run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
       }
       run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${within('note_path')}`, { old: oldPath })
+      if (vault && oldPath.startsWith(`${vault}/`)) {
+        run(`UPDATE sync_state SET ancestor_content = NULL WHERE ${within('file_path')}`, {
+          old: oldPath.slice(vault.length),
+        })
+      }
       connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
       wantWordsErased(connection)
     }

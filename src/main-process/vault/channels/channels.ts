@@ -35,7 +35,7 @@ export function registerVaultFileHandlers(context: Context & VaultServices) {
     createLockedFileApi(),
     async (move, key) => {
       // The words of a note that is now locked go.
-      await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to) })
+      await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to), vault: getVaultPath() })
       if (key) await context.unsavedTexts.follow(move, key)
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
