@@ -3,6 +3,7 @@ import type { LifecycleOverride, NoteRecord } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { NOTHING_SELECTED, selectByClick } from './selection.ts'
 import { isInBucket, useBucketNotes, type BucketNotes, type SortOrder } from './use-bucket-notes.ts'
 import { useContentScan, type ContentScan } from './use-content-scan.ts'
@@ -95,7 +96,7 @@ export function useLifecycleList(bucket: LifecycleOverride): LifecycleList | nul
 
   const pressKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isField(event.target)) return
-    const isAll = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.code === 'KeyA'
+    const isAll = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && shortcutKeyOf(event) === 'a'
     if (isAll) selectAll()
     else if (event.key === 'Escape' && selection.paths.size) clearSelection()
     else return
