@@ -5,14 +5,23 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-test('the capture window makes a note, and adds to one that is being written in', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Inbox/Idea.md': '' } })
+test('a capture begins as the user wants it to, makes a note, and adds to one that is being written in', async () => {
+  const notes = { 'Plan.md': 'old\n', 'Inbox/Idea.md': '' }
+  yorv = await Driver.start({ notes, settings: { 'files.quickCaptureMode': 'append' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+Shift+N')
+  await page
+    .locator(':focus')
+    .and(page.getByRole('combobox', { name: 'Search notes to append to' }))
+    .waitFor()
+  await yorv.press('Escape')
+
   await page.evaluate(() => window.appBridge!.showQuickCapture())
   const capture = await yorv.window('quick-capture')
   const text = capture.getByRole('textbox', { name: 'Text' })
-  const hint = capture.getByText('Saves to Inbox')
+  const hint = capture.getByText('Select a note above')
+  await capture.getByRole('radio', { name: 'New' }).click()
   await text.fill('Réunion demain. Ask Zoë')
   await text.press('Control+Enter')
   await page.getByRole('treeitem', { name: 'Réunion demain.', exact: true }).waitFor()
@@ -22,7 +31,6 @@ test('the capture window makes a note, and adds to one that is being written in'
   await page.evaluate(() => window.appBridge!.showQuickCapture())
   await hint.waitFor()
   await text.fill('from outside')
-  await capture.getByRole('radio', { name: 'Append' }).click()
   await capture.getByRole('option', { name: 'Plan', exact: true }).click()
   expect(await accessibilityFaults(capture)).toEqual([])
   await yorv.press('Control+End')

@@ -41,7 +41,6 @@ export const SHORTCUTS = [
     description: 'Open the quick capture overlay (global shortcut)',
     group: 'file',
     readonly: true,
-    listener: 'main process',
   },
   {
     id: 'shortcuts.search',

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { modKeyLabel } from '#core/platform/index.ts'
-import { useThemeInfo } from '#core/settings/index.ts'
+import { settingsStore, useThemeInfo } from '#core/settings/index.ts'
 import { Button, Icon, IconButton, Keys, Segments, Spinner } from '#core/ui/index.ts'
 import { CaptureHeader, isCovered } from '#core/ui/parts/capture-card.tsx'
 import { appStore } from '#core/workspace/index.ts'
@@ -23,9 +23,13 @@ const MODES = [
 const PLAIN = { title: 'Quick Capture', new: 'Capture', append: 'Append', saving: 'Saving...' }
 const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND', saving: 'SAVING...' }
 
+/** The one that the user has chosen to begin with. */
+export const defaultCaptureMode = (): CaptureMode =>
+  settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
+
 interface CaptureFormProps {
   initialContent?: string
-  initialMode?: CaptureMode
+  initialMode: CaptureMode
   captureSource?: string
   /** The small window: there a change of the mode leaves the focus where it is. */
   isWholeWindow?: boolean
@@ -37,9 +41,9 @@ interface CaptureFormProps {
 
 /** One thought, and where it goes: a new note of the inbox or the end of another one. */
 export function CaptureForm(props: CaptureFormProps) {
-  const { initialContent = '', initialMode = 'new', captureSource, isWholeWindow = false, onAppend, onClose } = props
+  const { initialContent = '', initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
   const words = useThemeInfo().isArcade ? ARCADE : PLAIN
-  const [mode, setMode] = useState<CaptureMode>(initialMode)
+  const [mode, setMode] = useState(initialMode)
   const [content, setContent] = useState(initialContent)
   const [target, setTarget] = useState<NoteRecord | null>(null)
   const [isCleared, setCleared] = useState(false)
@@ -50,7 +54,10 @@ export function CaptureForm(props: CaptureFormProps) {
   const isBlank = !content.trim()
   const isAppending = mode === 'append'
 
-  useEffect(() => editor.current?.focus(), [])
+  const focusEditorFirst = useEffectEvent(() => {
+    if (isWholeWindow || !isAppending) editor.current?.focus()
+  })
+  useEffect(() => focusEditorFirst(), [])
 
   function changeMode(next: CaptureMode) {
     setMode(next)

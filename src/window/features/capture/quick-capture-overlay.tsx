@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { captureShown } from '#core/registry/capture-shown.ts'
-import { settingsStore } from '#core/settings/index.ts'
-import { CaptureForm } from './capture-form.tsx'
+import { CaptureForm, defaultCaptureMode } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import styles from './capture.module.css'
 
@@ -9,9 +8,6 @@ const loadNotes = () =>
   void quickCaptureFacade
     .loadNotes()
     .catch((error) => console.error('[QuickCaptureOverlay] Failed to load notes:', error))
-
-const initialMode = () =>
-  settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
 
 /** The window says that it is shown a moment after it takes keys. */
 const MOMENT = 1000
@@ -33,7 +29,7 @@ export default function QuickCaptureOverlay() {
       try {
         await quickCaptureFacade.loadOverlayData()
         setReady(true)
-        if (initialMode() === 'append') loadNotes()
+        if (defaultCaptureMode() === 'append') loadNotes()
       } catch (error) {
         console.error('[QuickCaptureOverlay] Failed to load data:', error)
       }
@@ -65,7 +61,7 @@ export default function QuickCaptureOverlay() {
     <main className={`capture-card whole-window ${styles.window}`}>
       <CaptureForm
         key={form}
-        initialMode={initialMode()}
+        initialMode={defaultCaptureMode()}
         isWholeWindow
         onAppend={loadNotes}
         onSave={() => void (isUnsaved.current = true)}

@@ -1,5 +1,5 @@
 import { Modal } from '#core/ui/index.ts'
-import { CaptureForm } from './capture-form.tsx'
+import { CaptureForm, defaultCaptureMode } from './capture-form.tsx'
 import styles from './capture.module.css'
 
 interface QuickCaptureProps {
@@ -16,6 +16,8 @@ export default function QuickCapture({ initialContent = '', captureSource, onClo
       <CaptureForm
         key={initialContent}
         initialContent={initialContent}
+        // Text that is already there was sent to become a note.
+        initialMode={initialContent ? 'new' : defaultCaptureMode()}
         captureSource={captureSource}
         onClose={onClose}
       />

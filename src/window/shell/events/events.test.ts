@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('the first shortcut of a key wins, old keys last as long as the default, and prevented keys are spent', () => {
   const ran: string[] = []
-  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks', 'splitDown']
+  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks', 'splitDown', 'quickCapture', 'newNote']
   const actionOf = (id: ShortcutId) => {
     const name = id.slice('shortcuts.'.length)
     return known.includes(name) ? () => ran.push(name) : undefined
@@ -23,11 +23,13 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
   const bind = (id: ShortcutId, binding: string) =>
     settingsStore.setState(({ settings }) => ({ settings: { ...settings, [id]: binding } }))
   expect([press('P'), press('H'), press('Y'), press('Q')]).toEqual([1, 1, 1, 0])
+  // Outside this window quick capture has other keys; new notes are the main process's in all of them.
+  expect([press('N'), press('n', { shiftKey: false })]).toEqual([1, 0])
   bind('shortcuts.dashboard', 'mod+shift+x')
   bind('shortcuts.presentNote', 'mod+alt+p')
   expect([press('H'), press('X'), press('P'), press('P', { defaultPrevented: true })]).toEqual([0, 1, 1, 0])
   press('|', { code: 'Backslash' })
-  expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'dashboard', 'pinTab', 'splitDown'])
+  expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'quickCapture', 'dashboard', 'pinTab', 'splitDown'])
 })
 
 test('a link confirms, resets a password or opens the account, and nothing else', () => {
