@@ -11,7 +11,6 @@ import { createWindows, type Windows } from './windows/windows.ts'
 import { openXDisplay, type XDisplay } from './windows/x-display.ts'
 
 export type * from './types.ts'
-export { findBrowser }
 
 export interface DesktopOptions extends Pick<SystemOptions, 'choosePath'> {
   /** Where the program serves its pages, on 127.0.0.1; pages always see them at http://yorv.localhost. */

@@ -4,7 +4,7 @@ import { anyBase64, digest, MAX_CIPHERTEXT_BYTES, sha256 } from './messages.ts'
 import { check, notFound, Refusal } from './refusal.ts'
 import type { Storage } from './storage.ts'
 
-export const CAPABILITIES = ['batch_download_v1', 'initial_upload_v1', 'initial_merge_v1']
+const CAPABILITIES = ['batch_download_v1', 'initial_upload_v1', 'initial_merge_v1']
 /** Few, so that clients have to turn the page. */
 const ENTRIES_OF_A_PAGE = 20
 

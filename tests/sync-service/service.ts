@@ -21,7 +21,7 @@ import { stateStore } from './states.ts'
 import { openStorage } from './storage.ts'
 import { vaultCatalogue } from './vaults.ts'
 
-export interface LoggedRequest {
+interface LoggedRequest {
   time: number
   method: string
   /** With the query. */

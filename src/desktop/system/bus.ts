@@ -10,7 +10,7 @@ interface ServedMethod {
   run(...args: never[]): unknown
 }
 
-export interface ServedObject {
+interface ServedObject {
   properties?: Record<string, { signature: string; read(): unknown }>
   methods?: Record<string, ServedMethod>
 }

@@ -4,7 +4,7 @@ type Params = Record<string, unknown>
 // Answers of the DevTools protocol are read where they are asked for.
 // oxlint-disable-next-line typescript/no-explicit-any
 export type Answer = any
-export type EventListener = (params: Answer) => void
+type EventListener = (params: Answer) => void
 
 /** One attached page, worker or frame; the browser itself when it has no id. */
 export interface Session {

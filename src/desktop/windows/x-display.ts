@@ -1,7 +1,7 @@
 import type { Display, Rect } from '../types.ts'
 
 /** The part of the x11 package that is used here; it has no types of its own. */
-export interface XClient {
+interface XClient {
   atoms: Record<string, number>
   AllocID(): number
   InternAtom(onlyIfExists: boolean, name: string, done: (error: unknown, atom: number) => void): void
@@ -135,7 +135,7 @@ const atomNames = [
   'WM_WINDOW_ROLE',
 ] as const
 
-export type XAtoms = Record<
+type XAtoms = Record<
   (typeof atomNames)[number] | 'ATOM' | 'CARDINAL' | 'WM_NORMAL_HINTS' | 'WM_SIZE_HINTS' | 'RESOURCE_MANAGER',
   number
 >
@@ -205,7 +205,7 @@ const distance = (rect: Rect, x: number, y: number) =>
     Math.max(rect.y - y, 0, y - rect.y - rect.height + 1),
   )
 
-export const overlap = (a: Rect, b: Rect): Rect => {
+const overlap = (a: Rect, b: Rect): Rect => {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
   return {

@@ -23,17 +23,6 @@ export function isValidBindingEndpoint(value: unknown): value is BindingEndpoint
 export const isRemoteVaultId = (id: unknown): id is string =>
   typeof id === 'string' && /^[^\u0000-\u001f\u007f-\u009f]{1,200}$/u.test(id)
 
-/** The binding of the open vault, if it is the one that was asked for. */
-export function matchActiveBinding(
-  requested: BindingEndpoint,
-  current: BindingEndpoint | null,
-  realPath: (path: string) => string | null | undefined,
-): BindingEndpoint | null {
-  if (current?.remoteVaultId !== requested.remoteVaultId) return null
-  const isSame = current.localPath === requested.localPath || current.localPath === realPath(requested.localPath)
-  return isSame ? current : null
-}
-
 export const isRecoveryIdentity = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9-]{1,200}$/.test(value)
 

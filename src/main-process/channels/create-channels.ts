@@ -4,7 +4,7 @@ import type { BridgeRequests, FromPage, ToPage } from '#shared/channels/protocol
 import { encodeAnswer, type EncodedAnswer } from './encode-answer.ts'
 import type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'
 
-export interface PageIdentity {
+interface PageIdentity {
   windowId: string
   mode: WindowMode
 }

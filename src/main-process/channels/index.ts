@@ -7,5 +7,5 @@ export {
   parseIpcInput,
 } from './check-input.ts'
 export { createChannels } from './create-channels.ts'
-export type { BridgeServices, Channels, PageIdentity } from './create-channels.ts'
+export type { BridgeServices, Channels } from './create-channels.ts'
 export type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'

@@ -135,10 +135,5 @@ export { getTransactionScope } from './index-scope.ts'
 export { createTaskReader } from './task-exclusion.ts'
 export { TASKS_MIGRATION_DONE } from './open-connection.ts'
 export type * from './types.ts'
-export {
-  createAuditObserver,
-  createStateSyncObserver,
-  notifyStateSyncQueued,
-  resolveStateSyncRowId,
-} from './write-observers.ts'
+
 export { wireDatabase } from './wire-database.ts'

@@ -4,7 +4,7 @@ import { DAY_MS } from '#shared/paths/index.ts'
 /** A capture saved again within this time was not edited. */
 const UNEDITED_MS = 2000
 
-export function daysSinceModified(row: { modified: number | Date }): number {
+function daysSinceModified(row: { modified: number | Date }): number {
   return Math.floor((Date.now() - Number(row.modified)) / DAY_MS)
 }
 

@@ -19,7 +19,7 @@ export function getSchemaVersion(connection: Connection): number {
   return (connection.pragma('user_version', { simple: true }) as number | undefined) ?? 0
 }
 
-export function setSchemaVersion(connection: Connection, version: number): void {
+function setSchemaVersion(connection: Connection, version: number): void {
   connection.pragma(`user_version = ${Math.floor(version)}`)
 }
 

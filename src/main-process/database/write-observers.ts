@@ -44,7 +44,7 @@ function rowParameter({ sql, params = [] }: WriteEvent): SqlValue | undefined {
   return /\b(INSERT|DELETE)\b/i.test(sql) ? params[0] : params.at(-1)
 }
 
-export async function resolveStateSyncRowId(db: Pick<Scope, 'query'>, event: WriteEvent): Promise<string | null> {
+async function resolveStateSyncRowId(db: Pick<Scope, 'query'>, event: WriteEvent): Promise<string | null> {
   if (event.table !== 'inbox_captures' || event.operation !== 'UPDATE') return textOrNull(rowParameter(event))
   const last = textOrNull(event.params?.at(-1))
   if (last === null || !/\bWHERE\s+canonical_id\s*=\s*\?/i.test(event.sql)) return last

@@ -18,8 +18,6 @@ export interface DigestDependencies {
   setPreference(key: string, value: string): Promise<void> | void
 }
 
-export type DigestService = ReturnType<typeof createDigestService>
-
 /** Makes a week's digest once, when somebody asks for it or on Friday afternoon. */
 export function createDigestService({ query, desktop, windows, getPreference, setPreference }: DigestDependencies) {
   let cache: { weekKey: string; data: WeeklyDigestReport } | null = null

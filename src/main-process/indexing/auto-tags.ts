@@ -6,7 +6,7 @@ import { suggestFromEntities, suggestFromHeadings, suggestFromTitle } from './au
 import { VaultStatistics } from './auto-tags/vault-statistics.ts'
 import { tokenizeForTags } from './auto-tags/words.ts'
 
-export { computeFinalScores, type AutoTagSuggestion } from './auto-tags/suggestion.ts'
+export { type AutoTagSuggestion } from './auto-tags/suggestion.ts'
 
 interface Accessors {
   getAllTags(): { name: string }[]

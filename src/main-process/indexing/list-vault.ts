@@ -15,7 +15,7 @@ const ENTRIES_IN_A_PIECE = 1000
 const emptyPiece = (): ListedPiece => ({ paths: [], kinds: [], modified: [], created: [], sizes: [] })
 
 export const FILE = 0
-export const FOLDER = 1
+const FOLDER = 1
 export const PROTECTED_FOLDER = 2
 
 /** A link may lead anywhere or nowhere, and a file may go while its folder is read: neither must hide the rest. */

@@ -1,2 +1,2 @@
-export { createNotices, type Notices } from './task-notifications.ts'
+export { createNotices } from './task-notifications.ts'
 export { createNoticesSubject } from './subject.ts'

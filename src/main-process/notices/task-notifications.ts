@@ -35,8 +35,6 @@ export interface NoticeDependencies {
   checkWeeklyDigest(): Promise<void>
 }
 
-export type Notices = ReturnType<typeof createNotices>
-
 /** Reminds of tasks while the program runs: once a day of those due and overdue, and before those with a time. */
 export function createNotices({
   desktop,

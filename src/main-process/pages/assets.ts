@@ -6,13 +6,13 @@ import { assetPlaces } from '#shared/asset-address.ts'
 import { assetMimeType, isExecutableAsset } from './asset-types.ts'
 import { parseByteRange } from './byte-range.ts'
 
-export interface AssetRequest {
+interface AssetRequest {
   /** "yorv-asset://vault/Images/x.png" */
   url: string
   headers: { range?: string; 'if-range'?: string | string[] }
 }
 
-export interface AssetResponse {
+interface AssetResponse {
   status: number
   headers: Record<string, string>
   /** Files are streamed: players ask for whole recordings and stop reading soon. */

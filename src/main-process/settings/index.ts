@@ -1,10 +1,5 @@
-export {
-  createSettingsStore,
-  type GetSetting,
-  type SettingsStore,
-  type SettingsStoreOptions,
-} from './settings-store.ts'
-export { createSettingsSync, type SettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
+export { createSettingsStore, type GetSetting, type SettingsStore } from './settings-store.ts'
+
 export { createMainTranslator, type MainTranslator } from './main-translator.ts'
 export { createSettingsSubject } from './subject.ts'
 export { createSecretSealer, type SecretSealer } from './secret-sealer.ts'

@@ -1,7 +1,7 @@
 import type { Keystore } from '#desktop/types.ts'
 
 /** How a sealed secret begins in the settings file; any other text was stored in the clear by an earlier version. */
-export const SEALED_SECRET_PREFIX = 'enc_v1::'
+const SEALED_SECRET_PREFIX = 'enc_v1::'
 
 export interface SecretSealer {
   /** undefined when the keystore cannot seal: the caller keeps what it has stored. */

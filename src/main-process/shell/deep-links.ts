@@ -12,7 +12,7 @@ export type DeepLink = AccountLink | { type: 'acquisition'; handoff: string }
 /** Codes and tokens that links may carry. */
 export const LINK_VALUE = /^[A-Za-z0-9._-]{1,4096}$/
 
-export function parseDeepLink(text: string): DeepLink | null {
+function parseDeepLink(text: string): DeepLink | null {
   let url: URL
   try {
     url = new URL(text)

@@ -31,7 +31,7 @@ type Resolve = (argument: string) => string | null
 
 const keyOf = (path: string, platform: string) => (platform === 'win32' ? path.toLocaleLowerCase('en-US') : path)
 
-export function collectMarkdownFiles(
+function collectMarkdownFiles(
   args: string[],
   resolveCandidate: Resolve = resolveMarkdownArgument,
   platform: string = process.platform,
@@ -50,8 +50,6 @@ export interface MarkdownOpenQueueOptions {
   onOpenRequested?: () => void
   platform?: string
 }
-
-export type MarkdownOpenQueue = ReturnType<typeof createMarkdownOpenQueue>
 
 /** Files handed over by the system wait here until the main window's page can take them. */
 export function createMarkdownOpenQueue({

@@ -13,8 +13,6 @@ export interface TrayDependencies {
   quit(): void
 }
 
-export type ProgramTray = ReturnType<typeof createProgramTray>
-
 /** The icon that keeps Yorv at hand while all its windows are closed. */
 export function createProgramTray({ desktop, windows, translate, icon, quit }: TrayDependencies) {
   let tray: Tray | null = null

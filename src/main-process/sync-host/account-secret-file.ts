@@ -17,7 +17,7 @@ import type { SystemKeystore } from '#desktop'
 import { openPrivateFolder } from './journals/journal-store.ts'
 
 const MOST_SEALED_BYTES = 65_536
-export const SECRET_VALUE_MAX_BYTES = 16_384
+const SECRET_VALUE_MAX_BYTES = 16_384
 
 const byteLength = (text: string) => Buffer.byteLength(text, 'utf8')
 

@@ -49,7 +49,6 @@ const contextSchema = z.looseObject({
 })
 
 export type AcquisitionContext = z.infer<typeof contextSchema>
-export type AttributionStore = ReturnType<typeof createAttributionStore>
 
 /** Asks how the user came to download the program. Without an address nothing is asked. */
 export const redeemAttributionHandoff =

@@ -35,7 +35,7 @@ const WINDOW_ACTIONS = [
 ]
 
 /** The event as it may leave the machine: scrubbed, and with what is known of the program itself. */
-export function prepareMainCrashEvent(event: CrashEvent, context: MainCrashContext): MainCrashEvent {
+function prepareMainCrashEvent(event: CrashEvent, context: MainCrashContext): MainCrashEvent {
   const { release: _release, ...scrubbed } = scrubCrashEvent(event)
   const { version, environment, os, architecture, telemetryId } = context
   const given = event.tags ?? {}

@@ -16,7 +16,7 @@ const textRules: [RegExp, string][] = [
 ]
 
 /** Takes secrets out of whatever goes into the log. */
-export function redactDiagnostics(value: unknown, depth = 0): unknown {
+function redactDiagnostics(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return REDACTED
   if (typeof value === 'string') return textRules.reduce((text, [rule, by]) => text.replace(rule, by), value)
   if (Array.isArray(value)) return value.map((item) => redactDiagnostics(item, depth + 1))
@@ -54,8 +54,6 @@ const PROBE = `(() => {
     rootHtmlLength: root ? root.innerHTML.length : null,
   }
 })()`
-
-export type LaunchLog = ReturnType<typeof createLaunchLog>
 
 /** What the main window did while it started, one JSON line for each event, for the day that it shows nothing. */
 export function createLaunchLog({ folder, version, packaged }: { folder: string; version: string; packaged: boolean }) {

@@ -1,4 +1,4 @@
-export interface CalendarPerson {
+interface CalendarPerson {
   email: string
   displayName?: string | null
   /** The signed-in user. */

@@ -78,7 +78,7 @@ export interface PickerEntry {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
 
-export interface ClickedText {
+interface ClickedText {
   /** The word under the pointer, if it is in an editable field. */
   word: string | null
   editable: boolean

@@ -64,7 +64,7 @@ const BUSY = 'This database connection is busy executing a query'
 const BUSY_CALL = /^Error invoking remote method 'runtime:db:(?:run|query|execute|batch)': TypeError: /
 const OUT_OF_RANGE = /^Position \d+ is out of range for changeset of length \d+$/
 
-export function crashErrorCode(text: unknown): string | undefined {
+function crashErrorCode(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
   if (text.replace(BUSY_CALL, '') === BUSY) return 'database_busy'
   if (OUT_OF_RANGE.test(text)) return 'editor_range_out_of_bounds'
@@ -112,12 +112,12 @@ const FRAME_RULES = {
   in_app: isBoolean,
 }
 
-export function scrubStackTrace(stacktrace: unknown): { frames: Fields[] } | undefined {
+function scrubStackTrace(stacktrace: unknown): { frames: Fields[] } | undefined {
   const { frames } = fieldsOf(stacktrace)
   return Array.isArray(frames) ? { frames: frames.slice(0, 100).map((frame) => pick(frame, FRAME_RULES)) } : undefined
 }
 
-export function scrubExceptionValue(value: unknown): Fields {
+function scrubExceptionValue(value: unknown): Fields {
   const exception = fieldsOf(value)
   const stacktrace = scrubStackTrace(exception.stacktrace)
   return {

@@ -1,7 +1,6 @@
-export { createJournalCommandGuard, type JournalCommand, type JournalCommandGuard } from './journal-command.ts'
-export { openJournalConnection, type JournalChannel } from './journal-connection.ts'
+export { createJournalCommandGuard, type JournalCommand } from './journal-command.ts'
+export { openJournalConnection } from './journal-connection.ts'
 export {
-  lifecycleBucketOf,
   NoteModel,
   UPSERT_NOTE,
   upsertNoteParams,

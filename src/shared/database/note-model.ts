@@ -36,7 +36,7 @@ type Database = Pick<Scope, 'query' | 'run'>
 
 const ACTIVE_FOR_MS = 5 * DAY_MS
 
-export function lifecycleBucketOf(row: {
+function lifecycleBucketOf(row: {
   modified: number | null
   quick_capture?: number | null
   lifecycle_override?: string | null

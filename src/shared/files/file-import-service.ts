@@ -13,12 +13,12 @@ export interface ImportFiles {
 export type ImportResult = IpcResult<{ path: string; isDirectory?: boolean }>
 
 /** At the last dot, which stays with the extension. */
-export function splitExtension(name: string): [base: string, extension: string] {
+function splitExtension(name: string): [base: string, extension: string] {
   const dot = name.lastIndexOf('.')
   return dot === -1 ? [name, ''] : [name.slice(0, dot), name.slice(dot)]
 }
 
-export async function copyFolderRecursive(files: ImportFiles, source: string, target: string): Promise<void> {
+async function copyFolderRecursive(files: ImportFiles, source: string, target: string): Promise<void> {
   await files.mkdir(target)
   for (const { name, isDirectory } of await files.readdir(source)) {
     const [from, to] = [`${source}/${name}`, `${target}/${name}`]

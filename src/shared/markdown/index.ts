@@ -1,6 +1,5 @@
 export {
   cleanTaskText,
-  emptyTaskFields,
   extractTaskTags,
   hashTaskContent,
   normalizeTaskText,
@@ -8,17 +7,14 @@ export {
   PRIORITY_EMOJI,
   taskStatusOf,
   toCleanText,
-  type ParsedTaskLine,
   type TaskFields,
   type TaskPriority,
   type TaskStatusType,
 } from './task-line.ts'
 export {
   DB_PRIORITIES,
-  DEFAULT_TASK_EXCLUDED_FOLDERS,
   isAlwaysAutoTrack,
   isInExcludedFolder,
-  isKanbanBoardPath,
   mapTaskStatusToDbStatus,
   parseNoteTaskLines,
   parseTasksOfNote,
@@ -28,20 +24,12 @@ export {
   taskExclusionOf,
   type DbTaskPriority,
   type DbTaskStatus,
-  type NoteTaskStatus,
   type ParsedNoteTask,
   type TaskExclusionSettings,
 } from './note-tasks.ts'
-export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata, type TaskMetadata } from './task-metadata.ts'
-export { parseTimeBlockLine, scheduleBlockLines, type TimeBlockLine } from './schedule.ts'
-export {
-  END_OF_DAY,
-  formatBlockTime,
-  parseMinutesOfDay,
-  parseTimeRangePrefix,
-  withTaskTime,
-  type TaskTime,
-} from './time-range.ts'
+export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata } from './task-metadata.ts'
+export { parseTimeBlockLine, type TimeBlockLine } from './schedule.ts'
+export { END_OF_DAY, formatBlockTime, parseMinutesOfDay, withTaskTime, type TaskTime } from './time-range.ts'
 export {
   formatNewTaskLine,
   formatTaskLine,
@@ -62,15 +50,13 @@ export {
 } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'
 export { parseFrontMatter } from './parse-front-matter.ts'
-export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
+export { extractWikilinks } from './wikilinks.ts'
 export {
   anyMentionFinder,
   findMentions,
   isSearchedForMentions,
   linkMention,
   linkPattern,
-  UNLINKED_MENTION_SKIP_NAMES,
   wordPattern,
-  type Mention,
 } from './mentions.ts'
 export { isInsideBackticks, isStructuralLine } from './prose.ts'

@@ -6,7 +6,7 @@ import { codeMarksAfter, isStructuralLine } from './prose.ts'
 import { contextOf } from './wikilinks.ts'
 
 /** Names so common that nearly every mention would mean something else. */
-export const UNLINKED_MENTION_SKIP_NAMES: ReadonlySet<string> = new Set([
+const UNLINKED_MENTION_SKIP_NAMES: ReadonlySet<string> = new Set([
   'inbox',
   'notes',
   'scratch',

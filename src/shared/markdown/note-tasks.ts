@@ -13,7 +13,7 @@ import {
 
 export type DbTaskPriority = 'urgent' | 'high' | 'medium' | 'low'
 export type DbTaskStatus = 'open' | 'in_progress' | 'done' | 'cancelled' | 'migrated' | 'archived' | 'orphaned'
-export type NoteTaskStatus = 'todo' | 'in_progress' | 'done' | 'cancelled'
+type NoteTaskStatus = 'todo' | 'in_progress' | 'done' | 'cancelled'
 
 /** One task of a note, as its index row mirrors it. */
 export interface ParsedNoteTask extends TaskMetadata {
@@ -89,7 +89,7 @@ export function parseNoteTaskLines(text: string, options: { globalFilter?: strin
 
 const forwardSlashes = (path: string) => path.replaceAll('\\', '/')
 
-export function isKanbanBoardPath(path: string): boolean {
+function isKanbanBoardPath(path: string): boolean {
   return /(?:^|\/)_kanban\//.test(forwardSlashes(path))
 }
 
@@ -104,7 +104,7 @@ export function isInExcludedFolder(path: string, folders: readonly string[]): bo
     .some((segment) => names.has(segment.toLowerCase()))
 }
 
-export const DEFAULT_TASK_EXCLUDED_FOLDERS = 'Templates'
+const DEFAULT_TASK_EXCLUDED_FOLDERS = 'Templates'
 
 /** Reads both settings; a value of the wrong kind excludes nothing. */
 export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusionSettings {

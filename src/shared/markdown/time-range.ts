@@ -4,7 +4,7 @@ export interface TaskTime {
   end: number | null
 }
 
-export const LAST_MINUTE = 1439
+const LAST_MINUTE = 1439
 export const END_OF_DAY = 1440
 
 const RANGE = /^(\d{1,2})[:.](\d{2})\s*[-–—]+\s*(\d{1,2})[:.](\d{2})(?:\s+|$)/

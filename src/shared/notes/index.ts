@@ -2,7 +2,6 @@ export {
   editNoteText,
   LARGEST_INDEXED_NOTE,
   NOT_UTF8,
-  NOTE_MISSING,
   VAULT_GONE,
   withLinesAdded,
   type NoteEdit,
@@ -11,4 +10,4 @@ export {
 } from './note-text.ts'
 export { StoredText } from './stored-text.ts'
 export { changeBetween, changesBetween, type TextChange } from './text-changes.ts'
-export { readVoiceNoteMeta, type VoiceNoteMeta } from './voice-note-meta.ts'
+export { readVoiceNoteMeta } from './voice-note-meta.ts'

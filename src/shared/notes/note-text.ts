@@ -24,7 +24,7 @@ export type NoteEdit = (text: string) => string | null
 /** Reading a larger note for the index would hold up every window. */
 export const LARGEST_INDEXED_NOTE = 16 * 1024 * 1024
 
-export const NOTE_MISSING = 'The note is missing.'
+const NOTE_MISSING = 'The note is missing.'
 export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
 export const VAULT_GONE = 'The vault folder is gone.'
 

@@ -2,14 +2,14 @@
 
 /** A locked file bears its plain name with this suffix. */
 export const LOCKED_FILE_SUFFIX = '.yorv-lock'
-export const PROTECTION_MANIFEST_SUFFIX = '.yorv-keys'
+const PROTECTION_MANIFEST_SUFFIX = '.yorv-keys'
 /** A folder that holds this file is protected. */
 export const PROTECTED_FOLDER_MANIFEST_NAME = 'folder.yorv-keys'
 /** Stands in for the text of a locked file; screens compare against it. */
 export const LOCKED_FILE_MESSAGE = 'This file is locked.'
 
 /** Compound suffixes stand before the shorter ones they end with. */
-export const NOTE_FILE_SUFFIXES = [
+const NOTE_FILE_SUFFIXES = [
   '.excalidraw.md.yorv-lock',
   '.excalidraw.md',
   '.markdown.yorv-lock',

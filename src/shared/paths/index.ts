@@ -9,7 +9,6 @@ export {
   parseLocalDate,
   todayDateString,
   WEEKDAY_NAMES,
-  weekdayIndex,
 } from './date-keys.ts'
 
 export {
@@ -35,13 +34,10 @@ export {
   isVaultContentFile,
   LOCKED_FILE_MESSAGE,
   LOCKED_FILE_SUFFIX,
-  NOTE_FILE_SUFFIXES,
   noteFileSuffix,
   PROTECTED_FOLDER_MANIFEST_NAME,
-  PROTECTION_MANIFEST_SUFFIX,
   stripLockedSuffix,
   VAULT_MEDIA_SUFFIXES,
-  type AttachmentKind,
 } from './file-kinds.ts'
 
 export {
@@ -59,22 +55,10 @@ export {
   assertNoPortableCollisions,
   assertPortableSyncPath,
   foldPathText,
-  normalizeRootedSyncPath,
   normalizeSyncPath,
   pathIdentityKey,
   toAbsoluteVaultPath,
   toVaultRelativePath,
 } from './sync-path.ts'
 
-export {
-  canonicalizeVaultPath,
-  checkBindingPathConflict,
-  comparePaths,
-  isWindowsStylePath,
-  parseScopedVaultPath,
-  parseVaultPath,
-  type BindingPathConflict,
-  type ParsedVaultPath,
-  type PathRelation,
-  type ScopedVaultPath,
-} from './vault-path.ts'
+export { canonicalizeVaultPath, checkBindingPathConflict, comparePaths, parseVaultPath } from './vault-path.ts'

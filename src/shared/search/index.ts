@@ -1,2 +1,2 @@
-export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom, type FindRoom } from './find-in-text.ts'
+export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
 export { matchExpression } from './match-expression.ts'

@@ -3,7 +3,7 @@ import type { AppThemeId } from './app-themes.ts'
 export const EDITOR_STYLE_ELEMENTS = ['h1', 'h2', 'h3', 'h4', 'bold', 'italic', 'link', 'code', 'blockquote'] as const
 
 export type EditorStyleElement = (typeof EDITOR_STYLE_ELEMENTS)[number]
-export type EditorColors = Record<EditorStyleElement, string>
+type EditorColors = Record<EditorStyleElement, string>
 
 export interface EditorColorPreset {
   name: string

@@ -4,7 +4,6 @@ export {
   effectiveColorMode,
   getAppTheme,
   isKnownAppTheme,
-  resolveAppThemeSetting,
   type AppThemeDefinition,
   type AppThemeId,
   type ColorMode,
@@ -13,8 +12,6 @@ export {
   EDITOR_COLOR_PRESETS,
   EDITOR_STYLE_ELEMENTS,
   editorPresetForAppTheme,
-  type EditorColorPreset,
-  type EditorColors,
   type EditorStyleElement,
 } from './editor-color-presets.ts'
 export {
@@ -24,19 +21,12 @@ export {
   type SettingCategoryId,
   type SettingDefinition,
   type SettingOption,
-  type SettingType,
 } from './setting-definition.ts'
-export { PORTABLE_SETTINGS_KEYS, settingScopes, type SettingScope } from './setting-scopes.ts'
-export {
-  isValidSettingValue,
-  resetAiSettings,
-  validateSettingChange,
-  type SettingChange,
-} from './setting-validation.ts'
+export { PORTABLE_SETTINGS_KEYS, settingScopes } from './setting-scopes.ts'
+export { isValidSettingValue, resetAiSettings, validateSettingChange } from './setting-validation.ts'
 export {
   defaultSettings,
   isOnPlatform,
-  isSettingKey,
   SETTINGS,
   SETTINGS_BY_KEY,
   settingsByCategory,
@@ -49,19 +39,10 @@ export {
   findDuplicateBindings,
   formatShortcut,
   matchesShortcut,
-  parseShortcut,
   shortcutFromKeyEvent,
   toEditorKeyBinding,
-  type KeyPress,
-  type ParsedShortcut,
 } from './shortcut-bindings.ts'
-export {
-  SHORTCUT_GROUPS,
-  SHORTCUTS,
-  type ShortcutDefinition,
-  type ShortcutGroupId,
-  type ShortcutId,
-} from './shortcut-registry.ts'
+export { SHORTCUTS, type ShortcutDefinition, type ShortcutId } from './shortcut-registry.ts'
 export {
   LOCAL_ONLY_SETTING_KEYS,
   migrateStoredSettings,

@@ -1,6 +1,6 @@
 export type PlatformKind = 'desktop' | 'mobile'
 
-export type SettingType = 'font' | 'number' | 'boolean' | 'select' | 'string' | 'keybinding' | 'color'
+type SettingType = 'font' | 'number' | 'boolean' | 'select' | 'string' | 'keybinding' | 'color'
 
 export interface SettingOption {
   value: string

@@ -1,7 +1,7 @@
 import { shortcutKeyOf, type PressedKey } from '../shortcut-key.ts'
 import type { ShortcutDefinition } from './shortcut-registry.ts'
 
-export interface ParsedShortcut {
+interface ParsedShortcut {
   /** Command on macOS, Control elsewhere. */
   mod: boolean
   ctrl: boolean
@@ -62,7 +62,7 @@ const EVENT_KEYS: Record<string, string> = {
 
 const capitalized = (part: string): string => part.charAt(0).toUpperCase() + part.slice(1)
 
-export function parseShortcut(binding: string): ParsedShortcut {
+function parseShortcut(binding: string): ParsedShortcut {
   const parsed: ParsedShortcut = { mod: false, ctrl: false, shift: false, alt: false, key: '' }
   for (const part of binding.toLowerCase().split('+')) {
     if (part === 'mod' || part === 'ctrl' || part === 'shift' || part === 'alt') parsed[part] = true

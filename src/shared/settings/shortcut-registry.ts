@@ -21,7 +21,7 @@ export const SHORTCUT_GROUPS = [
   { id: 'panel', label: 'Panels' },
 ] as const
 
-export type ShortcutGroupId = (typeof SHORTCUT_GROUPS)[number]['id']
+type ShortcutGroupId = (typeof SHORTCUT_GROUPS)[number]['id']
 
 /** Where two shortcuts share a binding, the first of this list wins. */
 export const SHORTCUTS = [

@@ -1,15 +1,7 @@
-export {
-  createSyncCrypto,
-  type CryptoPrimitives,
-  SYNC_ARGON2_PARAMS,
-  SYNC_KEY_BYTES,
-  type SyncCrypto,
-  type SyncKeys,
-} from './crypto.ts'
+export { createSyncCrypto, type CryptoPrimitives, SYNC_ARGON2_PARAMS, SYNC_KEY_BYTES } from './crypto.ts'
 export {
   DEFAULT_SYNC_TYPE_TOGGLES,
   type SavedFolders,
-  type SyncPreferences,
   type SyncSettingsAdapter,
   SyncSettingsStore,
   type SyncTypeToggles,

@@ -120,7 +120,7 @@ export function isDueByDate(info: TaskInfo, today: string): boolean {
 const PRIORITY_RANKS: Record<TaskPriority, number> = { highest: 0, high: 1, medium: 2, low: 4, lowest: 5 }
 
 /** No priority stands between medium and low. */
-export function taskPriorityRank(priority: TaskPriority | null): number {
+function taskPriorityRank(priority: TaskPriority | null): number {
   return priority ? PRIORITY_RANKS[priority] : 3
 }
 

@@ -3,5 +3,4 @@ import { lazyComponent } from '#core/registry/lazy-component.ts'
 export const settingsModal = lazyComponent(() => import('./screen/settings-modal.tsx'))
 export const mobileSettingsScreen = lazyComponent(() => import('./screen/mobile-settings-screen.tsx'))
 
-export { automationsEnabled, calendarIntegrationEnabled, SYNC_ENABLED } from './build-flags.ts'
 export { onSuggestionModelChange } from './editors/local-models/model-changes.ts'

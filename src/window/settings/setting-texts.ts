@@ -9,7 +9,7 @@ export const settingDescription = (t: SettingsText, { key, description }: Settin
   t(`settingDescriptions.${key}`, description)
 
 /** Values whose label is translated, whichever setting they belong to. */
-export const SETTING_OPTION_LABEL_KEYS: Readonly<Record<string, string>> = {
+const SETTING_OPTION_LABEL_KEYS: Readonly<Record<string, string>> = {
   light: 'light',
   dark: 'dark',
   system: 'system',

@@ -51,8 +51,7 @@ export function assertRecoveryBindingId(value: string): string {
 }
 
 /** The path that a change is about. */
-export const targetOf = (mutation: PullMutation): string =>
-  mutation.kind === 'rename' ? mutation.newPath : mutation.path
+const targetOf = (mutation: PullMutation): string => (mutation.kind === 'rename' ? mutation.newPath : mutation.path)
 
 export const desiredPostimageState = (mutation: PullMutation): LocalPathState =>
   mutation.kind === 'delete' ? ABSENT : { exists: true, hash: mutation.desiredPostimageHash }
@@ -82,7 +81,7 @@ export function artifactPaths(runId: string, mutation: PullMutation) {
   }
 }
 
-export function validateFileState(value: unknown): LocalPathState {
+function validateFileState(value: unknown): LocalPathState {
   check(
     isFields(value) && hasExactKeys(value, ['exists', 'hash']) && typeof value['exists'] === 'boolean',
     'selective recovery preimage invalid',
@@ -95,11 +94,7 @@ export function validateFileState(value: unknown): LocalPathState {
 const SYNC_STATUSES: readonly unknown[] = ['synced', 'pending_upload', 'pending_download', 'conflict']
 const POSTCONDITION_KEYS = ['kind', 'path', 'vaultId', 'runId', 'operationId']
 
-export function validateRecoveryDbPostcondition(
-  value: unknown,
-  runId: string,
-  operationId: string,
-): PullDbPostcondition {
+function validateRecoveryDbPostcondition(value: unknown, runId: string, operationId: string): PullDbPostcondition {
   check(
     isFields(value) && (value['kind'] === 'state_upsert' || value['kind'] === 'state_delete'),
     'selective recovery DB postcondition invalid',
@@ -136,7 +131,7 @@ const KEYS_OF_KIND: Record<PullMutation['kind'], string[]> = {
   rename: ['oldPath', 'newPath', 'expectedSource', 'expectedTarget', 'desiredPostimageHash'],
 }
 
-export function validateRecoveryMutation(value: unknown, runId: string, operationId: string): PullMutation {
+function validateRecoveryMutation(value: unknown, runId: string, operationId: string): PullMutation {
   check(isFields(value) && value['operationId'] === operationId, 'selective recovery mutation identity mismatch')
   const kind = value['kind'] as PullMutation['kind']
   check(

@@ -26,7 +26,7 @@ type DisconnectResult = { ok: true } | { ok: false; code: BindingRefusal['code']
 const isSame = (a: BindingEndpoint) => (b: BindingEndpoint) =>
   a.localPath === b.localPath && a.remoteVaultId === b.remoteVaultId
 
-export function parseBindingList(stored: string | null): BindingEndpoint[] {
+function parseBindingList(stored: string | null): BindingEndpoint[] {
   try {
     const list: unknown = JSON.parse(stored || '[]')
     return Array.isArray(list) ? list.filter(isValidBindingEndpoint) : []

@@ -11,7 +11,7 @@ import { parseVaultConnections, VAULT_CONNECTIONS_KEY, type VaultConnections } f
 /** In the root of a bound folder: the id of its cloud vault, so that a moved folder is known again. */
 const VAULT_SYNC_MARKER_FILE = '.yorv-sync'
 
-export class SyncVaultConnectionsRecoveryRequiredError extends Error {
+class SyncVaultConnectionsRecoveryRequiredError extends Error {
   override readonly name = 'SyncVaultConnectionsRecoveryRequiredError'
   readonly code = 'recovery_required'
   constructor() {

@@ -42,7 +42,7 @@ const UNVERIFIED = 'initial sync convergence could not be verified'
 const isSameEndpoint = (run: SyncRunSnapshot, { localPath, remoteVaultId }: ConnectionSetupRecord) =>
   run.localPath === localPath && run.remoteVaultId === remoteVaultId
 
-export function summarizeRunCounts(result: SyncRunResult): FirstConnectCompletionCounts {
+function summarizeRunCounts(result: SyncRunResult): FirstConnectCompletionCounts {
   if (!result.ok) {
     return { downloaded: 0, uploaded: 0, deletedLocally: 0, deletedFromCloud: 0, conflictsPreserved: 0, autoMerged: 0 }
   }

@@ -71,7 +71,7 @@ function listLeftOut(skipped: readonly SkipRecord[]): string {
 }
 
 /** The first connection has to see everything, or a later sync could take what it missed for deleted. */
-export class ConnectionPreflightIncompleteError extends Error {
+class ConnectionPreflightIncompleteError extends Error {
   override readonly name = 'ConnectionPreflightIncompleteError'
   readonly code = 'inspection_incomplete'
   readonly side: SkipRecord['side']

@@ -32,8 +32,6 @@ const IDENTITY = ['localPath', 'remoteVaultId', 'remoteVaultName', 'mode'] as co
 const isSameConnection = (setup: ConnectionSetupRecord, input: ConnectionInput) =>
   IDENTITY.every((field) => setup[field] === input[field])
 
-export type ConnectionSetupCoordinator = ReturnType<typeof createConnectionSetupCoordinator>
-
 /** Takes a first connection from its preview to the start of its first run. */
 export function createConnectionSetupCoordinator(setups: ConnectionSetupStore, activation: InitialSyncExecutor) {
   /** The preview that awaits its confirmation. A restart forgets it. */

@@ -91,7 +91,7 @@ function uploadMatches(upload: AtomicUploadRecord, preflight: PreflightSummary):
   )
 }
 
-export const firstConnectExecutionSchema = z.object({
+const firstConnectExecutionSchema = z.object({
   token: sha256Schema,
   expectedManifestCursor: countSchema,
   expectedManifestSnapshotDigest: sha256Schema,

@@ -4,7 +4,7 @@ import type { RecoveryEntry, RecoveryGate, SelectiveRecoveryJournal } from '../c
 import type { ConnectionSetupStore } from './setup-store.ts'
 import type { ConnectionSetupRecord } from './types.ts'
 
-export type RecoveryActivity = 'prepared' | 'cleared' | 'required'
+type RecoveryActivity = 'prepared' | 'cleared' | 'required'
 
 /** What interrupted runs have left, and how it is put in order. */
 export interface SetupRecoveryPorts {

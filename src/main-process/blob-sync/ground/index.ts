@@ -4,40 +4,26 @@ export {
   createSyncEligibilityPolicy,
   createTrackedPathCheck,
   isReportableSkipReason,
-  isScanIncompleteReason,
   SYNC_MAX_FILE_BYTES,
   toSkipRecord,
   type SyncEligibilityPolicy,
 } from './eligibility-policy.ts'
 export { scanLocalVault } from './local-scan.ts'
-export { migrateMovedSyncIdentities, type MovedIdentities } from './moved-identities.ts'
+export { migrateMovedSyncIdentities } from './moved-identities.ts'
 export { loadNoteSyncMetadata } from './note-sync-metadata.ts'
 export {
   decryptContent,
-  decryptEntry,
   decryptFileMetadata,
   downloadAndDecryptEntry,
   encryptFileMetadata,
   pickNewestRemoteEntry,
   RemoteManifestChangedError,
   wrappedDekOf,
-  type DownloadedEntry,
   type RemoteEntryCandidate,
 } from './remote-entries.ts'
+export { remoteRenameApplies, type RemoteRenameApply } from './remote-rename-applies.ts'
+export { pullStateEntities, pushStateEntities, seedStateSyncQueue } from './state-sync.ts'
 export {
-  remoteRenameApplies,
-  SyncRemoteRenameApplyCorruptionError,
-  type RemoteRenameApply,
-} from './remote-rename-applies.ts'
-export {
-  pullStateEntities,
-  pushStateEntities,
-  seedStateSyncQueue,
-  type PulledState,
-  type StateSyncContext,
-} from './state-sync.ts'
-export {
-  buildSyncStateUpsert,
   clearSyncQueuePath,
   deleteSyncStateRow,
   diffLocalHashes,
@@ -48,17 +34,7 @@ export {
   markPendingUpload,
   moveSyncStateRow,
   pruneSyncQueue,
-  readWrappedDek,
   setManifestCursor,
   upsertSyncStateRow,
 } from './sync-state.ts'
-export type {
-  EligibilityReport,
-  EligibilityVerdict,
-  IncompleteSubtree,
-  LocalScanResult,
-  LocalVaultFile,
-  SkipReason,
-  SkipRecord,
-  SyncStateRow,
-} from './types.ts'
+export type { LocalScanResult, LocalVaultFile, SkipRecord, SyncStateRow } from './types.ts'

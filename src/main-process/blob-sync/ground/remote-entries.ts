@@ -59,7 +59,7 @@ export function decryptContent(vaultKey: Uint8Array, metadata: FileMetadataRecor
   return syncCrypto.openEnvelope(key, ciphertext)
 }
 
-export function decryptEntry(
+function decryptEntry(
   vaultKey: Uint8Array,
   { entry, metadata, path }: RemoteEntryCandidate,
   blob: DownloadedBlob,

@@ -21,7 +21,7 @@ export interface RemoteRenameApply {
   remoteVersion?: number
 }
 
-export class SyncRemoteRenameApplyCorruptionError extends Error {
+class SyncRemoteRenameApplyCorruptionError extends Error {
   override readonly name = 'SyncRemoteRenameApplyCorruptionError'
 
   constructor() {

@@ -23,7 +23,7 @@ const UPSERT = `INSERT INTO sync_state (${COLUMNS.join(', ')}) VALUES (${COLUMNS
 const OF_FILE = 'file_path = ? AND vault_id = ?'
 
 /** Databases of earlier versions hold the key in other forms too. */
-export function readWrappedDek(stored: unknown): Uint8Array | null {
+function readWrappedDek(stored: unknown): Uint8Array | null {
   if (stored instanceof Uint8Array) return stored
   if (typeof stored === 'string' && stored) return new Uint8Array(Buffer.from(stored, 'base64'))
   const { type, data } = (stored ?? {}) as { type?: unknown; data?: unknown }
@@ -49,7 +49,7 @@ export async function getSyncStateRow(db: Scope, filePath: string, vaultId: stri
   return row ? normalizeSyncStateRow(row, vaultId) : null
 }
 
-export function buildSyncStateUpsert(row: SyncStateRow): { sql: string; params: SqlValue[] } {
+function buildSyncStateUpsert(row: SyncStateRow): { sql: string; params: SqlValue[] } {
   const stored = { ...row, wrapped_dek: row.wrapped_dek && Buffer.from(row.wrapped_dek).toString('base64') }
   return { sql: UPSERT, params: COLUMNS.map((column) => stored[column]) }
 }

@@ -1,2 +1,2 @@
-export { deletionDecisionStore, type DeletionDecisionGroup } from './deletion-decisions.ts'
+export { deletionDecisionStore } from './deletion-decisions.ts'
 export { runVaultSync } from './run-vault-sync.ts'

@@ -3,7 +3,7 @@ import type { PreferencesRepository } from './preferences.ts'
 
 const FEATURES = ['ask_brain', 'summarize', 'autotag', 'transcription'] as const
 
-export type AIQuotaFeature = (typeof FEATURES)[number]
+type AIQuotaFeature = (typeof FEATURES)[number]
 
 /** The managed service's own count; it is stored whole, with whatever else it says. */
 export interface AIQuotaServerSnapshot {
@@ -11,7 +11,7 @@ export interface AIQuotaServerSnapshot {
 }
 
 /** "YYYY-MM" in UTC. */
-export function aiQuotaMonthKey(time: Date | number = Date.now()): string {
+function aiQuotaMonthKey(time: Date | number = Date.now()): string {
   return new Date(time).toISOString().slice(0, 7)
 }
 

@@ -1,4 +1,4 @@
-export type TagSource = 'propagation' | 'heading' | 'tfidf' | 'entity' | 'cooccurrence' | 'ai'
+type TagSource = 'propagation' | 'heading' | 'tfidf' | 'entity' | 'cooccurrence' | 'ai'
 
 export interface AutoTagSuggestion {
   tag: string

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { DbTaskPriority } from '#shared/markdown/index.ts'
 import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 
-export type EmbeddedStatus = 'open' | 'in_progress' | 'done'
+type EmbeddedStatus = 'open' | 'in_progress' | 'done'
 
 export interface SerializedTask {
   indent?: string

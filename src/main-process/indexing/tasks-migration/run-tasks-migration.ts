@@ -36,7 +36,7 @@ const MOST_ROWS = 50_000
 const files = createLocalFileSystem()
 
 /** A checklist item that is meant as a task; the others stay plain. */
-export function hasIntentSignal(row: ActionItem): boolean {
+function hasIntentSignal(row: ActionItem): boolean {
   return Boolean(
     row.priority ||
     row.due_date ||

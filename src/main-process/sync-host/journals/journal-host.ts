@@ -45,5 +45,3 @@ export function createJournalHost(jobs: JournalJobs) {
     },
   }
 }
-
-export type JournalHost = ReturnType<typeof createJournalHost>

@@ -40,7 +40,7 @@ const isNormalized = (path: unknown): path is string => {
 }
 const isWithin = (path: string, root: string) => path === root || path.startsWith(`${root}/`)
 
-export function validateAppMove(value: unknown): AppMove {
+function validateAppMove(value: unknown): AppMove {
   const { id, ordinal, oldRoot, newRoot, state, files } = (value ?? {}) as Partial<AppMove>
   if (!isUuidV4(id) || !Number.isSafeInteger(ordinal) || ordinal! < 0) return refuse('invalid-move')
   if (state !== 'prepared' && state !== 'applied') return refuse('invalid-move')

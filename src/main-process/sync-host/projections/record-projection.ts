@@ -3,7 +3,7 @@ import { FoundationError, isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
 import type { CallbackDb, Scope } from '../../database/index.ts'
 
-export class FoundationRecordError extends FoundationError {
+class FoundationRecordError extends FoundationError {
   override readonly name = 'FoundationRecordError'
 
   constructor(code: string) {
@@ -15,7 +15,7 @@ export const refuse = (code: string): never => {
   throw new FoundationRecordError(code)
 }
 
-export const DELETED_RECORD_DIGEST = 'deleted'
+const DELETED_RECORD_DIGEST = 'deleted'
 
 /** The fields keep their order, which is part of the digest. */
 export const recordRowDigest = (row: RecordRow | null): string =>

@@ -26,7 +26,7 @@ const refuse = (code: string): never => {
   throw new FoundationBindingError(code)
 }
 
-export function parseRegistryEntry({ binding_id, binding_json, root_json, state }: BindingRow): RegistryEntry {
+function parseRegistryEntry({ binding_id, binding_json, root_json, state }: BindingRow): RegistryEntry {
   let stored: unknown[]
   try {
     stored = [JSON.parse(binding_json), JSON.parse(root_json)]

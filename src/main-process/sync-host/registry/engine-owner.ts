@@ -20,7 +20,7 @@ const refuse = (code: string): never => {
 }
 
 /** Two roots exclude each other when their paths overlap or they are one folder. */
-export const engineRootLockKeys = ({ canonicalPath, identity }: SyncRoot) => [
+const engineRootLockKeys = ({ canonicalPath, identity }: SyncRoot) => [
   canonicalPath,
   `/.yorv-engine-root-identity/${encodeURIComponent(identity)}`,
 ]

@@ -1,2 +1,2 @@
-export { createWeeklyVaultBackup, type VaultBackupOptions } from './create-weekly-vault-backup.ts'
-export { sharedVaultOperationRunner, VaultOperationRunner, type VaultOperation } from './vault-operation-runner.ts'
+export { createWeeklyVaultBackup } from './create-weekly-vault-backup.ts'
+export { sharedVaultOperationRunner } from './vault-operation-runner.ts'

@@ -29,7 +29,7 @@ export const SMALL_FILE = 256 * 1024
 
 const readLater = promisify(readFile)
 
-export function describeEntry(path: string, status: Stats): FileInfo {
+function describeEntry(path: string, status: Stats): FileInfo {
   return {
     name: basename(path),
     path: path.replaceAll('\\', '/'),

@@ -19,7 +19,7 @@ import { wrapWithPathLocks } from './locked-access.ts'
 import { errorCode } from './path-aliases.ts'
 import { keepTurnShort } from './short-turns.ts'
 
-export class VaultPathContainmentError extends Error {
+class VaultPathContainmentError extends Error {
   override readonly name = 'VaultPathContainmentError'
   readonly code = 'vault_path_escape'
 

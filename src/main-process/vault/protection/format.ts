@@ -7,11 +7,11 @@ import type { ProtectionFiles } from './types.ts'
  * A lock file: 8 bytes magic, 1 byte version, 4 bytes header length (little-endian), header as JSON, and the
  * sealed text. People open these files for years: what is written here never changes its meaning.
  */
-export const PROTECTED_LOCK_MAGIC = 'YORVLOCK'
-export const PROTECTED_LOCK_VERSION = 2
-export const LOCK_VERSION_OFFSET = 8
-export const LOCK_LENGTH_OFFSET = 9
-export const LOCK_HEADER_OFFSET = 13
+const PROTECTED_LOCK_MAGIC = 'YORVLOCK'
+const PROTECTED_LOCK_VERSION = 2
+const LOCK_VERSION_OFFSET = 8
+const LOCK_LENGTH_OFFSET = 9
+const LOCK_HEADER_OFFSET = 13
 const LOCK_MAX_HEADER_BYTES = 1024 * 1024
 
 export type LockFileHeader =
@@ -29,7 +29,7 @@ export interface ProtectedFolderManifest {
 const magic = new TextEncoder().encode(PROTECTED_LOCK_MAGIC)
 const utf8 = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
-export function encodeLockFile(header: LockFileHeader, body: Uint8Array): Uint8Array {
+function encodeLockFile(header: LockFileHeader, body: Uint8Array): Uint8Array {
   const json = new TextEncoder().encode(JSON.stringify(header))
   const file = new Uint8Array(LOCK_HEADER_OFFSET + json.length + body.length)
   file.set(magic)

@@ -1,2 +1,2 @@
 export { registerFileWatcherHandlers } from './channels.ts'
-export { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
+export { createVaultWatcher } from './vault-watcher.ts'

@@ -8,7 +8,7 @@ export {
 } from './errors.ts'
 export { FOUNDATION_FILE_LIMITS, RECOVERY_FOLDER_PATTERN, type FileCommand, type WireFileInfo } from './files.ts'
 export { guardJournalCommand } from './journal-commands.ts'
-export { ACCOUNT_GATE_JOURNAL_ID, isReservedJournal, REGISTRY_JOURNAL_ID } from './journal-identities.ts'
+export { ACCOUNT_GATE_JOURNAL_ID, REGISTRY_JOURNAL_ID } from './journal-identities.ts'
 export {
   isUuidV4,
   requireExactFields,

@@ -3,7 +3,7 @@ import { type Fetcher, requireToken, type ServiceAccess } from './request.ts'
 import { errorMessageOf, readErrorBody, TransportError, type TransportErrorCode } from './transport-error.ts'
 
 /** Carries the id of one deletion through all its attempts and the questions about it. */
-export const ACCOUNT_DELETION_HEADER = 'x-yorv-account-deletion-operation'
+const ACCOUNT_DELETION_HEADER = 'x-yorv-account-deletion-operation'
 
 /** The account as the service sends it. */
 export interface AccountInfo {
@@ -14,8 +14,6 @@ export interface AccountInfo {
 }
 
 export type DeletionOutcome = 'completed' | 'in_progress' | 'unknown'
-
-export type AccountClient = ReturnType<typeof createAccountClient>
 
 const isOutcome = (status: unknown): status is DeletionOutcome =>
   status === 'completed' || status === 'in_progress' || status === 'unknown'

@@ -17,7 +17,7 @@ export function configureSyncClientIdentity(given: ClientIdentity): void {
 export const isValidClientInstance = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{8,80}$/.test(id)
 
 /** One line of at most 80 characters, or nothing. */
-export function sanitizeClientLabel(value: unknown): string | undefined {
+function sanitizeClientLabel(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   return (
     value
@@ -36,7 +36,7 @@ const SYSTEMS: readonly [RegExp, string][] = [
   [/linux|x11/, 'Linux'],
 ]
 
-export function detectClientOs(platform = '', userAgent = ''): string {
+function detectClientOs(platform = '', userAgent = ''): string {
   const text = `${platform} ${userAgent}`.toLowerCase()
   return SYSTEMS.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown'
 }

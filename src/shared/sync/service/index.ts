@@ -1,24 +1,12 @@
-export {
-  ACCOUNT_DELETION_HEADER,
-  type AccountClient,
-  type AccountInfo,
-  createAccountClient,
-  type DeletionOutcome,
-} from './account-client.ts'
+export { type AccountInfo, createAccountClient, type DeletionOutcome } from './account-client.ts'
 export {
   type BindingLeaseToken,
   createSyncBindingLease,
-  type EngineAdmissionHook,
   sharedBindingLease,
   type SyncBindingLease,
   type SyncBindingRef,
 } from './binding-lease.ts'
-export {
-  BATCH_DOWNLOAD_PROTOCOL,
-  type BatchDownloadItem,
-  type BatchDownloadResult,
-  parseBatchDownloadResponse,
-} from './batch-download.ts'
+
 export { createSyncServiceClient, INITIAL_UPLOAD_PROTOCOL, type SyncServiceClient } from './blob-client.ts'
 export type {
   AtomicUploadHandle,
@@ -26,23 +14,14 @@ export type {
   AtomicUploadPrepareRequest,
   AtomicUploadStatus,
   BlobTransport,
-  BlobVersionEntry,
   DownloadedBlob,
   FileMetadataRecord,
-  FirstConnectExecutionLease,
   FolderRename,
   ManifestEntry,
   ManifestPage,
   TrashEntry,
 } from './blobs.ts'
-export {
-  buildClientHeaders,
-  type ClientIdentity,
-  configureSyncClientIdentity,
-  detectClientOs,
-  isValidClientInstance,
-  sanitizeClientLabel,
-} from './client-identity.ts'
+export { buildClientHeaders, configureSyncClientIdentity, isValidClientInstance } from './client-identity.ts'
 export type { ConflictChoice, ConflictDetail, ConflictRecord } from './conflicts.ts'
 export {
   type BindingControlResult,
@@ -106,7 +85,7 @@ export {
   type SetupReviewReason,
   type SyncCredentials,
 } from './first-connection.ts'
-export { type Fetcher, requestSyncService, type ServiceAccess, type ServiceRequest } from './request.ts'
+export { type Fetcher, requestSyncService, type ServiceAccess } from './request.ts'
 export type {
   ConflictResolution,
   DeletionDecisionSummary,
@@ -138,18 +117,12 @@ export {
   type SyncRunResult,
   type SyncRunSnapshot,
   type SyncRunStartRequest,
-  type SyncRunState,
   type SyncRunTrigger,
   type SyncStartResult,
   SYNC_RUN_ERROR_CODES,
   SYNC_RUN_PHASES,
 } from './runs.ts'
 export { createStateSyncClient, type StatePullPage, type StateSyncEntity } from './state-client.ts'
-export {
-  type StorageQuota,
-  TransportError,
-  type TransportErrorCode,
-  transportErrorFromResponse,
-} from './transport-error.ts'
-export { createVaultsClient, type RemoteVault, type VaultsClient } from './vaults-client.ts'
+export { type StorageQuota, TransportError, type TransportErrorCode } from './transport-error.ts'
+export { createVaultsClient, type RemoteVault } from './vaults-client.ts'
 export type { KeepWhatIsThereResult, RecoveryReview } from './recovery-review.ts'

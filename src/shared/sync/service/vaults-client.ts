@@ -9,8 +9,6 @@ export interface RemoteVault {
   [more: string]: unknown
 }
 
-export type VaultsClient = ReturnType<typeof createVaultsClient>
-
 /** The cloud vaults of the signed-in account. */
 export function createVaultsClient(access: ServiceAccess) {
   const ask = async (method: string, path = '', body?: unknown) =>

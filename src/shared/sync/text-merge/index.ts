@@ -1,3 +1,3 @@
-export { computeLineHunks, mergeTextThreeWay, type TextHunk } from './line-merge.ts'
-export { mergeText, mergeTextBytes } from './merge-text.ts'
+export { mergeTextThreeWay } from './line-merge.ts'
+export { mergeTextBytes } from './merge-text.ts'
 export { createTokenTable, type TokenChange, tokenChanges } from './token-changes.ts'

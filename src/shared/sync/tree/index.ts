@@ -1,5 +1,5 @@
 export { FoundationObservationError } from './observation-error.ts'
-export { CONTENT_POLICY_ID, syncPathClass, type SyncPathClass } from './path-class.ts'
+export { CONTENT_POLICY_ID, syncPathClass } from './path-class.ts'
 export {
   readListed,
   SYNC_TREE_LIMITS,

@@ -14,7 +14,7 @@ export interface ConnectTarget {
 }
 
 /** An end is drawn to a card from so far, in units of the board. */
-export const CONNECT_SNAP_DISTANCE = 44
+const CONNECT_SNAP_DISTANCE = 44
 
 /** Only then was the end of an edge dragged, and not clicked. */
 export const EDGE_DRAG_THRESHOLD = 4

@@ -37,7 +37,7 @@ const NOT_WRITTEN = 'Failed to write Brainstorm board'
 
 const boardFolder = (vault: string) => `${forwardSlashPath(vault).replace(/\/+$/, '')}/Brainstorms`
 
-export const sanitizeBoardName = (name: string): string =>
+const sanitizeBoardName = (name: string): string =>
   name
     .replace(/[/\\?%*:|"<>]/g, '-')
     .replace(/\.brain$/i, '')

@@ -27,7 +27,7 @@ export function routeBrainstormEdge(
   return { start: anchorTowards(startOf, end), end }
 }
 
-export function edgeControlPoints(start: AnchorPoint, end: AnchorPoint): { c1: Point; c2: Point } {
+function edgeControlPoints(start: AnchorPoint, end: AnchorPoint): { c1: Point; c2: Point } {
   const bend = Math.min(Math.hypot(end.x - start.x, end.y - start.y) / 2, LONGEST_BEND)
   return {
     c1: { x: start.x + bend * start.nx, y: start.y + bend * start.ny },

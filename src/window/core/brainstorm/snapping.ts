@@ -15,7 +15,7 @@ export interface SnapResult {
 }
 
 /** In units of the board. */
-export const ALIGN_SNAP_DISTANCE = 6
+const ALIGN_SNAP_DISTANCE = 6
 
 const PARTS = [0, 0.5, 1] as const
 

@@ -23,7 +23,7 @@ export function uniqueCollectionId(name: string, taken: Iterable<string>): strin
 }
 
 /** Without dots at its start, which would hide the folder or name another one. */
-export const collectionFolderName = (name: string): string =>
+const collectionFolderName = (name: string): string =>
   safeFileName(name.trim().replace(/\s+/g, ' ').slice(0, LONGEST_FOLDER_NAME)).replace(/^[.\s]+/, '') || 'Collection'
 
 export const collectionFolderForRename = (folder: string, name: string): string =>

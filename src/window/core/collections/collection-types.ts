@@ -12,7 +12,7 @@ export const COLLECTION_FIELD_TYPES = [
   'note',
   'image',
 ] as const
-export type CollectionFieldType = (typeof COLLECTION_FIELD_TYPES)[number]
+type CollectionFieldType = (typeof COLLECTION_FIELD_TYPES)[number]
 
 export interface CollectionField {
   /** The key in the notes' front matter. */
@@ -103,7 +103,7 @@ export interface CollectionLookupAnswer {
   error?: string
 }
 
-export type AddEntryResult = { status: 'added'; path: string } | { status: 'duplicate'; entry: CollectionEntry }
+type AddEntryResult = { status: 'added'; path: string } | { status: 'duplicate'; entry: CollectionEntry }
 
 /** Where a screen is that shows entries. */
 export type ShelfPlace = 'today' | 'collections'

@@ -92,7 +92,7 @@ export function moveEntryCoverPaths(
 /** A title of signs only, such as "!!!", is compared as it is. */
 const nameKey = (name: string) => matchText(name) || name.trim().toLowerCase()
 
-export const entryMatchKey = (
+const entryMatchKey = (
   { matchKey }: Pick<CollectionDefinition, 'matchKey'>,
   name: string,
   values: CollectionEntryInput['values'] | Record<string, ParsedFieldValue>,

@@ -11,7 +11,7 @@ const NOT_PLAIN =
 /** A text as a value of front matter, in quotes where it would read back as something else. */
 export const yamlScalar = (text: string): string => (NOT_PLAIN.test(text) ? JSON.stringify(text) : text)
 
-export function parseYamlScalar(written: string): unknown {
+function parseYamlScalar(written: string): unknown {
   const text = written.trim()
   if (/^".*"$/s.test(text)) {
     try {

@@ -1,1 +1,1 @@
-export { createRuntimeContext, getRuntime, type RuntimeContext } from './runtime-context.ts'
+export { getRuntime, type RuntimeContext } from './runtime-context.ts'

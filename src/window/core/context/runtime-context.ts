@@ -13,7 +13,7 @@ import { tagService } from '../tags/tag-service.ts'
 /** All that a window's features need of its data, by subject. */
 export type RuntimeContext = ReturnType<typeof createRuntimeContext>
 
-export function createRuntimeContext(adapters: RuntimeAdapters) {
+function createRuntimeContext(adapters: RuntimeAdapters) {
   const { db, fs, vaultDir } = adapters
 
   const preferences = createPreferences(db)

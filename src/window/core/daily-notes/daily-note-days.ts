@@ -18,7 +18,7 @@ export interface DailyNoteNeighbors {
   next: DailyNoteNeighbor | null
 }
 
-export const NOT_A_DAILY_NOTE: DailyNoteNeighbors = { isDailyNote: false, previous: null, next: null }
+const NOT_A_DAILY_NOTE: DailyNoteNeighbors = { isDailyNote: false, previous: null, next: null }
 
 const sortedDates = new WeakMap<DailyNoteDateMap, readonly string[]>()
 

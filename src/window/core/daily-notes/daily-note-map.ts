@@ -13,7 +13,7 @@ export interface DailyNotePlace {
 /** From YYYY-MM-DD to the path of that day's note. */
 export type DailyNoteDateMap = ReadonlyMap<string, string>
 
-export function dailyNoteDateMap(paths: Iterable<string>, place: DailyNotePlace): DailyNoteDateMap {
+function dailyNoteDateMap(paths: Iterable<string>, place: DailyNotePlace): DailyNoteDateMap {
   const map = new Map<string, string>()
   const dateOf = dailyNoteDateResolver(place.vaultPath, place.folder, place.dateFormat)
   const isNamed = (path: string, date: string) =>

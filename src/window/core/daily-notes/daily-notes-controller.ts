@@ -35,7 +35,7 @@ function readDate(text: string): Date | null {
 const invalidDate = (): DailyNoteResult => ({ success: false, error: 'Choose a valid date' })
 
 /** The one door through which screens find, make, open, read and write daily notes. It keeps nothing itself. */
-export function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
+function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
   const { db = getRuntime().adapters.db, fs = getRuntime().adapters.fs } = options
   const port = (): DailyNotesPort => ({
     ...(options.platform ?? (options.getPlatform ?? getDailyNotesPort)()),
@@ -190,7 +190,5 @@ export function createDailyNotesController(options: DailyNotesControllerOptions 
       reflectionService.fetchHistory(files, vaultPath, settings),
   }
 }
-
-export type DailyNotesController = ReturnType<typeof createDailyNotesController>
 
 export const dailyNotesController = createDailyNotesController()

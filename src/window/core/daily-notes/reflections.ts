@@ -3,7 +3,7 @@ import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 
-export const REFLECTIONS_HEADING = '## Reflections'
+const REFLECTIONS_HEADING = '## Reflections'
 
 export interface Reflection {
   /** Null when the section quotes none. */

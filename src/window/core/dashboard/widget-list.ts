@@ -7,8 +7,8 @@ export const WIDGET_SIZES = {
   collection: ['full', 'half'],
 } as const satisfies Record<string, readonly WidgetSize[]>
 
-export type WidgetKind = keyof typeof WIDGET_SIZES
-export const WIDGET_KINDS = Object.keys(WIDGET_SIZES) as WidgetKind[]
+type WidgetKind = keyof typeof WIDGET_SIZES
+const WIDGET_KINDS = Object.keys(WIDGET_SIZES) as WidgetKind[]
 
 /** A kind of widget that can be added. */
 export type WidgetTemplate = { kind: 'recent' | 'planner' } | { kind: 'collection'; collection: string }
@@ -72,7 +72,7 @@ export function nextWidgetId(widget: WidgetTemplate, stored: readonly DashboardW
 }
 
 /** For users who have never changed their widgets. */
-export const defaultDashboardWidgets = (hasPlanner: boolean, collections: readonly string[]): DashboardWidget[] =>
+const defaultDashboardWidgets = (hasPlanner: boolean, collections: readonly string[]): DashboardWidget[] =>
   [
     { kind: 'recent' } as const,
     ...(hasPlanner ? [{ kind: 'planner' } as const] : []),

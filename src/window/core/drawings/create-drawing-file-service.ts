@@ -24,7 +24,7 @@ export type DrawingFileResult =
     }
   | { success: false; error: string }
 
-export const sanitizeDrawingName = (name: string): string => name.replace(/[/\\?%*:|"<>]/g, '-').trim() || 'drawing'
+const sanitizeDrawingName = (name: string): string => name.replace(/[/\\?%*:|"<>]/g, '-').trim() || 'drawing'
 
 function joinVaultPath(folder: string, name: string): string {
   return folder.replace(/[/\\]+$/, '') + (folder.includes('\\') ? '\\' : '/') + name

@@ -22,7 +22,7 @@ export function mtimeKey(modified: Date | string | null | undefined): string | u
 }
 
 /** The drawing as SVG, in the colours of the theme. To be shown in the page, which lends it the fonts. */
-export async function renderSketchSvg({
+async function renderSketchSvg({
   elements,
   appState,
   files,

@@ -6,14 +6,14 @@ import { uiController } from '../workspace/index.ts'
 import { trackEvent as track, type TrackEvent } from '../telemetry/track-event.ts'
 import { exportNote, type ExportAdapter, type ExportFormat, type ExportResult, type ShowToast } from './export-note.ts'
 
-export interface ExportPort {
+interface ExportPort {
   fs: Pick<FsDriver, 'readFile' | 'exists'>
   adapter: ExportAdapter
 }
 
 let files: FsDriver | undefined
 
-export const getExportPort = (): ExportPort =>
+const getExportPort = (): ExportPort =>
   getPlatformPort<ExportPort>('export') ?? { fs: (files ??= createFsDriver()), adapter: findAppBridge() ?? {} }
 
 export interface ExportControllerOptions extends Partial<ExportPort> {
@@ -73,7 +73,5 @@ export function createExportController(options: ExportControllerOptions = {}) {
   }
   return controller
 }
-
-export type ExportController = ReturnType<typeof createExportController>
 
 export const exportController = createExportController()

@@ -1,9 +1,2 @@
-export {
-  createExportController,
-  exportController,
-  getExportPort,
-  type ExportController,
-  type ExportControllerOptions,
-  type ExportPort,
-} from './export-controller.ts'
-export type { ExportAdapter, ExportFormat, ExportResult, ShowToast } from './export-note.ts'
+export { exportController } from './export-controller.ts'
+export type { ExportFormat } from './export-note.ts'

@@ -8,7 +8,7 @@ export const cardsOfColumn = (tasks: readonly KanbanTask[], column: number): Kan
   tasks.filter((task) => task.column === column).sort((one, other) => one.position - other.position)
 
 /** Counts the cards of each column anew, in the order in which they are shown. */
-export function renumberBoardPositions(tasks: readonly KanbanTask[]): KanbanTask[] {
+function renumberBoardPositions(tasks: readonly KanbanTask[]): KanbanTask[] {
   const places = new Map<KanbanTask, number>()
   for (const column of [0, 1, 2]) cardsOfColumn(tasks, column).forEach((task, position) => places.set(task, position))
   return tasks.map((task) => {

@@ -1,5 +1,4 @@
 export {
-  BOARD_COLUMN_STATUS,
   INVALID_BOARD,
   isKanbanNoteContent,
   KANBAN_BOARD_COLORS,
@@ -8,6 +7,6 @@ export {
   type KanbanTask,
 } from './board-file.ts'
 export { cardsOfColumn, changeCard, placeCard, type BoardChange } from './board-changes.ts'
-export { createKanbanController, kanbanController } from './kanban-controller.ts'
+export { kanbanController } from './kanban-controller.ts'
 export type { KanbanBoardRow } from './kanban-repository.ts'
 export type { KanbanOrderEntry } from './order-sidecar.ts'

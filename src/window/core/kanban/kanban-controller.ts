@@ -39,7 +39,7 @@ async function notified<Result extends { success: boolean }>(work: Promise<Resul
 }
 
 /** The one door to boards. Each change is applied to the board as it then is in its note. */
-export function createKanbanController(options: KanbanControllerOptions = {}) {
+function createKanbanController(options: KanbanControllerOptions = {}) {
   const { adapters } = getRuntime()
   const { db = adapters.db, fs = adapters.fs } = options
   const vaultDir = () => options.vaultPath ?? adapters.vaultDir()

@@ -1,9 +1,2 @@
 export { useTranslation } from 'react-i18next'
-export {
-  activeLanguage,
-  applyTextDirection,
-  setUiLanguage,
-  startTranslations,
-  translate,
-  translationService,
-} from './translation-service.ts'
+export { activeLanguage, setUiLanguage, startTranslations, translate } from './translation-service.ts'

@@ -39,7 +39,7 @@ export const translate = (key: string, options: TOptions = {}): string => transl
 export const activeLanguage = (): Language =>
   isLanguage(translationService.language) ? translationService.language : 'en'
 
-export function applyTextDirection(language: Language): void {
+function applyTextDirection(language: Language): void {
   document.documentElement.dir = textDirection(language)
   document.documentElement.lang = language
 }

@@ -1,7 +1,5 @@
 import { pathBaseName } from '#shared/paths/index.ts'
 import { stripKnownNoteSuffix } from './note-paths.ts'
 
-export { sanitizeNoteTitle } from './note-paths.ts'
-
 /** The name that people see: without what tells the kind of file. */
 export const displayName = (path: string): string => stripKnownNoteSuffix(pathBaseName(path))

@@ -112,6 +112,4 @@ export function createOpenEditorRegistry() {
   }
 }
 
-export type OpenEditorRegistry = ReturnType<typeof createOpenEditorRegistry>
-
 export const openEditorRegistry = createOpenEditorRegistry()

@@ -3,7 +3,7 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { NoteIntelligenceService, type NoteIntelligencePort } from './note-intelligence-service.ts'
 
-export const getNoteIntelligencePort = (): NoteIntelligencePort =>
+const getNoteIntelligencePort = (): NoteIntelligencePort =>
   getPlatformPort<NoteIntelligencePort>('noteIntelligence') ?? findAppBridge() ?? {}
 
 interface ControllerOptions extends PortOptions<NoteIntelligencePort> {

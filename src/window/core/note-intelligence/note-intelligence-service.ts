@@ -39,7 +39,7 @@ async function answerOr<Answer>(
   }
 }
 
-export const SIMILAR_NOTES_LIMIT = 8
+const SIMILAR_NOTES_LIMIT = 8
 
 export const NoteIntelligenceService = {
   cachedSummary: (port: NoteIntelligencePort, notePath: string, content: string) =>

@@ -4,7 +4,7 @@ import { getPlatformPort, resolvePort, type PortOptions } from '../platform/plat
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
 
-export interface FileImportPort {
+interface FileImportPort {
   fs?: ImportFiles
   isAvailable?(): boolean
   getPathForFile?(file: File): string | null
@@ -14,9 +14,9 @@ export interface FileImportPort {
 
 let importFiles: FsDriver | undefined
 
-export const getImportFsDriver = (): FsDriver => (importFiles ??= createFsDriver())
+const getImportFsDriver = (): FsDriver => (importFiles ??= createFsDriver())
 
-export function getFileImportPort(): FileImportPort {
+function getFileImportPort(): FileImportPort {
   const bridge = findAppBridge()
   return (
     getPlatformPort<FileImportPort>('fileImport') ?? {
@@ -30,7 +30,7 @@ export function getFileImportPort(): FileImportPort {
 
 export type FileImportOptions = Pick<PortOptions<FileImportPort>, 'platform' | 'getPlatform'> & FileImportPort
 
-export function createFileImportController(options: FileImportOptions = {}) {
+function createFileImportController(options: FileImportOptions = {}) {
   const getPort = () => resolvePort(options, () => (options.fs ? {} : getFileImportPort()))
   const member = <Name extends keyof FileImportPort>(name: Name) => options[name] ?? getPort()[name]
 
@@ -58,21 +58,6 @@ export function folderOfPath(path: string): string {
   const text = forwardSlashPath(path)
   const slash = text.lastIndexOf('/')
   return slash > 0 ? text.slice(0, slash) : path
-}
-
-export interface TreeEntry {
-  path: string
-  isDirectory: boolean
-  children?: readonly TreeEntry[]
-}
-
-export function collectFolderPaths(entries: readonly TreeEntry[], found = new Set<string>()): Set<string> {
-  for (const { path, isDirectory, children } of entries) {
-    if (!isDirectory) continue
-    found.add(path)
-    if (children) collectFolderPaths(children, found)
-  }
-  return found
 }
 
 export function folderLabel(path: string, vaultPath: string): string {

@@ -37,7 +37,7 @@ export interface NotesControllerOptions extends Partial<
   getPlatform?(): NotesPort
 }
 
-export interface CreateNoteOptions extends Partial<CreateNoteRequest> {
+interface CreateNoteOptions extends Partial<CreateNoteRequest> {
   title: string
   open?: boolean
   source?: string
@@ -51,7 +51,7 @@ const USER_SOURCES = new Set([...PHONE_SOURCES, 'wikilink', 'tab', 'recent_activ
 const today = () => new Date().toISOString().slice(0, 10)
 
 /** The one door through which notes are opened, made, saved, moved and deleted. */
-export function createNotesController(options: NotesControllerOptions) {
+function createNotesController(options: NotesControllerOptions) {
   const { db, fs } = options
   const port = () => options.platform ?? (options.getPlatform ?? getNotesPort)()
   const state = () => appStore.getState()

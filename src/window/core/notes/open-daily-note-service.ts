@@ -12,8 +12,6 @@ import type { FsDriver } from '../runtime/files.ts'
 import { errorText } from '#shared/result.ts'
 import { createInTurn } from '../note-files/free-path.ts'
 
-export { localDateKey } from '#shared/paths/index.ts'
-
 /** Empty texts stand for the defaults. */
 export interface DailyNoteSettings {
   folder: string

@@ -10,7 +10,7 @@ import { mergeTimeBlock, StaleTimeBlockError, timeBlockGrammar, type TimeBlock }
 
 const { readNote, writeNote, ensureDate } = dailyNotesController
 
-export async function readPlannerNote(path: string): Promise<string> {
+async function readPlannerNote(path: string): Promise<string> {
   const text = await readNote(path)
   if (text === null) throw new Error('Could not read the daily note')
   return text

@@ -8,12 +8,12 @@ export type MediaPort = Partial<Pick<AppBridge, 'chooseImage' | 'chooseImageForN
   readFileAsDataUrl?(path: string): Promise<string | null>
 }
 
-export const getMediaPort = (): MediaPort => getPlatformPort<MediaPort>('media') ?? findAppBridge() ?? {}
+const getMediaPort = (): MediaPort => getPlatformPort<MediaPort>('media') ?? findAppBridge() ?? {}
 
 const failed = (error: string) => ({ success: false, error }) as const
 
 /** Pictures that the user chooses or hands over become files of the vault. */
-export const imageService = {
+const imageService = {
   chooseDashboardCover: async (port: MediaPort) => (await port.chooseImage?.()) ?? failed('Image picker unavailable'),
   chooseForNote: async (port: MediaPort, notePath?: string) =>
     (await port.chooseImageForNote?.(notePath)) ?? failed('Image picker unavailable'),
@@ -22,7 +22,7 @@ export const imageService = {
   readAsDataUrl: async (port: MediaPort, path: string) => (await port.readFileAsDataUrl?.(path)) ?? null,
 }
 
-export const createImageService = (options: PortOptions<MediaPort> = {}) =>
+const createImageService = (options: PortOptions<MediaPort> = {}) =>
   bindPort(imageService, () => resolvePort(options, getMediaPort))
 
 export const imageServiceInstance = createImageService()

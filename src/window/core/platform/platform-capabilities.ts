@@ -11,7 +11,7 @@ const CAPABILITIES = [
   'editorSidePanels',
 ] as const
 
-export type PlatformCapability = (typeof CAPABILITIES)[number]
+type PlatformCapability = (typeof CAPABILITIES)[number]
 export type PlatformCapabilities = Record<PlatformCapability, boolean>
 
 /** Commands that need a capability; all others always stay. */

@@ -56,7 +56,7 @@ const subscribe =
     return call?.(...args) ?? (() => {})
   }
 
-export const shellOperations = {
+const shellOperations = {
   openExternal(port: ShellPort, url: string): boolean {
     if (request('openExternal')(port, url)) return true
     window.open(url, '_blank', 'noopener')
@@ -95,7 +95,5 @@ export const shellOperations = {
 
 export const createShellController = (options: PortOptions<ShellPort> = {}) =>
   bindPort(shellOperations, () => resolvePort(options, getShellPort))
-
-export type ShellController = ReturnType<typeof createShellController>
 
 export const shellController = createShellController()

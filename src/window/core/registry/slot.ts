@@ -11,7 +11,7 @@ export type Rendered<Props extends object = object> =
   | { View: ComponentType<Props>; load?: undefined }
 
 /** An entry with `load` gets a `View`, which loads the code when it is first rendered. */
-export type Placed<Entry> = Entry extends { load(): Promise<{ default: infer View }> } ? Entry & { View: View } : Entry
+type Placed<Entry> = Entry extends { load(): Promise<{ default: infer View }> } ? Entry & { View: View } : Entry
 
 /** Entries with the same `load` share a component, so that switching between them keeps its state. */
 const lazyComponents = new WeakMap<LoadComponent, ReturnType<typeof lazyComponent>>()

@@ -1,10 +1,10 @@
 export { findAppBridge, requireAppBridge } from './bridge.ts'
-export { createRuntimeCrypto, type RuntimeCrypto } from './crypto.ts'
-export { createRuntimeDatabase, type BatchStatement, type RuntimeDatabase } from './database.ts'
-export { createFsDriver, type FsDriver } from './files.ts'
-export { getRuntimeAdapters, type RuntimeAdapters } from './adapters.ts'
+
+export { createRuntimeDatabase, type RuntimeDatabase } from './database.ts'
+export { type FsDriver } from './files.ts'
+export { getRuntimeAdapters } from './adapters.ts'
 export { INBOX_CAPTURE_CHANGED_EVENT, notifyInboxCapturesChanged } from './inbox-captures.ts'
-export { shell } from './shell.ts'
+
 export { getRuntimeVaultDir, setRuntimeVaultDir } from './vault-dir.ts'
-export { createVaultFsDriver, type MutationHooks } from './vault-fs-driver.ts'
-export { loadPreference, loadPreferences, persistPreference } from './preferences.ts'
+export { createVaultFsDriver } from './vault-fs-driver.ts'
+export { persistPreference } from './preferences.ts'

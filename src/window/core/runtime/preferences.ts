@@ -24,9 +24,6 @@ const preferences = () => createPreferences(getRuntimeAdapters().db)
 
 export const loadPreference = (key: string): Promise<string | null> => preferences().show(key)
 
-export const loadPreferences = <Key extends string>(keys: readonly Key[]): Promise<Record<Key, string | null>> =>
-  preferences().index(keys)
-
 export async function persistPreference(key: string, value: string): Promise<void> {
   await preferences().update(key, value)
 }

@@ -25,4 +25,3 @@ export {
 } from './search-order.ts'
 export type { HybridSearchResult } from './search-port.ts'
 export { useDebouncedAsync } from './use-debounced-async.ts'
-export { followIndexQueue, useIndexingState } from './use-indexing-state.ts'

@@ -66,6 +66,4 @@ export function createSearchController(options: SearchControllerOptions = {}) {
   }
 }
 
-export type SearchController = ReturnType<typeof createSearchController>
-
 export const searchController = createSearchController({ getPlatform: getSearchPort })

@@ -37,7 +37,7 @@ export const ACCENT_PALETTES = {
   cyan: palette('#06b6d4', '#0891b2', '#22d3ee', '#67e8f9', '6, 182, 212'),
 } as const
 
-export const ACCENT_VARIABLES = [
+const ACCENT_VARIABLES = [
   '--accent-primary',
   '--accent-primary-hover',
   '--accent-secondary',
@@ -51,7 +51,7 @@ export const ACCENT_VARIABLES = [
   '--wikilink-bg-active',
 ] as const
 
-export const EDITOR_STYLE_VARIABLES = Object.fromEntries(
+const EDITOR_STYLE_VARIABLES = Object.fromEntries(
   EDITOR_STYLE_ELEMENTS.map((element) => [element, `--editor-${element}-color`]),
 ) as Record<EditorStyleElement, string>
 
@@ -76,7 +76,7 @@ export function applyColorScheme(mode: ColorMode) {
   root.classList.toggle('theme-dark', mode === 'dark')
 }
 
-export function clearAccentVariables() {
+function clearAccentVariables() {
   for (const name of ACCENT_VARIABLES) rootElement().style.removeProperty(name)
 }
 
@@ -101,7 +101,7 @@ export function applyAccentColor(name: string) {
   ACCENT_VARIABLES.forEach((variable, index) => rootElement().style.setProperty(variable, values[index]!))
 }
 
-export function applyEditorStyles(json: string, themeId: string) {
+function applyEditorStyles(json: string, themeId: string) {
   const { style } = rootElement()
   for (const variable of Object.values(EDITOR_STYLE_VARIABLES)) style.removeProperty(variable)
   try {

@@ -28,8 +28,7 @@ export function followSystemDarkMode(listener: () => void): () => void {
   return () => query?.removeEventListener('change', listener)
 }
 
-export const useSystemDarkMode = (): boolean =>
-  useSyncExternalStore(followSystemDarkMode, () => darkQuery()?.matches ?? false)
+const useSystemDarkMode = (): boolean => useSyncExternalStore(followSystemDarkMode, () => darkQuery()?.matches ?? false)
 
 export function useThemeInfo() {
   const appTheme = useAppTheme()

@@ -3,7 +3,7 @@ import type { RuntimeDatabase } from '../runtime/database.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
 
 /** Puts the tag at the end of the note, into its last line when that is one of tags. */
-export function addTagToText(text: string, tag: string): string {
+function addTagToText(text: string, tag: string): string {
   const mark = `#${tag}`
   if (text.includes(mark)) return text
   const words = text.trimEnd()

@@ -8,8 +8,6 @@ import {
 } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
-export type TagCount = ManualTagCount | AutoTagCount
-
 /** Tags of notes that have left the vault do not count. */
 const MANUAL = 'FROM tags t JOIN note_tags nt ON nt.tag_id = t.id JOIN notes n ON n.path = nt.note_path'
 const AUTOMATIC = 'FROM auto_tags a JOIN notes n ON n.path = a.note_path'

@@ -107,8 +107,6 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
   return controller
 }
 
-export type TagsController = ReturnType<typeof createTagsController>
-
 const { db } = getRuntimeAdapters()
 
 export const tagsController = createTagsController({

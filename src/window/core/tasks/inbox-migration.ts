@@ -22,7 +22,7 @@ const dayOf = (moment: string) =>
   localDateKey(new Date(/^\S+ \S+$/.test(moment) ? `${moment.replace(' ', 'T')}Z` : moment))
 
 /** Null for a row that says nothing. */
-export function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string | null {
+function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string | null {
   const known: DbTaskStatus = status === 'migrated' ? 'open' : status
   const parsed = parseTaskLine(`- [${TASK_STATUS_SYMBOLS[known]}] ${toOneLine(text)}`)
   if (!parsed?.description) return null

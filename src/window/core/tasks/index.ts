@@ -1,57 +1,23 @@
 export {
-  compareTaskInfos,
   dueTaskInfos,
-  isDueByDate,
   isOpenTaskType,
   plannedDateOf,
-  taskPriorityRank,
   toTaskInfos,
   type ActionItem,
   type TaskInfo,
 } from '#shared/tasks/index.ts'
-export { identityOfTaskText, insertTaskUnderHeading } from './note-lines.ts'
+export { identityOfTaskText } from './note-lines.ts'
 export { describeRepeatText, parseRepeatText } from './repeat-text.ts'
-export { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+export { type TaskChange } from './task-changes.ts'
 export { bucketTasksByDay, type DayTaskBucket, type TimedTask } from './task-buckets.ts'
-export {
-  daysFromToday,
-  dueBucketOf,
-  relativeDateLabel,
-  relativeDayLabel,
-  startOfToday,
-  type DueBucket,
-} from './task-dates.ts'
-export { taskRepository, type TaskQuery } from './task-repository.ts'
-export {
-  groupTasksByNote,
-  noteTitleFromPath,
-  taskSections,
-  type TaskNoteGroup,
-  type TaskSection,
-  type TaskView,
-} from './task-groups.ts'
+export { daysFromToday, dueBucketOf, relativeDateLabel, relativeDayLabel } from './task-dates.ts'
+
+export { noteTitleFromPath, type TaskSection, type TaskView } from './task-groups.ts'
 export { setTaskLineStatus, toggleTaskLine } from './task-status.ts'
-export {
-  completedTaskInfos,
-  noteTaskInfos,
-  taskLineKey,
-  taskLineKeys,
-  upcomingDateOf,
-  upcomingTaskGroups,
-  type TaskDay,
-  type TaskViewContext,
-} from './task-views.ts'
-export {
-  createTasksController,
-  tasksController,
-  type BulkTelemetry,
-  type CreateTaskResult,
-  type NewTaskPlace,
-  type TasksController,
-  type TaskTelemetry,
-} from './tasks-controller.ts'
-export { getTasksPort, type TasksPort } from './tasks-port.ts'
-export { tasksStore, type TasksState } from './tasks-store.ts'
+export { taskLineKey, taskLineKeys } from './task-views.ts'
+export { tasksController, type BulkTelemetry } from './tasks-controller.ts'
+export { getTasksPort } from './tasks-port.ts'
+export { tasksStore } from './tasks-store.ts'
 export { OPEN_TASKS, tasksFinishedAround } from './task-parts.ts'
 export {
   openTaskSource,
@@ -60,6 +26,4 @@ export {
   useTaskCounts,
   useTaskGroups,
   useTaskInfos,
-  type TaskGroups,
-  type Tasks,
 } from './use-tasks.ts'

@@ -27,10 +27,7 @@ function identityOfLine(line: string): string | null {
  * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out, and no two get
  * the same line.
  */
-export function locateTaskLines<Task extends Locatable>(
-  lines: readonly string[],
-  tasks: Iterable<Task>,
-): Map<Task, number> {
+function locateTaskLines<Task extends Locatable>(lines: readonly string[], tasks: Iterable<Task>): Map<Task, number> {
   const found = new Map<Task, number>()
   const taken = new Set<number>()
   const take = (task: Task, index: number) => {

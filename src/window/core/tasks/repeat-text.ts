@@ -43,7 +43,7 @@ function monthsApart(options: Partial<Options>): number | null {
 const MOST_DAYS_BACK = 31
 
 /** Where the next month lacks the day, its last day counts: after January 31 comes February 28. */
-export function nextRecurrenceAfter(options: Partial<Options>, date: string): string | null {
+function nextRecurrenceAfter(options: Partial<Options>, date: string): string | null {
   const after = (from: string) => {
     const dtstart = asEngineDate(from)
     return new RRule({ ...options, dtstart }).after(dtstart)?.toISOString().slice(0, 10) ?? null

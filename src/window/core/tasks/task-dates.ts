@@ -1,7 +1,5 @@
 import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 
-export const startOfToday = (): Date => parseLocalDate(todayDateString())
-
 /** Calendar days, so a day of 23 hours counts as one, too. */
 export const daysFromToday = (date: string): number => daysBetween(todayDateString(), date)
 

@@ -2,7 +2,7 @@ import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index
 import { DAY_MS, daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
 import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewContext } from './task-views.ts'
 
-export interface TaskNoteGroup {
+interface TaskNoteGroup {
   notePath: string
   items: TaskInfo[]
   /** The note was changed lately, or one of its tasks has a date. */
@@ -14,7 +14,7 @@ interface GroupOptions extends Pick<TaskViewContext, 'noteModified'> {
 }
 
 /** Open tasks by their notes: those in use first, the latest at the top. */
-export function groupTasksByNote(
+function groupTasksByNote(
   infos: readonly TaskInfo[],
   { noteModified, recentDays = 14 }: GroupOptions,
   now = Date.now(),

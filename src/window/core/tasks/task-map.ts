@@ -2,7 +2,7 @@ import type { ActionItem } from '#shared/tasks/index.ts'
 
 export type TaskMap = ReadonlyMap<string, ActionItem>
 /** By id; null for a task that has gone. */
-export type TaskChanges = ReadonlyMap<string, ActionItem | null>
+type TaskChanges = ReadonlyMap<string, ActionItem | null>
 
 /** Copying so many takes no time worth saving. */
 const FEW = 2000

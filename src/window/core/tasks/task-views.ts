@@ -13,7 +13,7 @@ export interface TaskViewContext extends TaskInfoContext {
 }
 
 /** The day on which a task comes up; before its start date it can't. */
-export function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: string): string | null {
+function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: string): string | null {
   if (!start || start <= today) return date
   return date && date > start ? date : start
 }

@@ -38,7 +38,7 @@ export interface TasksControllerOptions extends TaskRefreshOptions {
   trackEvent: TrackEvent
 }
 
-export interface TaskTelemetry {
+interface TaskTelemetry {
   event: string
   source?: string
 }
@@ -49,15 +49,15 @@ export interface BulkTelemetry {
   action: string
 }
 
-export interface NewTaskPlace {
+interface NewTaskPlace {
   notePath?: string
   /** The day whose daily note takes the task; today when left out. */
   date?: string
 }
 
-export type CreateTaskResult = IpcResult<{ task: ActionItem | null }>
+type CreateTaskResult = IpcResult<{ task: ActionItem | null }>
 
-export interface MigrateTaskResult {
+interface MigrateTaskResult {
   success: boolean
   taskText: string
   status: string
@@ -73,7 +73,7 @@ const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'd
  * The one door through which screens read and change tasks. A task is a line of a note: every change rewrites that line,
  * and the task's row follows from it. The lists show the expected result meanwhile.
  */
-export function createTasksController(options: TasksControllerOptions) {
+function createTasksController(options: TasksControllerOptions) {
   const { db, store, getPort, trackEvent: report, vaultDir } = options
   const refreshNoteTasks = createTaskRefresh(options)
   const taskOf = (id: string) => store.getState().tasks.get(id)
@@ -399,8 +399,6 @@ export function createTasksController(options: TasksControllerOptions) {
     dashboardDueSet: (cleared: boolean) => void report('dashboard_v2_task_due_set', { cleared }),
   }
 }
-
-export type TasksController = ReturnType<typeof createTasksController>
 
 const { db, vaultDir } = getRuntime().adapters
 

@@ -19,7 +19,7 @@ export interface TasksState {
 
 const EMPTY = { tasks: new Map<string, ActionItem>(), isLoadingTasks: false, digestBadge: false }
 
-export const createTasksStore = () =>
+const createTasksStore = () =>
   create<TasksState>((set, get) => ({
     ...EMPTY,
     setTasks: (tasks) => set({ tasks }),

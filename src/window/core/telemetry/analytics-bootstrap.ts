@@ -13,7 +13,7 @@ export interface AnalyticsPort {
   onAITelemetry: AppBridge['onAITelemetry']
 }
 
-export const getAnalyticsPort = (): AnalyticsPort =>
+const getAnalyticsPort = (): AnalyticsPort =>
   getPlatformPort<AnalyticsPort>('analytics') ?? {
     getSquirrelRedirect: async () =>
       ((await findAppBridge()?.getSquirrelRedirect?.()) as { from: string; to: string } | undefined) ?? null,

@@ -14,7 +14,7 @@ export interface AnalyticsClient {
   reset(): void
 }
 
-export interface AnalyticsClientOptions {
+interface AnalyticsClientOptions {
   /** Both are settings of the build; without them nothing is ever sent. */
   projectKey?: string
   endpoint?: string
@@ -33,7 +33,7 @@ const postText = (url: string, body: string) =>
     credentials: 'omit',
   })
 
-export function createAnalyticsClient(options: AnalyticsClientOptions): AnalyticsClient {
+function createAnalyticsClient(options: AnalyticsClientOptions): AnalyticsClient {
   const { projectKey, endpoint, storage = localTextStorage, post = postText } = options
   let isAllowed = false
   let registered: EventProperties = {}

@@ -31,7 +31,7 @@ const INTERNAL = 'yorv_internal_analytics'
 const CONTRACT_VERSION = '1.0.0'
 const ACTIVATION_WINDOW_MS = 7 * DAY_MS
 
-export function meaningfulActionOf(event: string, properties: EventProperties = {}): string | null {
+function meaningfulActionOf(event: string, properties: EventProperties = {}): string | null {
   switch (event) {
     case 'note_created':
       return 'note_created'
@@ -205,7 +205,6 @@ export function createAnalyticsService(options: AnalyticsOptions = {}) {
 export type AnalyticsService = ReturnType<typeof createAnalyticsService>
 
 export const analyticsService = createAnalyticsService()
-export const { identifyAnalyticsUser, initAnalytics, installationId, setAcquisitionContext, setAnalyticsEnabled } =
-  analyticsService
+export const { identifyAnalyticsUser, setAnalyticsEnabled } = analyticsService
 
 setEventTracker(analyticsService.trackEvent)

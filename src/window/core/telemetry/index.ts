@@ -1,16 +1,5 @@
-export {
-  analyticsBootstrap,
-  createAnalyticsBootstrap,
-  getAnalyticsPort,
-  type AnalyticsPort,
-} from './analytics-bootstrap.ts'
-export {
-  identifyAnalyticsUser,
-  initAnalytics,
-  installationId,
-  setAcquisitionContext,
-  setAnalyticsEnabled,
-} from './analytics-service.ts'
+export { analyticsBootstrap } from './analytics-bootstrap.ts'
+export { identifyAnalyticsUser } from './analytics-service.ts'
 export {
   addCrashBreadcrumb,
   BREADCRUMB_PRIVACY_SCHEMA,
@@ -22,11 +11,5 @@ export {
   scrubCrashEvent,
   type CrashReporter,
 } from './crash-reports.ts'
-export {
-  createOnboardingExperiment,
-  onboardingExperiment,
-  type OnboardingExperiment,
-  type OnboardingExperimentRecord,
-  type OnboardingVariant,
-} from './onboarding-experiment.ts'
-export { setEventTracker, trackEvent, type EventProperties, type TrackEvent } from './track-event.ts'
+export { onboardingExperiment, type OnboardingExperiment } from './onboarding-experiment.ts'
+export { trackEvent, type TrackEvent } from './track-event.ts'

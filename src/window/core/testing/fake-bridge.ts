@@ -4,7 +4,7 @@ import { isMarkdownNotePath, isVaultContentFile, noteBaseName, pathBaseName, pat
 import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
 /** A real connection to the index database, for tests that ask it more than the gallery does. */
-export interface SqlEngine {
+interface SqlEngine {
   prepare(sql: string): { reader: boolean; all(...params: SqlValue[]): unknown[]; run(...params: SqlValue[]): unknown }
   exec(sql: string): unknown
 }

@@ -12,23 +12,3 @@ export const ACCENT_CHOICES = [
   { id: 'green', color: '#22c55e', label: 'Green' },
   { id: 'pink', color: '#ec4899', label: 'Pink' },
 ] as const
-
-const preset = (
-  id: string,
-  name: string,
-  [h1, h2, h3, h4, bold, italic]: [string, string, string, string, string, string],
-) => ({
-  id,
-  name,
-  colors: { h1, h2, h3, h4, bold, italic },
-})
-
-export const EDITOR_STYLE_PRESETS = [
-  preset('default', 'Default', ['#f97316', '#ea580c', '#c2410c', '#9a3412', '#fb923c', '#94a3b8']),
-  preset('nord', 'Nord', ['#88c0d0', '#81a1c1', '#5e81ac', '#b48ead', '#eceff4', '#a3be8c']),
-  preset('catppuccin', 'Catppuccin', ['#f38ba8', '#a6e3a1', '#89b4fa', '#cba6f7', '#fab387', '#f5c2e7']),
-  preset('tokyo', 'Tokyo Night', ['#bb9af7', '#7aa2f7', '#7dcfff', '#73daca', '#ff9e64', '#c0caf5']),
-  preset('dracula', 'Dracula', ['#ff79c6', '#bd93f9', '#8be9fd', '#50fa7b', '#ffb86c', '#f1fa8c']),
-  preset('solarized', 'Solarized', ['#268bd2', '#2aa198', '#859900', '#b58900', '#cb4b16', '#6c71c4']),
-  preset('github', 'GitHub', ['#ff7b72', '#79c0ff', '#a5d6ff', '#d2a8ff', '#ffa657', '#8b949e']),
-]

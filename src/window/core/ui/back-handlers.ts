@@ -16,7 +16,7 @@ export function useBackHandler(active: boolean, handler: () => void): void {
 }
 
 /** Answers whether there was anything to close. */
-export function runTopBackHandler(): boolean {
+function runTopBackHandler(): boolean {
   const newest = handlers.at(-1)
   if (!newest) return false
   void hapticLight()

@@ -168,6 +168,4 @@ export function createVaultController(options: VaultControllerOptions = {}) {
   return controller
 }
 
-export type VaultController = ReturnType<typeof createVaultController>
-
 export const vaultController = createVaultController()

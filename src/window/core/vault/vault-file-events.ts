@@ -18,7 +18,7 @@ const subscribe =
   }
 
 /** What the port can do, with a neutral answer for what it can't. */
-export const vaultIndexAdapter = {
+const vaultIndexAdapter = {
   isAvailable: (port: FileWatcherPort): boolean => port.native?.isAvailable?.() ?? false,
   getAllNotes: async (port: FileWatcherPort): Promise<KnownRow[]> => (await port.notes?.getAll?.()) ?? [],
   findNote: async (port: FileWatcherPort, path: string): Promise<KnownRow | null> =>

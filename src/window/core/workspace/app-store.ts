@@ -23,7 +23,7 @@ import {
   type WorkspaceState,
 } from './workspace-state.ts'
 
-export interface WorkspaceActions {
+interface WorkspaceActions {
   setHasChanges(hasChanges: boolean): void
   setVaultSetupInProgress(inProgress: boolean): void
   setVaultPath(path: string): void

@@ -6,7 +6,7 @@ interface BookmarksStore {
   getState(): { bookmarks: string[]; setBookmarks(paths: string[]): void }
 }
 
-export interface BookmarksPort {
+interface BookmarksPort {
   loadPreference(key: string): Promise<string | null>
   persistPreference(key: string, value: string): Promise<void>
 }
@@ -14,14 +14,14 @@ export interface BookmarksPort {
 const PREFERENCE = 'bookmarks'
 
 /** Only texts count, whatever else was stored. */
-export function fromPreference(text: string | null): string[] {
+function fromPreference(text: string | null): string[] {
   const stored: unknown = text ? JSON.parse(text) : []
   return Array.isArray(stored) ? stored.filter((path) => typeof path === 'string') : []
 }
 
-export const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bookmarks)
+const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bookmarks)
 
-export class BookmarksService {
+class BookmarksService {
   #port: BookmarksPort
   #lastWrite: Promise<void> = Promise.resolve()
 
@@ -57,7 +57,7 @@ export class BookmarksService {
   }
 }
 
-export const getBookmarksPort = (): BookmarksPort =>
+const getBookmarksPort = (): BookmarksPort =>
   getPlatformPort<BookmarksPort>('bookmarks') ?? { loadPreference, persistPreference }
 
 export interface BookmarksControllerOptions extends Partial<BookmarksPort> {
@@ -81,7 +81,5 @@ export function createBookmarksController(options: BookmarksControllerOptions = 
     persist: () => service.persist(store),
   }
 }
-
-export type BookmarksController = ReturnType<typeof createBookmarksController>
 
 export const bookmarksController = createBookmarksController()

@@ -8,7 +8,7 @@ export interface DashboardControllerOptions {
 }
 
 /** Switches the dashboard's lens and reports what happens on it. */
-export function createDashboardController({ store = appStore, track = trackEvent }: DashboardControllerOptions = {}) {
+function createDashboardController({ store = appStore, track = trackEvent }: DashboardControllerOptions = {}) {
   const report = (event: string, properties?: EventProperties) => void track(event, properties)
   return {
     setLens(lens: DashboardLens): void {
@@ -44,7 +44,5 @@ export function createDashboardController({ store = appStore, track = trackEvent
     moodHistoryOpened: () => report('dashboard_v2_open_mood_history'),
   }
 }
-
-export type DashboardController = ReturnType<typeof createDashboardController>
 
 export const dashboardController = createDashboardController()

@@ -7,7 +7,7 @@ interface EditorPanelsControllerOptions {
 }
 
 /** What screens, shortcuts and commands do with the panels beside a note, and with its focus. */
-export const createEditorPanelsController = ({
+const createEditorPanelsController = ({
   store = editorPanelsStore,
   track = trackEvent,
 }: EditorPanelsControllerOptions = {}) => ({

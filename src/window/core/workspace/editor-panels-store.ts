@@ -20,13 +20,13 @@ export interface BacklinksPanelState {
 }
 
 /** Asks the editor of one tab for the focus; it answers once its note is loaded. */
-export interface EditorFocusRequest {
+interface EditorFocusRequest {
   path: string
   tabId: string
   requestId: number
 }
 
-export interface EditorPanelsState {
+interface EditorPanelsState {
   backlinksPanel: BacklinksPanelState
   outlinePanel: { isOpen: boolean; headings: OutlineHeading[] }
   newlyCreatedNotePath: string | null
@@ -74,7 +74,7 @@ const createState = (): EditorPanelsState => ({
   pendingScrollVersion: 0,
 })
 
-export const createEditorPanelsStore = () =>
+const createEditorPanelsStore = () =>
   create<EditorPanelsStore>((set) => {
     const setBacklinks = (changes: Partial<BacklinksPanelState>) =>
       set(({ backlinksPanel }) => ({ backlinksPanel: { ...backlinksPanel, ...changes } }))

@@ -24,7 +24,6 @@ export function restoreEditorState(tabId: string): { json: unknown; fields: Edit
   return states.has(tabId) ? { json: states.get(tabId), fields } : null
 }
 
-export const forgetEditorState = (tabId: string): void => void states.delete(tabId)
 export const clearEditorStates = (): void => states.clear()
 
 /** An editor may save the state of its tab only after that was closed. */

@@ -42,6 +42,4 @@ export function createNavigationController(options: NavigationControllerOptions 
   return controller
 }
 
-export type NavigationController = ReturnType<typeof createNavigationController>
-
 export const navigationController = createNavigationController()

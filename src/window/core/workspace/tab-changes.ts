@@ -36,7 +36,7 @@ export const replaceTab = (tabs: readonly WorkspaceTab[], tab: WorkspaceTab): Wo
   tabs.map((other) => (other.id === tab.id ? tab : other))
 
 /** The tabs of different panes have no order between them. */
-export const withPaneTabs = (state: WorkspaceState, pane: PaneId, tabs: WorkspaceTab[]): WorkspaceTab[] =>
+const withPaneTabs = (state: WorkspaceState, pane: PaneId, tabs: WorkspaceTab[]): WorkspaceTab[] =>
   pane === 'primary'
     ? [...tabs, ...tabsOfPane(state.tabs, 'secondary')]
     : [...tabsOfPane(state.tabs, 'primary'), ...tabs]

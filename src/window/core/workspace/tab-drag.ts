@@ -2,7 +2,7 @@ import { findNote } from './note-list.ts'
 import type { PaneId } from './tab-list.ts'
 import type { WorkspaceState } from './workspace-state.ts'
 
-export const TAB_DRAG_TYPE = 'application/x-yorv-tab'
+const TAB_DRAG_TYPE = 'application/x-yorv-tab'
 export const FILE_DRAG_TYPE = 'application/x-yorv-file'
 export const TASK_DRAG_TYPE = 'application/x-yorv-task'
 
@@ -22,8 +22,6 @@ export function setTabDragData(data: DataTransfer, drag: TabDrag): void {
   data.setData('text/plain', drag.tabId)
   data.effectAllowed = 'move'
 }
-
-export const isTabDrag = (data: Pick<DataTransfer, 'types'>): boolean => data.types.includes(TAB_DRAG_TYPE)
 
 /** The note that was dropped to be opened; null for folders and for whatever the vault doesn't hold. */
 export function readDroppedNotePath(

@@ -42,7 +42,7 @@ async function inBackground(work: () => unknown) {
   }
 }
 
-export const uiLayoutOperations = {
+const uiLayoutOperations = {
   setSidebarCollapsed(store: Store, persist: Persist, collapsed: boolean): boolean {
     store.getState().setSidebarCollapsed(collapsed)
     void inBackground(() => persist('sidebarCollapsed', String(collapsed)))
@@ -133,7 +133,5 @@ export function createUiController(options: UiControllerOptions = {}) {
     saveMobileFabPosition: (position: FabPosition) => void storage.set(FAB_POSITION, JSON.stringify(position)),
   }
 }
-
-export type UiController = ReturnType<typeof createUiController>
 
 export const uiController = createUiController()

@@ -12,11 +12,11 @@ export interface Toast {
 }
 
 /** Asks the workspace to open Settings at a category. */
-export interface SettingsRequest {
+interface SettingsRequest {
   category: string
 }
 
-export interface UiState {
+interface UiState {
   sidebarCollapsed: boolean
   sidebarWidth: number
   fileTreeHeight: number

@@ -13,7 +13,7 @@ export type WorkspaceSession = Pick<WorkspaceState, 'tabs' | 'activeTabId' | 'da
 
 export const SESSION_PREFERENCE = 'session'
 
-export const defaultWorkspaceSession = (): WorkspaceSession => ({
+const defaultWorkspaceSession = (): WorkspaceSession => ({
   tabs: [],
   activeTabId: null,
   dashboardLens: 'today',
@@ -58,7 +58,7 @@ const activeIn = (tabs: readonly WorkspaceTab[], pane: PaneId, wanted: unknown) 
 }
 
 /** Two panes only where both have a tab; the focus always comes back to the first. */
-export function normalizeSplitView(
+function normalizeSplitView(
   saved: Partial<SplitViewState> | null | undefined,
   tabs: readonly WorkspaceTab[],
 ): SplitViewState {

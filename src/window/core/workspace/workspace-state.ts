@@ -5,6 +5,7 @@ import type { PaneId, WorkspaceTab } from './tab-list.ts'
 /**
  * What the main area can show: the notes, and views that other parts of the window lead to. A feature adds its own:
  * `declare module '#core/workspace/workspace-state.ts' { interface Views { diary: true } }`
+ * @public
  */
 export interface Views {
   files: true

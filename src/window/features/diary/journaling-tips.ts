@@ -1,6 +1,6 @@
 import { DAY_MS } from '#shared/paths/index.ts'
 
-export const JOURNALING_FACTS = [
+const JOURNALING_FACTS = [
   'Students who wrote about difficult experiences for 15 minutes on four days went to the doctor less often in the following months. (Pennebaker & Beall, 1986, Journal of Abnormal Psychology)',
   'People who noted each week what they were grateful for felt better about their lives than those who noted what had annoyed them. (Emmons & McCullough, 2003, Journal of Personality and Social Psychology)',
   'Writing a to-do list for the next days before going to bed helped people fall asleep sooner than writing about what they had done. (Scullin et al., 2018, Journal of Experimental Psychology: General)',

@@ -34,7 +34,7 @@ function previewOf(reference: string): string | null {
   return /^(?:\/|[a-z]:\/)/i.test(reference) ? null : vaultAssetUrl(reference)
 }
 
-export function detectImage(text: string, source: CaptureSource = 'clipboard'): ImageCapture | null {
+function detectImage(text: string, source: CaptureSource = 'clipboard'): ImageCapture | null {
   const imageRef = referenceIn(text)
   const name = lastSegment(imageRef)
   const mimeType = /^data:/i.test(imageRef)

@@ -20,7 +20,7 @@ function fileUrl(path: string): string {
   return `file://${segments.map((segment) => encodeURIComponent(segment.replace(/\p{Surrogate}/gu, '\uFFFD'))).join('/')}`
 }
 
-export function detectPdf(text: string, source: CaptureSource = 'clipboard'): PdfCapture | null {
+function detectPdf(text: string, source: CaptureSource = 'clipboard'): PdfCapture | null {
   const reference = text.trim()
   const name = lastSegment(reference)
   if (!isPdf(reference) && !isPdf(name)) return null

@@ -35,7 +35,7 @@ function trimBlankLines(text: string): string {
 }
 
 /** Devices name a text by it, so it must stay as it is. */
-export function hashCaptureText(text: string): string {
+function hashCaptureText(text: string): string {
   let hash = 2166136261
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619)
   return (hash >>> 0).toString(16).padStart(8, '0')

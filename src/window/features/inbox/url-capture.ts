@@ -31,7 +31,7 @@ export function detectUrl(text: string, source: CaptureSource = 'clipboard'): Ur
   return { kind: 'url', source, rawInput: text, canonicalId: url, sourceUrl: url, capturedAt: new Date().toISOString() }
 }
 
-export function urlCapturePreview({ sourceUrl }: UrlCapture, page: UrlMetadata): CapturePreview {
+function urlCapturePreview({ sourceUrl }: UrlCapture, page: UrlMetadata): CapturePreview {
   const url = new URL(sourceUrl)
   const domain = page.domain || hostOf(url)
   const isYouTube = page.mediaProvider === 'youtube'

@@ -35,9 +35,9 @@ export function moodFigures(moods: readonly LoggedMood[], today?: string): MoodF
 }
 
 export const startOfMonth = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), 1)
-export const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate()
+const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate()
 /** Sunday is 0. */
-export const firstWeekdayOfMonth = (year: number, month: number): number => new Date(year, month, 1).getDay()
+const firstWeekdayOfMonth = (year: number, month: number): number => new Date(year, month, 1).getDay()
 
 /** Whole weeks from Sunday to Saturday, as dates, with the neighbouring months' days that belong to them. */
 export function monthGrid(month: Date): string[] {

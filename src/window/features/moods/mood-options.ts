@@ -22,7 +22,7 @@ export const MOOD_PICKER_FEELINGS: Readonly<Record<MoodLevel, readonly string[]>
 }
 
 /** The colour of a mood, and of its words. */
-export const MOOD_PICKER_HUES: Readonly<Record<MoodLevel, string>> = {
+const MOOD_PICKER_HUES: Readonly<Record<MoodLevel, string>> = {
   5: 'var(--success)',
   4: 'var(--info)',
   3: 'var(--text-3)',

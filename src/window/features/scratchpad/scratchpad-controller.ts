@@ -11,7 +11,7 @@ import { promoteScratchpadEntry } from './promote-scratchpad-entry.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 import { scratchpadStore, type ScratchpadMode, type ScratchpadStore } from './scratchpad-store.ts'
 
-export interface ScratchpadPort {
+interface ScratchpadPort {
   /** Tells the other windows to load their entries again. */
   broadcastChanged(): unknown
   onChanged(callback: () => void): () => void
@@ -21,7 +21,7 @@ export interface ScratchpadPort {
 
 const nothing = () => {}
 
-export const getScratchpadPort = (): ScratchpadPort =>
+const getScratchpadPort = (): ScratchpadPort =>
   getPlatformPort<ScratchpadPort>('scratchpad') ?? {
     broadcastChanged: () => findAppBridge()?.broadcastScratchpadChanged?.(),
     onChanged: (callback) => findAppBridge()?.onScratchpadChanged?.(callback) ?? nothing,

@@ -4,7 +4,7 @@ import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts
 const MOST_CONTENT = 10
 const MOST_SEMANTIC = 5
 
-export const isIdle = (note: NoteRecord): boolean => noteLifecycleBucket(note) === 'idle'
+const isIdle = (note: NoteRecord): boolean => noteLifecycleBucket(note) === 'idle'
 
 export interface FoundNotes {
   /** By name, the best first. */

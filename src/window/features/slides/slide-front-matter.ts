@@ -1,6 +1,6 @@
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 
-export const SLIDE_THEME_NAME = 'yorv'
+const SLIDE_THEME_NAME = 'yorv'
 
 /** What a note may say about its slides; all else of its front matter is none of the renderer's business. */
 const directives = new Set(

@@ -22,7 +22,7 @@ export const TERMS_VERSION = '1.0'
 const OPEN_SYNC = 'yorv.openSyncAfterOnboarding'
 
 /** A vault on a disk that is not connected is no empty vault. */
-export async function checkVault(): Promise<void> {
+async function checkVault(): Promise<void> {
   const { vaultPath } = appStore.getState()
   const isThere = !vaultPath || (await vaultController.pathExists(vaultPath).catch(() => false))
   useShell.setState({ vault: isThere ? 'known' : 'missing' })

@@ -2,7 +2,7 @@ export type WindowMode = 'quick-capture' | 'scratchpad-jot' | 'task-quick-captur
 
 const CAPTURE_MODES = ['quick-capture', 'scratchpad-jot', 'task-quick-capture'] as const
 
-export function windowModeOf(address: string): WindowMode {
+function windowModeOf(address: string): WindowMode {
   const mode = new URL(address).searchParams.get('mode')
   return CAPTURE_MODES.find((known) => known === mode) ?? 'main'
 }

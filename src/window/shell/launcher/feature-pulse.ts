@@ -24,9 +24,9 @@ export interface DiscoveredFeatures {
   features: string[]
 }
 
-export const getCurrentAppVersion = (): string => RELEASE_NOTES[0]?.version ?? APP_VERSION
+const getCurrentAppVersion = (): string => RELEASE_NOTES[0]?.version ?? APP_VERSION
 
-export function loadDiscoveredFeatures(): DiscoveredFeatures {
+function loadDiscoveredFeatures(): DiscoveredFeatures {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? 'null')
     const { version, features } = (stored ?? {}) as Partial<DiscoveredFeatures>
@@ -37,7 +37,7 @@ export function loadDiscoveredFeatures(): DiscoveredFeatures {
   return { version: '', features: [] }
 }
 
-export function saveDiscoveredFeatures(discovered: DiscoveredFeatures): void {
+function saveDiscoveredFeatures(discovered: DiscoveredFeatures): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(discovered))
   } catch (error) {

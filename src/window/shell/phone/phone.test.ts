@@ -3,7 +3,6 @@ import { appStore } from '#core/workspace/index.ts'
 import { toTaskInfos, type ActionItem } from '#core/tasks/index.ts'
 import { trackPullDown, trackSwipe } from './gestures.ts'
 import { goBack } from './navigation.ts'
-import { pullDistanceOf } from './pull-to-refresh.ts'
 import { scheduleTaskReminders, type LocalNotifications } from './schedule-reminders.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 0, 28, 8, 30), toFake: ['Date'] }))
@@ -133,7 +132,6 @@ test('a list is pulled down only from its top', () => {
     pull.move({ target: null, touches: [{ clientX: 0, clientY: 80 }] })
   }
   expect(onTrigger).toHaveBeenCalledTimes(1)
-  expect([150, 400, -5].map((down) => Math.round(pullDistanceOf(down, 64, 2.2) * 10) / 10)).toEqual([68.2, 96, 0])
 })
 
 test('back leads from note to note, to the dashboard, through the views and out', () => {

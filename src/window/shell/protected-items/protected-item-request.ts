@@ -2,7 +2,7 @@ import type { ProtectedItemInfo, protectedFilesService } from '#core/notes/index
 import type { TrackEvent } from '#core/telemetry/index.ts'
 
 export type ProtectedItemMode = 'protect' | 'access' | 'remove'
-export type ItemKind = 'file' | 'folder'
+type ItemKind = 'file' | 'folder'
 
 export interface ProtectedItemTarget {
   mode: ProtectedItemMode

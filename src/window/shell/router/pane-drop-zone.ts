@@ -1,7 +1,7 @@
 export type PaneDropZone = 'center' | 'right' | 'bottom'
 
 /** How deep the edge is that splits the pane, for its width or height. */
-export const dropEdgeBand = (length: number): number => Math.min(160, Math.max(60, length / 4))
+const dropEdgeBand = (length: number): number => Math.min(160, Math.max(60, length / 4))
 
 /** What a tab would do if it were dropped here. The right edge wins in the corner. */
 export function paneDropZoneAt(

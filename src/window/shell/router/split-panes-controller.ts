@@ -122,6 +122,4 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
   return controller
 }
 
-export type SplitPanesController = ReturnType<typeof createSplitPanesController>
-
 export const splitPanesController = createSplitPanesController()

@@ -3,7 +3,7 @@ import type { WorkspaceTab } from '#core/workspace/index.ts'
 
 const SPECIAL_TITLES = { 'get-started': 'Get started', 'markdown-showcase': 'Markdown showcase' } as const
 
-export const specialTabTitle = (kind: NonNullable<WorkspaceTab['kind']>): string => SPECIAL_TITLES[kind]
+const specialTabTitle = (kind: NonNullable<WorkspaceTab['kind']>): string => SPECIAL_TITLES[kind]
 
 export function tabTitle({ kind, path }: WorkspaceTab): string {
   if (kind) return specialTabTitle(kind)

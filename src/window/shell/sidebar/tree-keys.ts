@@ -20,7 +20,7 @@ const TYPING_MS = 700
 const isRightToLeft = () => document.documentElement.dir === 'rtl'
 
 /** The next line whose name begins with the text; a single letter goes on from line to line. */
-export function findTyped(lines: readonly TreeLine[], place: number, text: string): number {
+function findTyped(lines: readonly TreeLine[], place: number, text: string): number {
   const start = text.length === 1 ? place + 1 : Math.max(place, 0)
   for (let step = 0; step < lines.length; step++) {
     const at = (start + step) % lines.length

@@ -20,7 +20,7 @@ export interface Timer extends PomodoroState {
   rings: number
 }
 
-export const POMODORO_DEFAULTS = { work: 25 * 60, shortBreak: 5 * 60, longBreak: 15 * 60 } as const
+const POMODORO_DEFAULTS = { work: 25 * 60, shortBreak: 5 * 60, longBreak: 15 * 60 } as const
 export const POMODORO_DURATION_CHOICES = {
   work: [15, 25, 30, 45, 60],
   shortBreak: [3, 5, 10],

@@ -8,7 +8,7 @@ interface Station {
 const stream = import.meta.env?.VITE_LOFI_STREAM_URL as string | undefined
 
 /** The address belongs to whoever builds the program; without one there is no radio. */
-export const LOFI_STATIONS: readonly Station[] = stream ? [{ name: 'Lofi Hip Hop', stream }] : []
+const LOFI_STATIONS: readonly Station[] = stream ? [{ name: 'Lofi Hip Hop', stream }] : []
 
 export type RadioState = 'idle' | 'connecting' | 'playing'
 

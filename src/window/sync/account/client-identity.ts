@@ -4,7 +4,7 @@ import { configureSyncClientIdentity, isValidClientInstance } from '#shared/sync
 const CLIENT_INSTANCE_STORAGE_KEY = 'yorv.sync.client-instance'
 
 /** Tells the service which requests come from the same window's profile. Undefined when it could not be stored. */
-export function getClientInstanceId(storage: TextStorage = localTextStorage): string | undefined {
+function getClientInstanceId(storage: TextStorage = localTextStorage): string | undefined {
   const stored = storage.get(CLIENT_INSTANCE_STORAGE_KEY)
   if (isValidClientInstance(stored)) return stored
   const id = crypto.randomUUID()

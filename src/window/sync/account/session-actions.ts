@@ -89,7 +89,7 @@ export interface RealtimeActions {
   getSyncTransport(): SyncServiceClient
 }
 
-export type ManualPullAnswer =
+type ManualPullAnswer =
   | { ok: true }
   | { ok: false; reason: 'locked' }
   | { ok: false; reason: 'cooldown'; retryAfterMs: number }

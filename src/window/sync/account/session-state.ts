@@ -26,12 +26,12 @@ import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } fr
 export type SyncSession = Omit<SyncSessionRecord, 'workerUrl' | 'savedAt'>
 
 export type AuthStatus = 'logged_out' | 'authenticating' | 'confirmation_pending' | 'logged_in' | 'error'
-export type PasswordResetStatus = 'requesting' | 'email_sent' | 'resetting' | 'done'
+type PasswordResetStatus = 'requesting' | 'email_sent' | 'resetting' | 'done'
 /** The part of the sync settings that a status asked to open. */
 export type SyncResolutionTarget = 'sync' | 'quota' | 'deletions' | 'conflicts' | 'skipped-files'
 
 /** From the account password at sign-up. Proves who signed up once the address is confirmed. */
-export interface PendingSignupKeys {
+interface PendingSignupKeys {
   accountAuthKey: Uint8Array
 }
 

@@ -4,7 +4,7 @@ export type SchedulerState = 'idle' | 'debouncing' | 'syncing' | 'cooldown'
 type Executor = (signal: AbortSignal, source: SyncRunTrigger) => Promise<unknown>
 
 /** How long an automatic sync waits after what asked for it, so that a burst of changes leads to one. */
-export const AUTO_SYNC_DEBOUNCE_MS: Partial<Record<SyncRunTrigger, number>> = {
+const AUTO_SYNC_DEBOUNCE_MS: Partial<Record<SyncRunTrigger, number>> = {
   'file-change': 2000,
   'push-mutation': 2000,
   'ws-ping': 500,
@@ -13,9 +13,9 @@ export const AUTO_SYNC_DEBOUNCE_MS: Partial<Record<SyncRunTrigger, number>> = {
   'app-resume': 0,
   startup: 0,
 }
-export const AUTO_SYNC_COOLDOWN_MS = 5000
+const AUTO_SYNC_COOLDOWN_MS = 5000
 /** A return to the window soon after a sync asks for no other. */
-export const WINDOW_FOCUS_STALE_MS = 60_000
+const WINDOW_FOCUS_STALE_MS = 60_000
 
 interface SchedulerOptions {
   debounceMs?: Partial<Record<SyncRunTrigger, number>>

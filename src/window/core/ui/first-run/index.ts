@@ -5,7 +5,6 @@ export {
   OnboardingIcon,
   OnboardingStepHeader,
   OnboardingStepLayout,
-  useOnboardingKeyframes,
 } from './first-run.tsx'
-export { AppLogoMark, LogoSplash } from './logo-splash.tsx'
-export { getOnboardingPalette, ONBOARDING_COLORS, paletteVariables, type OnboardingPalette } from './palette.ts'
+export { LogoSplash } from './logo-splash.tsx'
+export { getOnboardingPalette, paletteVariables } from './palette.ts'

@@ -55,10 +55,3 @@ const NAMES = Object.keys(VARIABLES) as (keyof OnboardingPalette)[]
 /** For the root of a first-run screen; everything below it follows. */
 export const paletteVariables = (palette: OnboardingPalette): Record<string, string> =>
   Object.fromEntries(NAMES.map((name) => [VARIABLES[name], palette[name]]))
-
-const dark = getOnboardingPalette('dark')
-
-/** The colours of the screen around, or the dark ones where nobody set any. */
-export const ONBOARDING_COLORS = Object.fromEntries(
-  NAMES.map((name) => [name, `var(${VARIABLES[name]}, ${dark[name]})`]),
-) as unknown as OnboardingPalette

@@ -19,7 +19,7 @@ export interface BoardDocumentPorts {
 
 export type BoardSaveState = 'saved' | 'saving' | 'error'
 
-export const BOARD_SAVE_DEBOUNCE_MS = 700
+const BOARD_SAVE_DEBOUNCE_MS = 700
 /** For those who never pause. */
 const LONGEST_UNSAVED_MS = 5000
 const RETRY_DELAY_MS = 10_000

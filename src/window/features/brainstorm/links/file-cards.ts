@@ -12,7 +12,7 @@ import { isDrawingPath, pathBaseName } from '#shared/paths/index.ts'
 
 const LONGEST_PREVIEW = 180
 
-export function nodeKindOfPath(path: string): BrainstormCardType {
+function nodeKindOfPath(path: string): BrainstormCardType {
   if (isImagePath(path)) return 'image'
   if (isDrawingPath(path)) return 'excalidraw'
   if (/\.(?:webm|m4a|mp3|wav|ogg|flac)$/i.test(path)) return 'voice'

@@ -13,14 +13,14 @@ export function extractUrls(text: string): string[] {
 }
 
 /** "90", "90s" and "1m30s" in seconds. */
-export function parseYoutubeStartTime(value: string | null): number | null {
+function parseYoutubeStartTime(value: string | null): number | null {
   if (!value) return null
   if (/^\d+$/.test(value)) return Number(value)
   const [, hours = 0, minutes = 0, seconds = 0] = START_TIME.exec(value) ?? []
   return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || null
 }
 
-export function parseYouTubeUrl(address: string): { id: string; start: number | null } | null {
+function parseYouTubeUrl(address: string): { id: string; start: number | null } | null {
   const id = parseVideoLink(address)?.id
   if (!id || !/^[\w-]{6,}$/.test(id)) return null
   const { searchParams } = new URL(address)

@@ -11,7 +11,7 @@ export type GuideKind = NonNullable<WorkspaceTab['kind']>
 
 const FIRST_NOTE = 'Untitled.md'
 
-export const createSpecialTab = (kind: GuideKind): WorkspaceTab => ({ ...createTab(null, 'primary'), kind })
+const createSpecialTab = (kind: GuideKind): WorkspaceTab => ({ ...createTab(null, 'primary'), kind })
 
 /** The folder of an earlier attempt, which had the same name, is used again. */
 async function ensureVault(): Promise<string> {

@@ -69,6 +69,4 @@ export function createOnboardingAnalytics({ isPhone = isNativeMobile, track = tr
   }
 }
 
-export type OnboardingAnalytics = ReturnType<typeof createOnboardingAnalytics>
-
 export const onboardingAnalytics = createOnboardingAnalytics()

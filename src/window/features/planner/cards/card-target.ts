@@ -33,7 +33,7 @@ export interface OccurrenceTarget {
   seriesOnly?: true
 }
 
-export interface EventTarget {
+interface EventTarget {
   kind: 'event'
   event: CalendarItem
   anchor: Spot

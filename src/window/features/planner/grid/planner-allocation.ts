@@ -15,7 +15,7 @@ export interface AllocationItem {
   source: 'block' | 'event'
 }
 
-export interface AllocationSegment {
+interface AllocationSegment {
   id: string
   label: string
   color: string

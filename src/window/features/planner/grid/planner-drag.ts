@@ -11,13 +11,13 @@ import type { Spot } from '#core/ui/parts/place.ts'
 
 const END_OF_DAY = 1440
 
-export type DraggedItem =
+type DraggedItem =
   | { kind: 'block'; path: string; block: TimeBlock }
   | { kind: 'occurrence'; occurrence: SeriesOccurrence }
   | { kind: 'task'; entry: TimedTask }
 
 /** What is drawn of an item while it is dragged: its looks, and the key by which the item itself is hidden. */
-export interface DragLook {
+interface DragLook {
   sourceKey: string
   title: string
   /** The colour triple of the item's type. */

@@ -8,7 +8,7 @@ import {
 import { escapeHtmlAttribute } from '#editor/dialect/escapes.ts'
 import { layoutLanes } from '../grid/layout-lanes.ts'
 
-export interface PlannerPrintInput {
+interface PlannerPrintInput {
   title: string
   /** The columns. */
   dates: readonly string[]

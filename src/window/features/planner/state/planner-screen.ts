@@ -4,7 +4,7 @@ import type { PlannerCardTarget } from '../cards/card-target.ts'
 import type { PlannerGhost } from '../grid/planner-drag.ts'
 
 /** The range of an open create card. */
-export interface PlannerPlaceholder {
+interface PlannerPlaceholder {
   date: string
   start: number
   end: number
@@ -40,5 +40,3 @@ export const createPlannerScreen = () =>
     isExpanded: false,
     dropDate: null,
   }))
-
-export type PlannerScreen = ReturnType<typeof createPlannerScreen>

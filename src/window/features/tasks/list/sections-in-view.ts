@@ -6,7 +6,7 @@ export interface RowSizes {
   row: number
 }
 
-export interface SectionPart {
+interface SectionPart {
   section: TaskSection
   items: readonly TaskInfo[]
   hasHeading: boolean

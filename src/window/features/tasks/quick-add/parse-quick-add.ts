@@ -31,7 +31,7 @@ const LONGEST_RULE = 16
  * Finds "every second week" in a text. The reader of rules passes over words that it doesn't know, so the run of words
  * that says most is the rule, and what follows stays in the text. An hour is the task's own, not the rule's.
  */
-export function extractRepeatPhrase(text: string): { rest: string; rule: string | null } {
+function extractRepeatPhrase(text: string): { rest: string; rule: string | null } {
   const start = /(?<!\S)every(?!\S)/i.exec(text)?.index
   if (start === undefined) return { rest: text, rule: null }
   const words = text.slice(start).trimEnd().split(/\s+/)

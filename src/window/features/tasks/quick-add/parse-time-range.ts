@@ -3,7 +3,7 @@ import type { TaskTime } from '#shared/markdown/index.ts'
 type Meridiem = 'am' | 'pm'
 
 /** Null for a time that no clock shows. */
-export function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null): number | null {
+function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null): number | null {
   if (minute > 59) return null
   if (!meridiem) return hour <= 23 ? hour * 60 + minute : null
   if (hour < 1 || hour > 12) return null
@@ -11,7 +11,7 @@ export function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem 
 }
 
 /** What people mean by "at 3": the hour that lies in the working day. */
-export function guessMeridiem(hour: number): Meridiem | null {
+function guessMeridiem(hour: number): Meridiem | null {
   if (hour === 0 || hour > 12) return null
   return hour < 8 || hour === 12 ? 'pm' : 'am'
 }

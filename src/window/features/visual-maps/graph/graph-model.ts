@@ -23,7 +23,7 @@ export interface GraphNode {
 }
 
 /** Joins two nodes by their places in the list of nodes. */
-export interface GraphEdge {
+interface GraphEdge {
   source: number
   target: number
   type: 'wikilink' | 'implicit'

@@ -50,7 +50,7 @@ const post: Send = (endpoint, body) =>
   })
 
 /** Sends what failed in this window, without a word of the user's. Without an endpoint it does nothing. */
-export function createCrashClient(endpoint: string | undefined, send: Send = post): Required<CrashReporter> {
+function createCrashClient(endpoint: string | undefined, send: Send = post): Required<CrashReporter> {
   const breadcrumbs: CrashBreadcrumb[] = []
   let sent = 0
 

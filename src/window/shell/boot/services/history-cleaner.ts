@@ -9,7 +9,7 @@ interface HistoryCleanerOptions {
 }
 
 /** Forgets where texts were last added, when the user wants nothing remembered. */
-export function createHistoryCleaner(options: HistoryCleanerOptions = {}) {
+function createHistoryCleaner(options: HistoryCleanerOptions = {}) {
   const { shouldClearHistory = () => settingsStore.getState().getSetting('privacy.clearHistoryOnExit') } = options
   const target = options.target ?? (typeof window === 'undefined' ? undefined : window)
 

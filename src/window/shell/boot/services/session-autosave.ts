@@ -40,7 +40,7 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
 }
 
 /** The scheduler over the window's own store and preferences. */
-export function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {}) {
+function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {}) {
   const preferences = { set: persistPreference }
   const { start, stop, saveNow, scheduleSave } = createSessionSaveScheduler({
     store: appStore,

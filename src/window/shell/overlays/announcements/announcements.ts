@@ -43,7 +43,7 @@ export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args
   }
 }
 
-export const fetchAnnouncements = createAnnouncementFeed()
+const fetchAnnouncements = createAnnouncementFeed()
 
 export function compareDottedVersions(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)) as [

@@ -25,7 +25,7 @@ function isLinkHintVisible(element: HTMLElement): boolean {
   return bottom >= 0 && top <= innerHeight && right >= 0 && left <= innerWidth
 }
 
-export const collectLinkHintTargets = (): HTMLElement[] =>
+const collectLinkHintTargets = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(LINK_HINT_TARGET_SELECTOR)].filter(
     (element) => !element.closest('.cm-editor, [data-link-hints-overlay]') && isLinkHintVisible(element),
   )

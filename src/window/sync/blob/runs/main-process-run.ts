@@ -6,7 +6,7 @@ type RunPort = Pick<SyncStorePort, 'startSyncRun' | 'getSyncRunStatus' | 'onSync
 type Follow = (snapshot: SyncRunSnapshot) => void
 
 /** Null when the main process no longer knows of the run. There is no time limit: a first sync may take hours. */
-export function waitForSyncRunTerminal(
+function waitForSyncRunTerminal(
   port: Omit<RunPort, 'startSyncRun'>,
   runId: string,
   follow: Follow,

@@ -16,7 +16,7 @@ function syncSettingsPort(): SyncSettingsAdapter {
 }
 
 /** What of a vault takes part in sync. */
-export const createSyncSettingsFacade = ({ getAdapter = syncSettingsPort, track = trackEvent } = {}) => ({
+const createSyncSettingsFacade = ({ getAdapter = syncSettingsPort, track = trackEvent } = {}) => ({
   getTypeToggles: () => SyncSettingsStore.getTypeToggles(getAdapter()),
   setTypeToggles: (changed: Partial<SyncTypeToggles>) => SyncSettingsStore.setTypeToggles(getAdapter(), changed),
   getExcludedFolders: () => SyncSettingsStore.getExcludedFolders(getAdapter()),

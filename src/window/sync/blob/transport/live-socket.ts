@@ -2,12 +2,12 @@ import { TransportError } from '#shared/sync/service/index.ts'
 
 export type ConnectionState = 'disconnected' | 'connecting' | 'reconnecting' | 'connected'
 
-export const WS_CONNECT_TIMEOUT_MS = 30_000
-export const WS_RECONNECT_BASE_MS = 1000
-export const WS_RECONNECT_MAX_DELAY_MS = 30_000
-export const WS_RECONNECT_MAX_ATTEMPTS = 5
-export const WS_PING_INTERVAL_MS = 20_000
-export const WS_PONG_TIMEOUT_MS = 10_000
+const WS_CONNECT_TIMEOUT_MS = 30_000
+const WS_RECONNECT_BASE_MS = 1000
+const WS_RECONNECT_MAX_DELAY_MS = 30_000
+const WS_RECONNECT_MAX_ATTEMPTS = 5
+const WS_PING_INTERVAL_MS = 20_000
+const WS_PONG_TIMEOUT_MS = 10_000
 
 export const networkFailure = (message: string) => new TransportError(message, 'network', { retryable: true })
 const disconnected = () => new TransportError('disconnected', 'network')

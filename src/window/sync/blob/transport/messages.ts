@@ -16,8 +16,7 @@ const CODES: Partial<Record<string, TransportErrorCode>> = {
   storage_quota_exceeded: 'quota_exceeded',
 }
 
-export const mapServerErrorCode = (code: unknown): TransportErrorCode =>
-  (typeof code === 'string' && CODES[code]) || 'server'
+const mapServerErrorCode = (code: unknown): TransportErrorCode => (typeof code === 'string' && CODES[code]) || 'server'
 
 export function errorOfFrame({ code: told, message, plan, used, limit }: Frame): TransportError {
   const code = mapServerErrorCode(told)

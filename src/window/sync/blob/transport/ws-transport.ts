@@ -3,9 +3,9 @@ import { blobRequests } from './blob-requests.ts'
 import { type ConnectionState, createLiveSocket, networkFailure } from './live-socket.ts'
 import { errorOfFrame, type Frame } from './messages.ts'
 
-export const WS_REQUEST_TIMEOUT_MS = 30_000
+const WS_REQUEST_TIMEOUT_MS = 30_000
 
-export interface WsTransportEvents {
+interface WsTransportEvents {
   onConnectionChange?(state: ConnectionState): void
   onBlobChanged?(blobId: string, version: number, encryptedMetadataB64: string): void
   onBlobDeleted?(blobId: string): void

@@ -34,7 +34,7 @@ function openEntries(vaultKey: Uint8Array, entries: TrashEntry[]): Pick<SyncTras
 }
 
 /** Failures are told by the store's `errorMessage`. */
-export function createSyncTrashFacade({
+function createSyncTrashFacade({
   trashStore = syncTrashStore,
   getSyncState = syncSessionStore.getState,
   track = trackEvent,

@@ -7,7 +7,7 @@ export interface SyncTrashItem {
   deletedAt: number
 }
 
-export interface UndecryptableItem {
+interface UndecryptableItem {
   blobId: string
   reason: string
 }
@@ -23,7 +23,7 @@ export interface SyncTrashState {
 }
 
 /** The notes that sync has deleted and the service still keeps. */
-export const createSyncTrashStore = () =>
+const createSyncTrashStore = () =>
   create<SyncTrashState>(() => ({ status: 'idle', items: [], undecryptable: [], errorMessage: null, busyId: null }))
 
 export const syncTrashStore = createSyncTrashStore()

@@ -15,7 +15,7 @@ const require = (isValid: boolean, code: string) => {
   if (!isValid) throw new FoundationAccountError(code)
 }
 
-export function parseAccountGateRow(row: unknown): AccountGateRow {
+function parseAccountGateRow(row: unknown): AccountGateRow {
   const { singleton, schema_version, revision, state, record_id, record_digest } = (row ?? {}) as Record<
     string,
     unknown

@@ -24,7 +24,7 @@ export interface SecureAccountRecord extends AccountLogin {
 const SALT_BYTES = 16
 const WRAPPED_KEY_BYTES = 60
 const KEY_BYTES = 32
-export const SECURE_RECORD_MAX_BYTES = 16_384
+const SECURE_RECORD_MAX_BYTES = 16_384
 const RECORD_VERSION = 1
 const RECORD_FIELDS = [
   'version',

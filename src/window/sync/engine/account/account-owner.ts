@@ -13,7 +13,7 @@ import {
   type SecureAccountRecord,
 } from './account-login.ts'
 
-export type AccountState =
+type AccountState =
   | 'signed_out'
   | 'transitioning'
   | 'locked'

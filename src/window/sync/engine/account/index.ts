@@ -1,2 +1,1 @@
-export type { AccountLogin } from './account-login.ts'
-export { AccountOwner, type AccountContext, type AccountView } from './account-owner.ts'
+export { AccountOwner, type AccountContext } from './account-owner.ts'

@@ -1,5 +1,3 @@
-export { FoundationFileApplyError, FoundationReviewError } from './errors.ts'
-export type { ApplyResult } from './file-apply.ts'
-export { FileLease, type FileLeaseOptions } from './file-lease.ts'
-export { Reconciler, type ReconcilerOptions } from './reconciler.ts'
-export type { ResolutionResult, ReviewVersion, ReviewView } from './review-store.ts'
+export { FileLease } from './file-lease.ts'
+export { Reconciler } from './reconciler.ts'
+export type { ReviewVersion, ReviewView } from './review-store.ts'

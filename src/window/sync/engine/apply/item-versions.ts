@@ -18,7 +18,7 @@ export type VersionMetadata = { kind: 'delete' } | Omit<PutCapture, 'ciphertext'
 export const measureOf = (header: FileItemHeader | null): FileMeasure | null =>
   header && { byteLength: header.plaintextBytes, sha256: header.plaintextSha256 }
 
-export const measureBytes = (bytes: Uint8Array): FileMeasure => ({
+const measureBytes = (bytes: Uint8Array): FileMeasure => ({
   byteLength: bytes.length,
   sha256: sha256Hex(bytes),
 })

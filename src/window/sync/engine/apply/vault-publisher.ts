@@ -1,7 +1,7 @@
 import type { ObservationLocation, ReviewReason } from '../journal/index.ts'
 import { type FileMeasure, isSameContent, type VaultFiles } from './vault-files.ts'
 
-export interface NewContent extends FileMeasure {
+interface NewContent extends FileMeasure {
   bytes: Uint8Array
 }
 

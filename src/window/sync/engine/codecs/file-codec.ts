@@ -23,7 +23,7 @@ const MAX_PREVIEW_BYTES = 16_384
 /** Twice the most files that a folder may hold. */
 const MAX_CACHED_HEADERS = 20_000
 
-export class FoundationFileError extends FoundationError {
+class FoundationFileError extends FoundationError {
   override readonly name = 'FoundationFileError'
 
   constructor(code: string) {

@@ -1,11 +1,10 @@
 export { AttachmentCodec } from './attachment-codec.ts'
-export { FileCodec, FoundationFileError, type FileItemHeader, type OpenedFile } from './file-codec.ts'
-export type { ChangeReference, ItemCapture, ItemIdentity, PutCapture } from './item-capture.ts'
+export { FileCodec, type FileItemHeader, type OpenedFile } from './file-codec.ts'
+export type { ItemCapture, ItemIdentity, PutCapture } from './item-capture.ts'
 export { ENVELOPE_OVERHEAD } from './item-sealing.ts'
 export { RecordCodec } from './record-codec.ts'
 export {
   canonicalRecordJson,
-  compareFieldEntries,
   mergeRecords,
   nextRecord,
   recordRowValues,
@@ -15,5 +14,5 @@ export {
   type RecordDocument,
   type RowValues,
 } from './record-document.ts'
-export type { RecordValue } from './record-schemas.ts'
-export { referenceOf, type StateEnvelopeHeader } from './state-envelope-codec.ts'
+
+export { referenceOf } from './state-envelope-codec.ts'

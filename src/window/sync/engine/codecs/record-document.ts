@@ -64,7 +64,7 @@ export function canonicalRecordJson(record: RecordDocument): string {
 }
 
 /** Above 0 when the first entry wins. Devices agree without knowing each other. */
-export function compareFieldEntries(a: FieldEntry, b: FieldEntry): number {
+function compareFieldEntries(a: FieldEntry, b: FieldEntry): number {
   if (a.t !== b.t) return a.t - b.t
   const [first, second] = [JSON.stringify(a.v), JSON.stringify(b.v)]
   return first === second ? 0 : first > second ? 1 : -1

@@ -159,7 +159,7 @@ export const connect = (client: EngineClient) =>
   })
 
 /** Fences a running pass out at once. */
-export async function pauseJournal({ lease }: EngineClient): Promise<void> {
+async function pauseJournal({ lease }: EngineClient): Promise<void> {
   await lease?.journal.setPaused(true)
 }
 

@@ -3,7 +3,7 @@ import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
 
-export const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
+const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
   signed_out: 'Sign in to use Sync',
   locked: 'Unlock Sync',
   loading: 'Opening Sync',
@@ -20,7 +20,7 @@ const HELD_LIMIT =
   'This cloud vault has held more than 10,000 files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.'
 
 /** By the code in the store. */
-export const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
+const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'review-history-limit':
     'This conflict has more saved history than this version can safely review. Every version is preserved and no choice was applied. Contact support to review this case; retrying will not reduce its history.',
   'local-changed':

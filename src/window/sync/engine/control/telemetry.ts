@@ -5,7 +5,7 @@ import type { FoundationSyncStatus } from './foundation-sync-store.ts'
 
 type TargetKind = SetupTarget['kind']
 
-export const FIRST_SYNC_PENDING_KEY = 'yorv_foundation_first_sync_pending'
+const FIRST_SYNC_PENDING_KEY = 'yorv_foundation_first_sync_pending'
 
 function bucket(value: number, limits: readonly [limit: number, name: string][], last: string): string {
   return limits.find(([limit]) => value < limit)?.[1] ?? last

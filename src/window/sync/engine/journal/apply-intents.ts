@@ -63,7 +63,7 @@ export function validateReason(reason: unknown): asserts reason is ReviewReason 
 
 const contentOf = (capture: ItemCapture | null) => (capture?.kind === 'put' ? capture.fingerprint : null)
 
-export async function readApply(journal: JournalContext, tx: Scope, row: ApplyIntentRow): Promise<ApplyIntent> {
+async function readApply(journal: JournalContext, tx: Scope, row: ApplyIntentRow): Promise<ApplyIntent> {
   const [received] = await tx.query<IncomingRow>('SELECT * FROM sf_incoming WHERE revision=?', [row.revision])
   assertJournal(received, 'missing-incoming-snapshot')
   const read = (text: string | null) => (text === null ? null : deserialize(journal, text))

@@ -1,11 +1,11 @@
-export type { ApplyIntent, ApplyRequest, ObservationLocation, ReviewReason } from './apply-intents.ts'
-export type { CommitMode } from './apply-outcome.ts'
-export { type CaptureStaging, type StagedEntry, type StageHandle, type StageSlot } from './capture-staging.ts'
+export type { ApplyIntent, ObservationLocation, ReviewReason } from './apply-intents.ts'
+
+export { type StagedEntry, type StageHandle } from './capture-staging.ts'
 export type { FileHead } from './file-heads.ts'
 export type { ItemState } from './item-state.ts'
-export type { JournalContext, RunToken } from './journal-context.ts'
+export type { RunToken } from './journal-context.ts'
 export { FoundationJournalError } from './journal-error.ts'
-export type { LocalMove, ObservationCommit, ObservationPage, ObservedItem } from './observations.ts'
+export type { LocalMove, ObservationPage, ObservedItem } from './observations.ts'
 export type { OutgoingOperation } from './outgoing.ts'
 export type {
   Resolution,
@@ -15,8 +15,7 @@ export type {
   ResolutionPlan,
   ReviewChoice,
 } from './resolutions.ts'
-export type { RetentionOptions, RetentionPass } from './retention.ts'
-export type { StoredSetup } from './setup.ts'
+
 export type { MetadataCapture } from './review-captures.ts'
 export type { ReviewCase, ReviewMetadata } from './review-cases.ts'
 export type { JournalStatus } from './status.ts'

@@ -94,7 +94,7 @@ function conflictsIn({ intents, resolutions }: State): Set<string> {
   return new Set(intents.filter(({ id, state }) => state === 'review' && !settling.has(id)).map((row) => row.item_id))
 }
 
-export async function observationIn(
+async function observationIn(
   journal: JournalContext,
   tx: Scope,
   run: RunToken,

@@ -74,7 +74,7 @@ export const receiptOf = ({ receipt_json }: OperationRow) =>
   receipt_json === null ? undefined : (JSON.parse(receipt_json) as OperationReceipt)
 
 /** The stored operation with what it sends, checked against the version that it publishes. */
-export async function operation(journal: JournalContext, tx: Scope, row: OperationRow): Promise<OutgoingOperation> {
+async function operation(journal: JournalContext, tx: Scope, row: OperationRow): Promise<OutgoingOperation> {
   const request = requestOf(journal, row)
   const stored = await version(tx, row.item_id, row.generation)
   const { itemId, operationId, mutation } = request

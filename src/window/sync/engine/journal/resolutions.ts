@@ -27,7 +27,7 @@ export interface ResolutionDecision {
 }
 
 /** A version of which only the identity counts. */
-export type GuardCapture = { kind: 'delete' } | Omit<PutCapture, 'ciphertext'>
+type GuardCapture = { kind: 'delete' } | Omit<PutCapture, 'ciphertext'>
 
 /** What a path held when the decision was made. */
 export interface ResolutionGuard {

@@ -34,7 +34,7 @@ interface Limited {
 
 type CaptureMetadata = Pick<ItemCapture & { kind: 'put' }, 'fingerprint' | 'metadataCiphertext' | 'pathClaim'>
 
-export function validateCaptureMetadata(
+function validateCaptureMetadata(
   { limits }: Limited,
   { fingerprint, metadataCiphertext, pathClaim }: CaptureMetadata,
   bytes: number,

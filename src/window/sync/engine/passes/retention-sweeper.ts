@@ -4,7 +4,7 @@ import type { RunToken, SyncJournal } from '../journal/index.ts'
 
 const DAY = 24 * 60 * 60_000
 
-export const RETENTION_POLICY = {
+const RETENTION_POLICY = {
   bodyMs: 30 * DAY,
   recoveryFolderMs: 7 * DAY,
   intervalMs: DAY,

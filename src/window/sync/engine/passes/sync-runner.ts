@@ -3,7 +3,7 @@ import { FoundationHttpError, type VaultRemote } from '../protocol/index.ts'
 import { Delivery } from './delivery.ts'
 import type { ObservationResult, SyncPassResult } from './results.ts'
 
-export const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
+const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
 const MAX_REPORTED_APPLIED_PATHS = 500
 

@@ -31,7 +31,7 @@ export type PutChange = ChangeFields & {
   metadataCiphertext: string
   pathClaim: PathClaim | null
 }
-export type DeleteChange = ChangeFields & { kind: 'delete' }
+type DeleteChange = ChangeFields & { kind: 'delete' }
 /** One revision of a cloud vault. */
 export type SyncChange = PutChange | DeleteChange
 

@@ -21,11 +21,11 @@ import {
 } from './rules.ts'
 
 /** Where the content of a put is: uploaded for this request, or stored with an earlier revision of the item. */
-export type ObjectReference =
+type ObjectReference =
   | { kind: 'candidate'; id: string; ciphertextSha256: string; ciphertextBytes: number }
   | { kind: 'revision'; revision: number }
 
-export interface PutMutation {
+interface PutMutation {
   kind: 'put'
   object: ObjectReference
   metadataCiphertext: string

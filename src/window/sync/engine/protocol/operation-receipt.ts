@@ -29,8 +29,8 @@ interface ReceiptFields {
   requestDigest: string
 }
 
-export type AcceptedReceipt = ReceiptFields & { outcome: 'accepted'; revision: number }
-export type RejectedReceipt = ReceiptFields & {
+type AcceptedReceipt = ReceiptFields & { outcome: 'accepted'; revision: number }
+type RejectedReceipt = ReceiptFields & {
   outcome: 'rejected'
   reason: RejectionReason
   /** The item's revision at the service. */

@@ -1,4 +1,4 @@
-export class FoundationBodyError extends Error {
+class FoundationBodyError extends Error {
   override readonly name = 'FoundationBodyError'
   readonly code: 'invalid_body' | 'body_too_large'
 

@@ -1,1 +1,1 @@
-export { BindingRegistryOwner, type BindingJournalHandle } from './binding-registry-owner.ts'
+export { BindingRegistryOwner } from './binding-registry-owner.ts'

@@ -23,7 +23,7 @@ export function parseSetupTarget(value: SetupTarget): SetupTarget {
 export const targetScope = (target: SetupTarget): SyncScope =>
   target.kind === 'existing' ? target.scope : { vaultId: createdVaultId(target.request.operationId), epoch: 1 }
 
-export type LocalFile = TreeSnapshot['files'][number]
+type LocalFile = TreeSnapshot['files'][number]
 
 /** Path, size and hash of a deleted file are those of its last content. */
 export interface RemoteFileItem {
@@ -46,7 +46,7 @@ export interface RemoteStateItem {
   sha256: string
 }
 
-export type PreviewClassification = 'identical' | 'collision' | 'local_only' | 'remote_only' | 'remote_deleted'
+type PreviewClassification = 'identical' | 'collision' | 'local_only' | 'remote_only' | 'remote_deleted'
 
 export interface PreviewEntry {
   path: string

@@ -162,7 +162,7 @@ const checkedTexts = new WeakMap<SetupPlan, string>()
 let lastRead: WeakRef<SetupPlan> | null = null
 
 /** Checks a plan that was parsed from its text, in which the order of the fields is kept. */
-export function parseSetupPlan(value: unknown): SetupPlan {
+function parseSetupPlan(value: unknown): SetupPlan {
   const plan = value as SetupPlan
   if (checkedTexts.has(plan)) return plan
   try {
