@@ -33,11 +33,16 @@ const wordsIn = (text: string) => text.split('\n').flatMap((line) => LINE.exec(l
 const isWhole = (text: string) =>
   text.endsWith('\n') && text.split('\n').every((line) => line === '' || line.startsWith('# ') || LINE.test(line))
 
+/** Only the service: without any network the page would lose the program, too. */
+async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void> {
+  await (isOnline ? page.unroute(SERVICE) : page.route(SERVICE, (route) => route.abort('internetdisconnected')))
+}
+
 /**
  * Changes the notes of several devices at random, from outside and through the program, while devices lose their
  * network or their power. The same seed gives the same steps, as far as the devices hold the same notes.
  */
-export function randomRun(devices: Driver[], seed: number) {
+export function randomRun(devices: Driver[], seed: number, setOnline = setPageOnline) {
   const random = seededRandom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const one = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)]
@@ -121,13 +126,12 @@ export function randomRun(devices: Driver[], seed: number) {
     },
     async offline(device: Driver) {
       if (!isRunning.get(device)) return
-      // Only the service: without any network the page would lose the program, too.
-      await device.page.route(SERVICE, (route) => route.abort('internetdisconnected'))
+      await setOnline(device, false)
       return ''
     },
     async online(device: Driver) {
       if (!isRunning.get(device)) return
-      await device.page.unroute(SERVICE)
+      await setOnline(device, true)
       return ''
     },
     async power(device: Driver) {
@@ -153,6 +157,7 @@ export function randomRun(devices: Driver[], seed: number) {
 
   return {
     log,
+    isRunning: (device: Driver) => isRunning.get(device)!,
     /** Files that were seen with a part of their text. */
     cut,
     async step() {

@@ -131,13 +131,39 @@ export async function confirmConnection({ page }: Driver, accept: string): Promi
 export async function startBlobPair(devices: Devices, notes: DriverOptions['notes']): Promise<[Driver, Driver]> {
   const isBlobBuild = true
   const [a, b] = await Promise.all([devices.start({ isBlobBuild, notes }), devices.start({ isBlobBuild })])
-  await signUp(a, devices.service)
-  const first = await openSettings(a, 'Sync')
-  await first.getByRole('button', { name: 'Sync this vault' }).click()
-  await confirmConnection(a, 'Upload these files')
-  await signIn(b)
-  const second = await openSettings(b, 'Sync')
-  await second.getByRole('button', { name: 'Connect vault' }).click()
-  await confirmConnection(b, 'Download into this empty folder')
+  await connectBlobDevices([a, b], devices.service)
   return [a, b]
+}
+
+/** The first one makes the account and the cloud vault; the folders of the others are empty. */
+export async function connectBlobDevices([first, ...others]: Driver[], service: SyncService): Promise<void> {
+  await signUp(first!, service)
+  const settings = await openSettings(first!, 'Sync')
+  await settings.getByRole('button', { name: 'Sync this vault' }).click()
+  await confirmConnection(first!, 'Upload these files')
+  for (const device of others) {
+    await signIn(device)
+    const own = await openSettings(device, 'Sync')
+    await own.getByRole('button', { name: 'Connect vault' }).click()
+    await confirmConnection(device, 'Download into this empty folder')
+  }
+}
+
+const KEEP = /^(Keep what is there|Resume and reconcile|Restore locally|Keep locally and restore to cloud)$/
+
+/** In the build with the blob engine: ends what waits for the user, and keeps all files. Returns what it chose. */
+export async function keepAll(yorv: Driver): Promise<string[]> {
+  const settings = await openSettings(yorv, 'Sync')
+  const choices = settings.getByRole('button', { name: KEEP, disabled: false })
+  const chosen: string[] = []
+  for (const choice of await choices.all()) {
+    // It may be gone or at work by now.
+    const name = await choice.innerText({ timeout: 500 }).catch(() => '')
+    const isDone = await choice.click({ timeout: 500 }).then(
+      () => true,
+      () => false,
+    )
+    if (isDone) chosen.push(name)
+  }
+  return chosen
 }

@@ -169,13 +169,19 @@ export async function clearSyncQueuePath(db: Scope, filePath: string, vaultId: s
   return (await db.run(`DELETE FROM sync_queue WHERE ${OF_FILE}`, [filePath, vaultId])).changes
 }
 
-export async function listQueuedRenamePaths(db: Scope, vaultId: string): Promise<Set<string>> {
+async function listPathsOfQueue(db: Scope, vaultId: string, where: string): Promise<Set<string>> {
   const rows = await db.query<{ file_path: string }>(
-    "SELECT file_path FROM sync_queue WHERE vault_id = ? AND action = 'rename'",
+    `SELECT DISTINCT file_path FROM sync_queue WHERE vault_id = ? AND ${where}`,
     [vaultId],
   )
   return new Set(rows.map(({ file_path }) => file_path))
 }
+
+export const listQueuedPaths = (db: Scope, vaultId: string): Promise<Set<string>> =>
+  listPathsOfQueue(db, vaultId, 'TRUE')
+
+export const listQueuedRenamePaths = (db: Scope, vaultId: string): Promise<Set<string>> =>
+  listPathsOfQueue(db, vaultId, "action = 'rename'")
 
 export async function pruneSyncQueue(
   db: Scope,

@@ -7,6 +7,7 @@ import {
   diffLocalHashes,
   enqueueSyncQueue,
   getSyncStateRow,
+  listQueuedPaths,
   listQueuedRenamePaths,
   pruneSyncQueue,
   type LocalVaultFile,
@@ -101,6 +102,10 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
   for (const path of result.declinedDeletes) count(path)
 
   await pruneSyncQueue(db, vaultId, QUEUE_LIFETIME_MS, QUEUE_ATTEMPTS)
+  const waiting = new Set([...chosen, ...locallyDeleted])
+  // The pull has settled the others.
+  for (const path of await listQueuedPaths(db, vaultId))
+    if (!waiting.has(path)) await clearSyncQueuePath(db, path, vaultId)
   const renamed = await listQueuedRenamePaths(db, vaultId)
   const failedUploads = new Set(result.failed.map(({ path }) => path))
   let lostConnection = false

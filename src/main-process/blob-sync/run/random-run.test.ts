@@ -101,4 +101,5 @@ test(`devices that change files at random end equal, with every word (seed ${see
   )
   expect(missing, state).toEqual([])
   expect(cloud.live(), state).toHaveLength(Object.keys(contents[0]!).length)
+  for (const { db } of devices) expect(await db.query('SELECT * FROM sync_queue'), state).toEqual([])
 }, 60_000)

@@ -159,3 +159,16 @@ test('a note edited here and deleted there lives on once the user keeps it', asy
   expect([a.read('/a.md'), b.read('/a.md')]).toEqual(['edited', 'edited'])
   expect(await deletionDecisionStore.listRows(b.db, binding)).toEqual([])
 })
+
+test('a failed upload no longer waits once another device has sent a newer version', async () => {
+  a.write('/a.md', 'one')
+  cloud.loseNextUploadAnswer = true
+  await a.sync()
+  await b.sync()
+  b.write('/a.md', 'two')
+  await b.sync()
+  a.remove('/a.md')
+  await a.sync()
+  expect(a.read('/a.md')).toBe('two')
+  expect(await a.db.query('SELECT file_path, action FROM sync_queue')).toEqual([])
+})

@@ -1,0 +1,80 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterEach, expect, test } from 'vitest'
+import type { Driver } from './driver.ts'
+import { startDeviceLine } from './sync-service/device-line.ts'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import { notesOf, randomRun } from './sync-service/random-run.ts'
+import { connectBlobDevices, keepAll, openSettings } from './sync-service/sync-steps.ts'
+
+// A long run: SYNC_SEED=7 SYNC_STEPS=200 SYNC_DEVICES=3 npx vitest run --project program tests/blob-sync-random.test.ts
+const seed = Number(process.env.SYNC_SEED ?? 1)
+const steps = Number(process.env.SYNC_STEPS ?? 30)
+const deviceCount = Number(process.env.SYNC_DEVICES ?? 2)
+
+let devices: Devices
+const lines = new Map<Driver, Awaited<ReturnType<typeof startDeviceLine>>>()
+afterEach(async () => {
+  await devices?.close()
+  lines.forEach((line) => line.close())
+})
+
+const leftovers = ({ vault }: Driver) =>
+  readdirSync(vault, { recursive: true }).filter((path) => /\.yorv-(pull|recovery)-/.test(String(path)))
+
+test(`devices of the blob engine agree after ${steps} random steps, and no word is lost (seed ${seed})`, async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const all: Driver[] = []
+  while (all.length < deviceCount) {
+    const line = await startDeviceLine(service.origin)
+    const notes = all.length === 0 ? { 'Start.md': '# Start\n' } : {}
+    const device = await devices.start({ isBlobBuild: true, notes, environment: { YORV_SYNC_URL: line.origin } })
+    lines.set(device, line)
+    all.push(device)
+  }
+  await connectBlobDevices(all, service)
+  const { id } = service.blobs.vaults()[0]!
+
+  const run = randomRun(all, seed, async (device, isOnline) => lines.get(device)!.setOnline(isOnline))
+  const tend = async (device: Driver) => {
+    for (const choice of await keepAll(device)) run.log.push(`${run.log.length} ${'ABC'[all.indexOf(device)]} ${choice}`)
+  }
+  service.play({ fault: { kind: 'cut-answer' }, chance: 0.04, seed })
+  service.play({ fault: { kind: 'cut-request' }, chance: 0.04, seed: seed + 1 })
+  for (let step = 0; step < steps; step++) {
+    await delay(await run.step())
+    run.look()
+    // The user looks after one device at a time.
+    const device = all[step % all.length]!
+    if (step % 5 === 0 && run.isRunning(device)) await tend(device)
+  }
+  service.stopFaults()
+  await run.recover()
+
+  /** Whether all devices hold the same as the cloud, and nothing waits. */
+  async function isSettled(): Promise<boolean> {
+    for (const device of all) {
+      await tend(device)
+      const settings = await openSettings(device, 'Sync')
+      await settings.getByRole('button', { name: 'Sync now', disabled: false }).click({ timeout: 500 }).catch(() => {})
+      const status = await settings.getByTestId('blob-sync-status').getByRole('heading').first().innerText()
+      if (!/^Synced$|conflict cop(y|ies) need/.test(status)) throw new Error(status)
+    }
+    const [first, ...others] = all.map((device) => JSON.stringify([...notesOf(device)].toSorted()))
+    return others.every((other) => other === first)
+  }
+  try {
+    await all[0]!.until('the same notes everywhere', isSettled, 240_000)
+    run.look()
+    const found = { cut: run.cut, lost: run.lostWords(), leftovers: all.flatMap(leftovers) }
+    expect(found).toEqual({ cut: [], lost: [], leftovers: [] })
+    const live = service.blobs.list(id).filter(({ deletedAt }) => deletedAt === null)
+    expect(live.length).toBeGreaterThanOrEqual(notesOf(all[0]!).size)
+  } catch (error) {
+    throw new Error(`${run.log.join('\n')}\n${String(error).slice(0, 500)}`)
+  } finally {
+    if (process.env.SYNC_LOG)
+      writeFileSync(process.env.SYNC_LOG, [run.log.join('\n'), ...all.map(({ log }) => log)].join('\n\n'))
+  }
+}, 1_200_000)
