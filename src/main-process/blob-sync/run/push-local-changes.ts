@@ -77,9 +77,18 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     unchanged: files.length - changes.length,
     declinedDeletes: [],
   }
+  const forget = (path: string) =>
+    db.transaction(async (scope) => {
+      await deleteSyncStateRow(scope, path, vaultId)
+      await clearSyncQueuePath(scope, path, vaultId)
+    })
   const deletions: string[] = []
   for (const path of locallyDeleted) {
-    if (quarantined.has(path) || eligibility.skipsLocalDeletion(path)) result.declinedDeletes.push(path)
+    const isDeclined = quarantined.has(path) || eligibility.skipsLocalDeletion(path)
+    // The cloud never had it, so there is nothing to decide.
+    const isUnknown = !isDeclined && rows.get(path)!.remote_version === 0
+    if (isUnknown) await forget(path)
+    if (isDeclined || isUnknown) result.declinedDeletes.push(path)
     else deletions.push(path)
   }
 
@@ -144,16 +153,13 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     }
     note(path, 'remote_delete', 'tracked_path_missing_from_local_manifest', row.blob_id)
     try {
-      // It was never uploaded, or lives on under another name.
-      if (row.remote_version > 0 && !(await hasOtherName(db, row))) {
+      // It may live on under another name.
+      if (!(await hasOtherName(db, row))) {
         await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
           if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
         })
       }
-      await db.transaction(async (scope) => {
-        await deleteSyncStateRow(scope, path, vaultId)
-        await clearSyncQueuePath(scope, path, vaultId)
-      })
+      await forget(path)
       result.deleted.push({ path, blobId: row.blob_id })
     } catch (error) {
       throwIfCanceled(signal)

@@ -172,3 +172,20 @@ test('a failed upload no longer waits once another device has sent a newer versi
   expect(a.read('/a.md')).toBe('two')
   expect(await a.db.query('SELECT file_path, action FROM sync_queue')).toEqual([])
 })
+
+test('a note that vanished before its first upload is no deletion to ask about', async () => {
+  a.write('/a.md', 'one')
+  a.write('/b.md', 'two')
+  const client = {
+    ...cloud.client,
+    async uploadBlob(...upload: Parameters<typeof cloud.client.uploadBlob>) {
+      if (a.read('/b.md')) a.remove('/b.md')
+      return cloud.client.uploadBlob(...upload)
+    },
+  }
+  const { push } = await a.sync({ transport: client })
+  expect(push.failed).toHaveLength(1)
+  const { deletionDecisions } = await a.sync()
+  expect(deletionDecisions.pendingCount).toBe(0)
+  expect(await a.db.query('SELECT file_path FROM sync_state')).toEqual([{ file_path: '/a.md' }])
+})
