@@ -111,7 +111,8 @@ async function countPending(db: CallbackDb, { localPath, remoteVaultId }: Bindin
   const binding = [localPath, remoteVaultId]
   const [states, retryQueue, stateQueue, pendingDeletionDecisions, conflicts] = await Promise.all([
     db.query<{ sync_status: string; total: number }>(
-      'SELECT sync_status, COUNT(*) AS total FROM sync_state WHERE vault_id = ? GROUP BY sync_status',
+      `SELECT sync_status, COUNT(*) AS total FROM sync_state
+       WHERE sync_status IN ('pending_upload', 'pending_download', 'conflict') AND +vault_id = ? GROUP BY sync_status`,
       [remoteVaultId],
     ),
     ofVault('sync_queue'),

@@ -38,4 +38,5 @@ export {
   setManifestCursor,
   upsertSyncStateRow,
 } from './sync-state.ts'
+export { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 export type { LocalScanResult, LocalVaultFile, SkipRecord, SyncStateRow } from './types.ts'

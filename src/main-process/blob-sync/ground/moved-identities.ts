@@ -4,6 +4,7 @@ import type { Scope } from '../../database/types.ts'
 import type { RenameIntent } from '../rename-intent.ts'
 import { renameIntentStore } from '../rename-intents.ts'
 import { getSyncStateRow, moveSyncStateRow } from './sync-state.ts'
+import { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 
 type MovedPair = RenameIntent['pairs'][number]
 
@@ -12,7 +13,11 @@ export interface MovedIdentities {
   /** It is unclear where these files went, so that their deletion needs the user. */
   ambiguousDeletePaths: Set<string>
   folderRenameByPath: Map<string, FolderRename>
+  /** All of the vault, by the paths of now. */
+  rows: readonly TrackedRow[]
 }
+
+type Found = Omit<MovedIdentities, 'rows'>
 
 /** Lets renamed files keep their blobs: those that the program renamed, and those found again by their content. */
 export async function migrateMovedSyncIdentities(
@@ -20,15 +25,17 @@ export async function migrateMovedSyncIdentities(
   vaultId: string,
   localHashes: ReadonlyMap<string, string>,
 ): Promise<MovedIdentities> {
-  const result: MovedIdentities = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
+  const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
   const intents = await renameIntentStore.list(db, vaultId)
   const existedAfter = rewindRenames(intents, localHashes)
   const done: string[] = []
   for (const [index, intent] of intents.entries())
     if (await migrateRenameIntent(db, vaultId, existedAfter[index]!, intent, result)) done.push(intent.id)
   await renameIntentStore.remove(db, vaultId, done)
-  await migrateByContent(db, vaultId, localHashes, result)
-  return result
+  const rows = await listTrackedRows(db, vaultId)
+  const before = result.migrated.length
+  await migrateByContent(db, vaultId, localHashes, rows, result)
+  return { ...result, rows: result.migrated.length > before ? await listTrackedRows(db, vaultId) : rows }
 }
 
 const move = (db: Scope, vaultId: string, { oldPath, newPath }: MovedPair) =>
@@ -59,7 +66,7 @@ async function migrateRenameIntent(
   vaultId: string,
   existed: (path: string) => boolean,
   { id, source, kind, oldRoot, newRoot, pairs }: RenameIntent,
-  { migrated, ambiguousDeletePaths, folderRenameByPath }: MovedIdentities,
+  { migrated, ambiguousDeletePaths, folderRenameByPath }: Found,
 ): Promise<boolean> {
   let isDone = true
   for (const pair of pairs) {
@@ -89,12 +96,9 @@ async function migrateByContent(
   db: Scope,
   vaultId: string,
   localHashes: ReadonlyMap<string, string>,
-  { migrated, ambiguousDeletePaths }: MovedIdentities,
+  rows: readonly TrackedRow[],
+  { migrated, ambiguousDeletePaths }: Found,
 ): Promise<void> {
-  const rows = await db.query<{ file_path: string; blob_id: string; local_hash: string }>(
-    'SELECT file_path, blob_id, local_hash FROM sync_state WHERE vault_id = ?',
-    [vaultId],
-  )
   const missing = groupBy(
     rows.filter(({ file_path }) => !localHashes.has(file_path)),
     ({ local_hash }) => local_hash,

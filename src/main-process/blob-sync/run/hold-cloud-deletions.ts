@@ -1,7 +1,7 @@
+import type { TrackedRow } from '../ground/index.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { stateOfHash } from './pull-plan.ts'
 import type { RunDecisions } from './run-decisions.ts'
-import type { TrackedRow } from './tracked-rows.ts'
 import type { PlannedDeletion, PullPlan } from './types.ts'
 
 const shouldHoldCloudToLocalDeletions = (count: number, total: number) =>

@@ -1,7 +1,7 @@
 import type { ManifestEntry } from '#shared/sync/service/index.ts'
+import type { TrackedRow } from '../ground/index.ts'
 import type { PullOptions } from './pull-context.ts'
 import { stateOfHash } from './pull-plan.ts'
-import type { TrackedRow } from './tracked-rows.ts'
 import type { PullPlan } from './types.ts'
 
 /** The cloud has deleted a file. Whether that reaches the local one is decided for all deletions together. */

@@ -1,10 +1,9 @@
-import { contentHash, getSyncStateRow } from '../ground/index.ts'
+import { contentHash, getSyncStateRow, type TrackedRow } from '../ground/index.ts'
 import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { deriveFolderRename } from './folder-rename.ts'
 import { createFetcher, type FetchedFile, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { ABSENT, addFailure, isPrivatePath, stateOfHash } from './pull-plan.ts'
-import type { TrackedRow } from './tracked-rows.ts'
 import type { PlannedStateUpsert, PullPlan, RemoteContent } from './types.ts'
 
 export interface Planner {

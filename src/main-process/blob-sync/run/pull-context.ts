@@ -7,7 +7,7 @@ import {
   type SyncRunProgress,
 } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
-import { decryptFileMetadata, downloadAndDecryptEntry } from '../ground/index.ts'
+import { decryptFileMetadata, downloadAndDecryptEntry, type TrackedRow } from '../ground/index.ts'
 import type { DownloadSpool } from './download-spool.ts'
 import type { RunEligibility } from './eligibility.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
@@ -18,6 +18,8 @@ export interface PullOptions {
   vaultKey: Uint8Array
   client: BlobTransport
   vaultId: string
+  /** All of the vault. */
+  rows: readonly TrackedRow[]
   /** Hashes of the local files by path. */
   localFiles: ReadonlyMap<string, string>
   eligibility: RunEligibility

@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { groupBy } from '#shared/group-by.ts'
 import { assertNoPortableCollisions } from '#shared/paths/index.ts'
 import { TransportError, type ManifestEntry } from '#shared/sync/service/index.ts'
-import { pickNewestRemoteEntry } from '../ground/index.ts'
+import { pickNewestRemoteEntry, type TrackedRow } from '../ground/index.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { planDeletion } from './plan-deletion.ts'
 import { createPlanner, isFreePath, planNewFile, planTrackedFile, type Planner } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { pullManifestDelta } from './pull-manifest-delta.ts'
 import { addFailure, dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
-import { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 import type { PullPlan } from './types.ts'
 
 /** All of the manifest: nothing may be concluded from what a part of it lacks. */
@@ -36,7 +35,7 @@ export async function planPull(options: PullOptions, storedCursor: number): Prom
 }
 
 async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
-  const { db, vaultId, localRenamePaths, eligibility, onProgress, signal } = options
+  const { rows, localRenamePaths, eligibility, onProgress, signal } = options
   const plan = emptyPullPlan()
   const manifest = await readWholeManifest(options)
   const live = new Set<string>()
@@ -57,7 +56,6 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   const canonical = new Map<string, RemoteFile>()
   for (const [path, files] of byPath) canonical.set(path, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
 
-  const rows = await listTrackedRows(db, vaultId)
   const planner = createPlanner(options, plan, rows)
   const trackedAt = new Map(planner.rowByPath)
 

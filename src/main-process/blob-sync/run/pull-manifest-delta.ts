@@ -4,7 +4,6 @@ import { createPlanner, planNewFile, planTrackedFile } from './plan-remote-file.
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { planDeletion } from './plan-deletion.ts'
 import { dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
-import { listTrackedRows } from './tracked-rows.ts'
 import type { PullPlan } from './types.ts'
 
 /**
@@ -12,7 +11,7 @@ import type { PullPlan } from './types.ts'
  * two live blobs claim one path, which only the whole manifest settles alike on every device.
  */
 export async function pullManifestDelta(options: PullOptions, storedCursor: number): Promise<PullPlan | null> {
-  const { db, vaultId, eligibility, onProgress, signal } = options
+  const { rows, eligibility, onProgress, signal } = options
   const changes = new Map<string, ManifestEntry>()
   let cursor = storedCursor
   while (true) {
@@ -29,7 +28,6 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
 
   const plan = emptyPullPlan()
   if (changes.size === 0) return { ...plan, nextCursor: cursor }
-  const rows = await listTrackedRows(db, vaultId)
   const planner = createPlanner(options, plan, rows)
   const rowByBlob = new Map(rows.map((row) => [row.blob_id, row]))
   if (rowByBlob.size < rows.length) return null

@@ -12,6 +12,7 @@ import {
   pruneSyncQueue,
   type LocalVaultFile,
   type SyncStateRow,
+  type TrackedRow,
 } from '../ground/index.ts'
 import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
 import type { RunDecisions } from './run-decisions.ts'
@@ -21,7 +22,6 @@ import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { isBlobGone, uploadFile, type Upload } from './upload-file.ts'
 import { reportProgress } from './pull-context.ts'
 import { hashSyncPath } from './sync-path-hash.ts'
-import type { TrackedRow } from './tracked-rows.ts'
 import type { PushAuditEntry, PushResult } from './types.ts'
 
 const QUEUE_LIFETIME_MS = 60 * 60_000

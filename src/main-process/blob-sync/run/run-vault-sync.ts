@@ -14,12 +14,14 @@ import {
   getManifestCursor,
   isReportableSkipReason,
   listQueuedRenamePaths,
+  listTrackedRows,
   migrateMovedSyncIdentities,
   remoteRenameApplies,
   scanLocalVault,
   setManifestCursor,
   createSyncEligibilityPolicy,
   type LocalScanResult,
+  type TrackedRow,
 } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
 import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
@@ -35,7 +37,6 @@ import { restoreCloudDeletions } from './restore-cloud-deletions.ts'
 import { createRunDecisions, type RunDecisions } from './run-decisions.ts'
 import { createRunRecorder, type RunRecorder } from './run-phases.ts'
 import { syncStateEntities } from './sync-state-entities.ts'
-import { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 import type { PullPlan, PushResult, SyncRunOptions, SyncRunResult, VaultMutationContext } from './types.ts'
 
 const RECOVERY_HOOKS = [
@@ -120,7 +121,7 @@ async function runFullSync(
   throwIfCanceled(signal)
 
   const cursor = await getManifestCursor(db, vaultId)
-  const rows = await listTrackedRows(db, vaultId)
+  const { rows } = moved
   const hasBlocked = hasUnseenRows(rows, localFiles, eligibility)
   await completeSettledDecisions(decisions, localFiles, new Set(rows.map(({ file_path }) => file_path)))
   const restoreLocallyPaths = new Set(decisions.pathsToResolve('restore-locally'))
@@ -134,6 +135,7 @@ async function runFullSync(
           vaultKey,
           client,
           vaultId,
+          rows,
           localFiles,
           eligibility,
           localRenamePaths,
@@ -156,6 +158,8 @@ async function runFullSync(
   const toRestore = await holdCloudDeletions(plan, { decisions, rows, localFiles })
   throwIfCanceled(signal)
   if (changesVault(plan)) await announceMutation()
+  const { stateUpserts, stateDeletes } = plan
+  const changesRows = changesVault(plan) || stateUpserts.length + stateDeletes.length + toRestore.length > 0
 
   const applied = await phase(
     'apply-remote-to-local',
@@ -194,7 +198,7 @@ async function runFullSync(
   await restoreCloudDeletions(context, plan, toRestore, filesNow, decisions)
   eligibility.useScan(after)
   log(`${after.files.length} local files before push`)
-  const trackedNow = await listTrackedRows(db, vaultId)
+  const trackedNow = changesRows ? await listTrackedRows(db, vaultId) : rows
   if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
   const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
