@@ -110,15 +110,17 @@ test('without a sync identity only both versions can be kept, and nothing is lef
   await expect(resolve('mine')).rejects.toThrow('That conflict is no longer available.')
 })
 
-test('versions that were both kept without asking wait for a look, until the copy is gone', async () => {
+test('versions that were both kept without asking wait for a look, until one of them is gone', async () => {
   const { recordAgain, list, resolve, notes, id } = await conflict()
   await recordAgain()
   expect(await list()).toMatchObject([{ id, status: 'resolved', resolution: 'both', reviewedAt: null }])
   await resolve('mine')
   expect(notes()).toEqual({ [ORIGINAL]: 'mine' })
 
-  const other = await conflict()
-  other.remove(COPY)
-  expect(await other.list()).toEqual([])
-  await expect(other.resolve('mine')).rejects.toThrow('no longer available')
+  for (const path of [COPY, ORIGINAL]) {
+    const other = await conflict()
+    other.remove(path)
+    expect(await other.list()).toEqual([])
+    await expect(other.resolve('mine')).rejects.toThrow('no longer available')
+  }
 })

@@ -46,7 +46,7 @@ const RECORD = `INSERT INTO sync_conflicts (id, local_vault_path, remote_vault_i
     original_kept = excluded.original_kept, file_kind = excluded.file_kind, status = excluded.status,
     resolution = excluded.resolution, resolved_at = excluded.resolved_at, reviewed_at = NULL`
 
-/** The conflicts that meet the condition. A copy that was removed by hand has settled its conflict. */
+/** The conflicts that meet the condition. Whoever removes or renames one of the versions by hand has settled theirs. */
 const listing =
   (condition: string) =>
   async (
@@ -62,8 +62,9 @@ const listing =
       const open: ConflictRecord[] = []
       const settled: ConflictRecord[] = []
       for (const record of await readConflicts(db, binding, condition)) {
-        const hasCopy = await files.exists(resolveBindingPath(binding, record.conflictCopyPath))
-        ;(hasCopy ? open : settled).push(record)
+        const versions = [record.originalPath, record.conflictCopyPath]
+        const found = await Promise.all(versions.map((path) => files.exists(resolveBindingPath(binding, path))))
+        ;(found.includes(false) ? settled : open).push(record)
       }
       if (settled.length === 0) return open
 
