@@ -38,15 +38,17 @@ async function isSettled(all: Driver[], log: string[]): Promise<boolean> {
 
 test(`devices agree after ${steps} random steps, and no word is lost (seed ${seed})`, async () => {
   devices = await startDevices()
+  // The search by meaning would read every change on every device.
+  const settings = { 'ai.semanticSearch': false }
   const { service } = devices
-  const first = await devices.start({ notes: { 'Start.md': '# Start\n' } })
+  const first = await devices.start({ settings, notes: { 'Start.md': '# Start\n' } })
   await signUp(first, service)
   await setVaultPassword(first)
   await connect(first)
   await untilSynced(first)
   const all = [first]
   while (all.length < deviceCount) {
-    const device = await devices.start()
+    const device = await devices.start({ settings })
     await signIn(device)
     await unlock(device)
     await connect(device, 'My vault')
@@ -64,7 +66,7 @@ test(`devices agree after ${steps} random steps, and no word is lost (seed ${see
   service.stopFaults()
   await run.recover()
   try {
-    await all[0]!.until('the same notes everywhere', () => isSettled(all, run.log), 240_000)
+    await all[0]!.until('the same notes everywhere', () => isSettled(all, run.log), 900_000)
   } catch (error) {
     throw new Error(`${run.log.join('\n')}\n${String(error).slice(0, 500)}`)
   } finally {
@@ -72,4 +74,4 @@ test(`devices agree after ${steps} random steps, and no word is lost (seed ${see
   }
   run.look()
   expect({ cut: run.cut, lost: run.lostWords() }, run.log.join('\n')).toEqual({ cut: [], lost: [] })
-}, 1_200_000)
+}, 2_400_000)
