@@ -29,7 +29,7 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await field().fill('How long is the echo in the reading room?')
   await yorv.press('Enter')
   await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
-  expect(await sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
+  await expect.poll(() => sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
   expect(JSON.stringify(vendor.getRequests())).not.toContain('shed')
   await sources().click()
   await yorv.untilWritingIn('A clap in the reading room')
