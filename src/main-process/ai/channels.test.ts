@@ -49,6 +49,10 @@ test('a summary is made once for each text, and is there without a service', asy
   expect(requests).toHaveBeenCalledTimes(1)
   expect(events).toEqual(['ai_summarize_triggered', 'ai_summarize_completed', 'ai_summarize_cache_hit'])
   expect(index.getAIQuotaUsed('summarize')).toBe(1)
+
+  config.model = 'llama3'
+  await call('summarize-note', '/v/Beans.md', `${text}!`, true)
+  expect(events.slice(3)).toEqual(['ai_summarize_completed'])
 })
 
 test('protected notes and what can not be understood are not sent', async () => {

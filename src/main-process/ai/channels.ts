@@ -118,7 +118,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
   }
   channels.handle('get-cached-note-summary', (_page, ...note) => findSummary(...note)?.summary ?? null)
 
-  channels.handle('summarize-note', async (page, notePath, content) => {
+  channels.handle('summarize-note', async (page, notePath, content, isCommand) => {
     const stored = findSummary(notePath, content)
     if (stored) {
       const age_days = Math.round((Date.now() - stored.createdAt) / DAY_MS)
@@ -129,7 +129,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
     const answer = await operate(page, {
       name: 'Summary',
       notePath,
-      triggered: noteTrigger('ai_summarize_triggered', content),
+      triggered: isCommand ? undefined : noteTrigger('ai_summarize_triggered', content),
       countedAs: 'summarize',
       async run(title, config, sink) {
         const summary = await summarizeNote(title, content, config, sink)

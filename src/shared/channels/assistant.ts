@@ -103,7 +103,8 @@ export const assistantChannels = {
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
   lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
   getCachedNoteSummary: request<(notePath: string, content: string) => NoteSummary | null>()('get-cached-note-summary'),
-  summarizeNote: request<(notePath: string, content: string) => NoteSummary>()('summarize-note'),
+  /** `isCommand` when the caller itself reports what the user did. */
+  summarizeNote: request<(notePath: string, content: string, isCommand?: boolean) => NoteSummary>()('summarize-note'),
   refineTags:
     request<(notePath: string, content: string, foundTags: string[], vaultTags: string[]) => RefinedTags>()(
       'refine-tags',

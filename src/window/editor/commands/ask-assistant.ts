@@ -54,7 +54,7 @@ async function answerInNote<Answer extends AssistantRefusal>(
   return true
 }
 
-const summarize: Question<NoteSummary>['ask'] = (bridge, notePath, text) => bridge.summarizeNote(notePath, text)
+const summarize: Question<NoteSummary>['ask'] = (bridge, notePath, text) => bridge.summarizeNote(notePath, text, true)
 
 export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
   trackCommandInvoked('summarize', context)
