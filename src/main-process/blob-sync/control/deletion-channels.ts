@@ -53,6 +53,7 @@ export function registerDeletionChannels(given: Given): void {
     },
     disconnectBinding: bindings.disconnectBindingSafely,
     cleanupLocalState,
+    listRemoteVaults: (by) => createVaultsClient(accessOf(by)).listVaults(),
     deleteRemoteVault: (by, remoteVaultId) => createVaultsClient(accessOf(by)).deleteVault(remoteVaultId),
     deleteAccount: (by, operationId) => createAccountClient(accessOf(by)).deleteAccount(operationId),
     getAccountDeletionStatus: (baseUrl, operationId) =>

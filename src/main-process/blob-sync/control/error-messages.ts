@@ -1,4 +1,5 @@
 import { TransportError, type SyncRunError } from '#shared/sync/service/index.ts'
+import { AtomicInitialUploadError } from '../first-connection/index.ts'
 
 const UNKNOWN: SyncRunError = { code: 'unknown', message: 'Sync failed. Please try again.' }
 
@@ -60,6 +61,9 @@ export function syncErrorMessage(error: unknown): SyncRunError {
       message:
         'Sync stopped after a local change. Yorv preserved recovery evidence and must reconcile it before syncing again.',
     }
+  // Its message tells which side has changed.
+  if (error instanceof AtomicInitialUploadError && error.code === 'review_changed')
+    return { code: 'invalid_input', message }
   const text = wordsOf(error, message.toLowerCase())
   return BY_NAME[name] ?? BY_TEXT.find(([words]) => words.test(text))?.[1] ?? UNKNOWN
 }

@@ -11,6 +11,7 @@ const deleteAna = { kind: 'account_delete', expectedUserId: 'ana' } as const
 let preferences: Map<string, string>
 let session: DestructiveSession | null
 let log: string[]
+let remoteVaults: { id: string }[]
 let answers: { delete: (DeletionOutcome | Error)[]; status: (DeletionOutcome | Error)[] }
 let coordinator: ReturnType<typeof createSyncRunCoordinator>
 
@@ -33,8 +34,10 @@ function start() {
     listBindings: async () => [{ localPath: '/v', remoteVaultId: 'r' }],
     disconnectBinding: async () => ({ ok: false, code: 'binding_not_found', message: '' }),
     cleanupLocalState: async ({ affectedRemoteVaultIds }) => void log.push(`clean ${affectedRemoteVaultIds}`),
-    deleteRemoteVault: async () => {
-      throw new TransportError('gone', 'not_found')
+    listRemoteVaults: async () => remoteVaults,
+    async deleteRemoteVault(_session, remoteVaultId) {
+      const isKnown = remoteVaults.some(({ id }) => id === remoteVaultId)
+      throw new TransportError(isKnown ? 'offline' : 'gone', isKnown ? 'network' : 'not_found')
     },
     deleteAccount: (_session, operationId) => next('delete', operationId),
     getAccountDeletionStatus: (_workerUrl, operationId) => next('status', operationId),
@@ -53,6 +56,7 @@ beforeEach(() => {
   preferences = new Map()
   session = ana
   log = []
+  remoteVaults = []
   answers = { delete: [], status: [] }
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
@@ -116,6 +120,17 @@ test('a run that does not stop in time keeps the service from being asked', asyn
 test('a cloud vault that is gone already counts as deleted', async () => {
   const request = { ...deleteAna, kind: 'remote_vault_delete', remoteVaultId: 'r' } as const
   expect(await start().execute(request)).toMatchObject({ ok: true, sessionCleared: false })
+})
+
+test('the deletion of a cloud vault whose response was lost ends once the vault is no longer listed', async () => {
+  const request = { ...deleteAna, kind: 'remote_vault_delete', remoteVaultId: 'r' } as const
+  remoteVaults = [{ id: 'r' }]
+  expect(await start().execute(request)).toMatchObject({ code: 'remote_delete_failed' })
+  const executor = start()
+  expect(await executor.reconcile()).toMatchObject({ phase: 'remote_call_failed', blocksSync: true })
+  remoteVaults = []
+  expect(await executor.reconcile()).toBeNull()
+  expect(coordinator.exclusiveLeaseStatus()).toBeNull()
 })
 
 test('a damaged journal is kept and stops everything', async () => {

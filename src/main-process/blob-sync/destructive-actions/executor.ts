@@ -43,6 +43,7 @@ export interface DestructiveActionAdapter extends JournalPreferences {
     affectedRemoteVaultIds: string[]
     remoteVaultId?: string
   }): Promise<void>
+  listRemoteVaults(session: DestructiveSession): Promise<{ id: string }[]>
   deleteRemoteVault(session: DestructiveSession, remoteVaultId: string): Promise<void>
   deleteAccount(session: DestructiveSession, operationId: string): Promise<DeletionOutcome>
   getAccountDeletionStatus(workerUrl: string, operationId: string): Promise<DeletionOutcome>
@@ -297,6 +298,24 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
     }
   }
 
+  /** A cloud vault that is gone stands in no list any more, so that nobody could ask for its deletion again. */
+  async function reconcileVault(earlier: DestructiveActionJournal): Promise<DestructiveActionStatus | null> {
+    const { operationId, scopeFingerprint, remoteVaultId } = earlier
+    try {
+      const session = await adapter.loadSession()
+      if (!session || textFingerprint(session.userId) !== scopeFingerprint) return status()
+      const listed = await adapter.listRemoteVaults(session)
+      if (listed.some(({ id }) => id === remoteVaultId)) return status()
+      const { userId: expectedUserId } = session
+      await perform({ kind: 'remote_vault_delete', expectedUserId, remoteVaultId: remoteVaultId! }, operationId)
+    } catch (error) {
+      console.error('[sync] could not look after the deletion of a cloud vault:', error)
+    } finally {
+      releaseUnlessBlocking(operationId)
+    }
+    return status()
+  }
+
   return {
     pendingKind: () => journal.pending()?.kind ?? null,
 
@@ -327,12 +346,13 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
       }
     },
 
-    /** Looks whether the service has meanwhile finished an account's deletion, and signs out then. Never throws. */
+    /** Looks whether the service has meanwhile finished a deletion, and does the rest of it then. Never throws. */
     async reconcile(): Promise<DestructiveActionStatus | null> {
       const earlier = journal.pending()
       // A running deletion moves on by itself.
-      if (isExecuting || earlier?.kind !== 'account_delete') return status()
-      reconciling ??= reconcileAccount(earlier).finally(() => {
+      if (isExecuting || !earlier) return status()
+      const reconcileEarlier = earlier.kind === 'account_delete' ? reconcileAccount : reconcileVault
+      reconciling ??= reconcileEarlier(earlier).finally(() => {
         reconciling = null
       })
       return reconciling

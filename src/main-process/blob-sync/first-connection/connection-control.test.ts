@@ -6,6 +6,7 @@ import type { SyncRunSnapshot } from '#shared/sync/service/index.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase } from '../../database/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
+import { syncErrorMessage } from '../control/error-messages.ts'
 import { runVaultSync } from '../run/index.ts'
 import { createSyncRunCoordinator } from '../run-coordinator.ts'
 import { createConnectionControl, type ConnectionControl } from './connection-control.ts'
@@ -40,7 +41,7 @@ const keystore = {
 
 /** As after a start of the program. */
 function start(): void {
-  coordinator = createSyncRunCoordinator()
+  coordinator = createSyncRunCoordinator({ errorForException: syncErrorMessage })
   setups = createConnectionSetupStore(preferences, keystore)
   control = createConnectionControl({
     preferences,

@@ -1,3 +1,4 @@
+export { AtomicInitialUploadError } from './atomic-upload-plan.ts'
 export { LAST_CONNECTION_COMPLETION_KEY } from './completion-store.ts'
 export { registerConnectionChannels } from './connection-channels.ts'
 export { createConnectionControl, type ConnectionControl } from './connection-control.ts'
