@@ -23,7 +23,8 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
   ],
   [/auth|not authenticated/, { code: 'auth', message: 'Your session has expired. Please sign out and sign back in.' }],
   [
-    /vault.*required|required.*vault/s,
+    // Of a whole run, nothing but the cloud vault can be missing: it was deleted on another device.
+    /vault.*required|required.*vault|^not_found$/s,
     { code: 'not_connected', message: 'No vault is connected. Open sync settings to connect a vault.' },
   ],
   [
