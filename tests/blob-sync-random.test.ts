@@ -42,6 +42,8 @@ test(`devices of the blob engine agree after ${steps} random steps, and no word 
   }
   service.play({ fault: { kind: 'cut-answer' }, chance: 0.04, seed })
   service.play({ fault: { kind: 'cut-request' }, chance: 0.04, seed: seed + 1 })
+  // Else a run is too short to be met by a power cut.
+  service.play({ fault: { kind: 'delay', milliseconds: 1000 }, chance: 0.2, seed: seed + 2 })
   for (let step = 0; step < steps; step++) {
     await delay(await run.step())
     run.look()

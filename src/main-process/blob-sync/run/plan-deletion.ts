@@ -4,6 +4,10 @@ import type { PullOptions } from './pull-context.ts'
 import { stateOfHash } from './pull-plan.ts'
 import type { PullPlan } from './types.ts'
 
+/** Such a file is uploaded again instead of being deleted. */
+export const hasWaitingEdit = ({ localFiles }: PullOptions, { sync_status, file_path }: TrackedRow): boolean =>
+  sync_status === 'pending_upload' && localFiles.has(file_path)
+
 /** The cloud has deleted a file. Whether that reaches the local one is decided for all deletions together. */
 export function planDeletion(
   { localFiles }: PullOptions,

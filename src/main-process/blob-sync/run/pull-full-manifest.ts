@@ -4,7 +4,7 @@ import { assertNoPortableCollisions } from '#shared/paths/index.ts'
 import { TransportError, type ManifestEntry } from '#shared/sync/service/index.ts'
 import { pickNewestRemoteEntry, type TrackedRow } from '../ground/index.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
-import { planDeletion } from './plan-deletion.ts'
+import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
 import { createPlanner, isFreePath, planNewFile, planTrackedFile, type Planner } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { pullManifestDelta } from './pull-manifest-delta.ts'
@@ -101,7 +101,7 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
       const isUnchanged = file.entry.blobId === row.blob_id && file.entry.version <= row.remote_version
       await planTrackedFile(planner, row, file)
       if (!isUnchanged) count(path)
-    } else if (row.sync_status !== 'pending_upload' && !live.has(row.blob_id)) {
+    } else if (!hasWaitingEdit(options, row) && !live.has(row.blob_id)) {
       planDeletion(options, plan, row, tombstones.get(row.blob_id))
     }
   }

@@ -2,7 +2,7 @@ import type { ManifestEntry } from '#shared/sync/service/index.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { createPlanner, planNewFile, planTrackedFile } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
-import { planDeletion } from './plan-deletion.ts'
+import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
 import { dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
 import type { PullPlan } from './types.ts'
 
@@ -49,7 +49,7 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
   for (const entry of changes.values()) {
     const row = entry.deleted && rowByBlob.get(entry.blobId)
     if (!row) continue
-    if (row.sync_status !== 'pending_upload' && !eligibility.skipsTracked(row.file_path))
+    if (!hasWaitingEdit(options, row) && !eligibility.skipsTracked(row.file_path))
       planDeletion(options, plan, row, entry)
     count(row.file_path)
   }

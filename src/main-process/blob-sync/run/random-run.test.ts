@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { VAULT_CONNECTIONS_KEY, withRenameIntent } from '../index.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
@@ -56,32 +57,39 @@ test(`devices that change files at random end equal, with every word (seed ${see
       JSON.stringify({ [vaultDir]: 'cloud' }),
     ])
 
-  for (let step = 0; step < steps; step++) {
-    const device = pick(devices)
-    const files = device.files()
+  /** Returns false when the step is none of a user's changes. */
+  async function change(device: (typeof devices)[number], action: number): Promise<boolean> {
+    const files = device.files().filter((path) => !path.includes('/.'))
     const file = files.length > 0 ? pick(files) : null
-    const folder = pick(['', '/One', '/Two'])
-    const name = `${folder}/${pick(['plan', 'daily', 'idea', 'list'])}.md`
-    const word = `word${words}x`
-    const action = random.below(10)
-    log.push(`${devices.indexOf(device)} ${action} ${file} ${name} ${word}`)
-    if (action < 2 && device.read(name) === null) {
-      words++
-      device.write(name, `first\nsecond\n${word}\n`)
-    } else if (action < 4 && file) {
-      words++
+    const name = `${pick(['', '/One', '/Two'])}/${pick(['plan', 'daily', 'idea', 'list'])}.md`
+    log.push(`${devices.indexOf(device)} ${action} ${file} ${name} word${words}x`)
+    if (action < 2 && device.read(name) === null) device.write(name, `first\nsecond\nword${words++}x\n`)
+    else if (action < 4 && file) {
       const lines = device.read(file)!.split('\n')
-      lines.splice(random.below(lines.length), 0, word)
+      lines.splice(random.below(lines.length), 0, `word${words++}x`)
       device.write(file, lines.join('\n'))
     } else if (action === 4 && file && device.read(name) === null) await rename(device, file, name)
     else if (action === 5 && file) {
       for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
       device.remove(file)
-    } else if (action === 6) {
-      cloud.loseNextUploadAnswer = true
-      await sync(device)
-    } else await sync(device, random.chance(0.3))
+    } else return false
+    return true
   }
+
+  for (let step = 0; step < steps; step++) {
+    const device = pick(devices)
+    if (await change(device, random.below(10))) continue
+    // The user goes on during the run, and the line may break at any request.
+    cloud.onRequest = async () => {
+      if (random.chance(0.1)) await change(device, random.below(6))
+      if (random.chance(0.05)) throw new TransportError('cut off', 'network')
+    }
+    cloud.loseNextUploadAnswer = random.chance(0.3)
+    await sync(device, random.chance(0.3)).catch((error: unknown) => {
+      if (!(error instanceof TransportError)) throw error
+    })
+  }
+  cloud.onRequest = async () => {}
   cloud.loseNextUploadAnswer = false
   const failures: unknown[] = []
   for (let round = 0; round < 8; round++) {

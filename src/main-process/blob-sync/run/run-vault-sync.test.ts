@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
@@ -188,4 +189,17 @@ test('a note that vanished before its first upload is no deletion to ask about',
   const { deletionDecisions } = await a.sync()
   expect(deletionDecisions.pendingCount).toBe(0)
   expect(await a.db.query('SELECT file_path FROM sync_state')).toEqual([{ file_path: '/a.md' }])
+})
+
+test('a note that both devices deleted leaves no question, though an edit of it still waited', async () => {
+  a.write('/a.md', 'one')
+  await syncBoth()
+  a.write('/a.md', 'edited')
+  const uploadBlob = () => Promise.reject(new TransportError('cut off', 'network'))
+  await a.sync({ transport: { ...cloud.client, uploadBlob } })
+  a.remove('/a.md')
+  await cloud.client.deleteBlob(blobIds()[0]!, 1)
+  const { deletionDecisions } = await a.sync()
+  expect(deletionDecisions.pendingCount).toBe(0)
+  expect(await a.db.query('SELECT * FROM sync_state')).toEqual([])
 })
