@@ -143,8 +143,11 @@ export interface Keystore {
 export interface SystemKeystore extends Keystore {
   /** The keyring has answered, or the user takes long to unlock it. A key that comes later is still taken. */
   ready: Promise<void>
-  /** Waits for the same, and asks again if the keyring had refused. Resolves to whether there is a key. */
-  unlock(): Promise<boolean>
+  /**
+   * Waits for the same, or with `isPatient` for as long as the user takes, and asks again if the keyring had refused.
+   * Resolves to whether there is a key.
+   */
+  unlock(options?: { isPatient?: boolean }): Promise<boolean>
 }
 
 export interface Asset {

@@ -18,9 +18,10 @@ test('a keyring that the user unlocks late is still used', async () => {
   const fetchKey = () => new Promise<Uint8Array>((resolve) => (unlock = resolve))
   const keystore = createKeystore({ fetchKey, patience: 10, log: () => {} })
   await keystore.ready
-  expect(keystore.available()).toBe(false)
+  expect([keystore.available(), await keystore.unlock()]).toEqual([false, false])
+  const late = keystore.unlock({ isPatient: true })
   unlock(randomBytes(32))
-  await new Promise(setImmediate)
+  expect(await late).toBe(true)
   const sealed = keystore.seal('secret “ü”')
   expect(keystore.unseal(sealed)).toBe('secret “ü”')
   for (const at of [0, 5, 20, sealed.length - 1]) {

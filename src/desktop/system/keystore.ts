@@ -6,7 +6,7 @@ import { seal, unseal } from './sealing.ts'
 
 export interface KeystoreOptions {
   fetchKey?(): Promise<Uint8Array>
-  /** For how long `ready` and `unlock` wait. */
+  /** For how long `ready` waits, and `unlock` unless it may take longer. */
   patience?: number
   log(line: string): void
 }
@@ -26,16 +26,17 @@ export function createKeystore({ fetchKey = askKeyring, patience = 60_000, log }
       .finally(() => {
         asking = null
       })
-    return Promise.race([asking, sleep(patience, undefined, { ref: false })])
+    return asking
   }
+  const inTime = (answer: Promise<void>) => Promise.race([answer, sleep(patience, undefined, { ref: false })])
   const needKey = () => {
     if (!key) throw new Error('The keyring of the system is not available')
     return key
   }
   return {
-    ready: ask(),
-    async unlock() {
-      if (!key) await ask()
+    ready: inTime(ask()),
+    async unlock({ isPatient = false } = {}) {
+      if (!key) await (isPatient ? ask() : inTime(ask()))
       return key !== null
     },
     available: () => key !== null,

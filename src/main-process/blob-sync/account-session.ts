@@ -24,7 +24,7 @@ export function createAccountSession(keystore: SystemKeystore, preferences: Pref
 
   async function load(): Promise<SyncSessionRecord | null> {
     // Asked before the keyring has answered, a signed-in user would count as signed out.
-    if (isStored()) await keystore.unlock()
+    if (isStored()) await keystore.unlock({ isPatient: true })
     return loadSession(storage)
   }
 
