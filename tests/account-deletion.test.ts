@@ -22,7 +22,7 @@ test('without a keyring nothing of the session is stored, yet the account can be
   const { sessionToken } = (await (await signedIn).json()) as { sessionToken: string }
   expect(sessionToken).toMatch(/^[0-9a-f]{64}$/)
   await setVaultPassword(device)
-  await device.page.getByText('where your sync keys are kept').waitFor()
+  await device.page.getByRole('alert').getByText("Yorv cannot reach this device's secure storage").waitFor()
   expect(holds(device.data, sessionToken)).toBe(false)
 
   const settings = await openSettings(device, 'Account')

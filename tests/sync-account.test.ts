@@ -1,16 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import {
-  ACCOUNT,
-  closeSettings,
-  openSettings,
-  setVaultPassword,
-  signIn,
-  signUp,
-  unlock,
-} from './sync-service/sync-steps.ts'
+import { closeSettings, openSettings, setVaultPassword, signIn, signUp, unlock } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -56,26 +46,4 @@ test('without a service the settings say so, and nothing else changes', async ()
   await yorv.openNote('Plan', 'Running water')
   expect(await yorv.page.getByTestId('foundation-sync-badge').count()).toBe(0)
   expect(devices.service.requests()).toEqual([])
-})
-
-test('without a keyring the account works until the program ends, and nothing secret is stored', async () => {
-  devices = await startDevices()
-  const yorv = await devices.start({ environment: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } })
-  let token = ''
-  yorv.page.on('request', (request) => (token ||= request.headers().authorization?.slice('Bearer '.length) ?? ''))
-  await signUp(yorv, devices.service)
-  await setVaultPassword(yorv)
-  await yorv.page.getByRole('alert').getByText("Yorv cannot reach this device's secure storage").waitFor()
-
-  expect(token).toMatch(/^[0-9a-f]{64}$/)
-  const files = await readdir(yorv.data, { recursive: true, withFileTypes: true })
-  for (const file of files.filter((entry) => entry.isFile())) {
-    const bytes = await readFile(join(file.parentPath, file.name)).catch(() => Buffer.alloc(0))
-    expect(bytes.includes(token), file.name).toBe(false)
-  }
-  const settings = await openSettings(yorv, 'Account')
-  await settings.getByRole('button', { name: 'Delete account' }).click()
-  await settings.getByLabel('Type your email to confirm').fill(ACCOUNT.email.toUpperCase())
-  await settings.getByRole('button', { name: 'Permanently delete' }).click()
-  await settings.getByText('Your Yorv account and hosted sync data have been deleted from Yorv.').waitFor()
 })

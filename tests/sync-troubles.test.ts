@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
@@ -15,7 +16,7 @@ import {
 let devices: Devices
 afterEach(() => devices?.close())
 
-const notes = { 'Plan.md': 'Running water.\n' }
+const notes = { 'Plan.md': 'Running water.\n', 'Garden/Beans.md': '# Beans\n' }
 
 async function stopSyncing(yorv: Driver) {
   const settings = await openSettings(yorv, 'Sync')
@@ -24,10 +25,11 @@ async function stopSyncing(yorv: Driver) {
   await settings.getByText('Create a cloud vault').waitFor()
 }
 
-test('after full storage, an expired sign-in and a new epoch sync goes on, with every note in place', async () => {
+test('after full storage, an expired sign-in, a new epoch and with a new account sync goes on, and every note stays', async () => {
   devices = await startDevices()
   const { service } = devices
   const yorv = await devices.start({ notes })
+  const requestsSince = (count: number) => service.requests().slice(count)
   const shows = (text: string) => yorv.page.getByRole('alert').getByText(text).waitFor()
   await signUp(yorv, service)
   await setVaultPassword(yorv)
@@ -48,12 +50,17 @@ test('after full storage, an expired sign-in and a new epoch sync goes on, with 
   await yorv.write('More.md', 'Too many words.\n')
   const settings = await openSettings(yorv, 'Account')
   await settings.getByRole('button', { name: 'Sign out' }).click()
+  await settings.getByRole('button', { name: 'Sign in', exact: true }).waitFor()
+  await yorv.page.evaluate(([from, to]) => window.appBridge!.runtimeFsRename(from, to), [
+    join(yorv.vault, 'Garden'),
+    join(yorv.vault, 'Orchard'),
+  ] as const)
   await signIn(yorv)
   // Nothing was tried in vain before that.
-  const tried = service.requests().slice(asked)
-  expect(tried.filter(({ status }) => status === 401)).toHaveLength(0)
+  expect(requestsSince(asked).filter(({ status }) => status === 401)).toHaveLength(0)
   await unlock(yorv)
   await untilSynced(yorv)
+  expect(requestsSince(asked).filter(({ body }) => body.includes('"kind":"delete"'))).toHaveLength(0)
 
   service.raiseEpoch(
     service
@@ -65,6 +72,19 @@ test('after full storage, an expired sign-in and a new epoch sync goes on, with 
   await stopSyncing(yorv)
   await connect(yorv, 'My vault')
   await untilSynced(yorv)
+
+  await openSettings(yorv, 'Account')
+  await settings.getByRole('button', { name: 'Delete account' }).click()
+  await settings.getByLabel('Type your email to confirm').fill(ACCOUNT.email.toUpperCase())
+  await settings.getByRole('button', { name: 'Permanently delete' }).click()
+  await settings.getByText('Your Yorv account and hosted sync data have been deleted from Yorv.').waitFor()
+  await signUp(yorv, service, { ...ACCOUNT, email: 'grace@example.com' })
+  await setVaultPassword(yorv)
+  await settings.getByText('still connected to a cloud vault of another account').waitFor()
+  await stopSyncing(yorv)
+  expect(await connect(yorv)).toContain('3 local files to upload')
+  await untilSynced(yorv)
   expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
+  expect(await yorv.read('Orchard/Beans.md')).toBe(notes['Garden/Beans.md'])
   expect(await yorv.read('More.md')).toBe('Words of a new age.\n')
 })
