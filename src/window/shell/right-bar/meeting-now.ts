@@ -1,45 +1,32 @@
 import { useEffect, useState } from 'react'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
+import type { CalendarEvent } from '#shared/channels/calendar.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 
-export interface CalendarEvent {
-  title: string
-  /** ISO times. */
-  startAt: string
-  endAt: string
-  conferenceUrl?: string | null
-}
-
-interface EventsAnswer {
-  connected: boolean
-  events: { event: CalendarEvent }[]
-}
+type Meeting = Pick<CalendarEvent, 'title' | 'startAt' | 'endAt' | 'conferenceUrl'>
 
 const TODAY_EVENTS_MIN_RELOAD_MS = 30_000
 
-export function normalizeConferenceUrl(url: string | null | undefined): string {
-  const text = url?.trim() ?? ''
+export function normalizeConferenceUrl(url = ''): string {
+  const text = url.trim()
   return !text || /^https?:\/\//i.test(text) ? text : `https://${text}`
 }
 
-export const findMeetingNow = (events: readonly CalendarEvent[], now = Date.now()): CalendarEvent | undefined =>
+export const findMeetingNow = (events: readonly Meeting[], now = Date.now()): Meeting | undefined =>
   events.find(
     ({ conferenceUrl, startAt, endAt }) =>
       normalizeConferenceUrl(conferenceUrl) && Date.parse(startAt) <= now && now < Date.parse(endAt),
   )
 
-async function loadEvents(): Promise<CalendarEvent[]> {
-  const answer = (await findAppBridge()?.calendarGetEventsForDate?.(todayDateString())) as
-    | EventsAnswer
-    | null
-    | undefined
+async function loadEvents(): Promise<Meeting[]> {
+  const answer = await findAppBridge()?.calendarGetEventsForDate?.(todayDateString())
   return answer?.connected ? answer.events.map(({ event }) => event) : []
 }
 
 /** The meeting that can be joined right now. Asks the calendar when the window is looked at again, never by the clock. */
-export function useMeetingNow(): CalendarEvent | undefined {
-  const [events, setEvents] = useState<CalendarEvent[]>([])
+export function useMeetingNow(): Meeting | undefined {
+  const [events, setEvents] = useState<Meeting[]>([])
   useEffect(() => {
     let loadedAt = 0
     let isGone = false

@@ -3,7 +3,7 @@ import { findMeetingNow } from './meeting-now.ts'
 import { formatSavedAgo } from './saved-ago.ts'
 
 test('the meeting to join is the first with a link that has begun and not ended', () => {
-  const event = (title: string, startAt: string, endAt: string, conferenceUrl: string | null) => ({
+  const event = (title: string, startAt: string, endAt: string, conferenceUrl: string) => ({
     title,
     startAt,
     endAt,
