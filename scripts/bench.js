@@ -10,7 +10,7 @@ const names = wanted.length
   : ['vault', 'bridge', 'editor', 'start', 'workspace', 'finding', 'views', 'graph', 'capture', 'memory']
 
 const started = new Date()
-await buildAll(['main', 'processes', 'bridge', 'page'])
+await buildAll(['main', 'processes', 'bridge', 'page', ...(names.includes('sync') ? ['blob'] : [])])
 // `./yorv` would build again, and install, in the middle of a measured start.
 const built = fileURLToPath(new URL('../dist/.built', import.meta.url))
 writeFileSync(built, '')

@@ -61,6 +61,10 @@ export class Driver {
     await writeFile(join(this.data, 'settings.json'), JSON.stringify(settings))
   }
 
+  get processId(): number | undefined {
+    return this.process?.pid
+  }
+
   /** Starts the program, again after `kill` or `quit`, and waits for its main window. */
   async launch(args: string[] = []): Promise<void> {
     const portFile = join(this.data, 'chromium/DevToolsActivePort')
@@ -85,6 +89,12 @@ export class Driver {
     this.page.setDefaultTimeout(60_000)
     await this.page.waitForFunction(() => Boolean(window.appBridge))
     if (!this.isFirstDay) await this.untilListening()
+  }
+
+  /** Loads the window's page again, as after a crash of the page. */
+  async reload(): Promise<void> {
+    await this.page.reload()
+    await this.untilListening()
   }
 
   /** The window is drawn a moment before it listens to keys. */

@@ -23,3 +23,27 @@ export async function framesOf(page, work) {
   })
   return frames.toSorted((one, other) => one - other)
 }
+
+/** How long each key that is pressed meanwhile takes to be painted. */
+export async function keysOf(page, work) {
+  const watch = await page.evaluateHandle(() => {
+    const watch = { times: [], stop: () => removeEventListener('keydown', begin, true) }
+    const { port1, port2 } = new MessageChannel()
+    const pressed = []
+    port1.onmessage = () => watch.times.push(...pressed.splice(0).map((time) => performance.now() - time))
+    function begin({ timeStamp }) {
+      pressed.push(timeStamp)
+      requestAnimationFrame(() => port2.postMessage(null))
+    }
+    addEventListener('keydown', begin, true)
+    return watch
+  })
+  await work()
+  // The last key's frame.
+  await delay(200)
+  const times = await watch.evaluate((watch) => {
+    watch.stop()
+    return watch.times
+  })
+  return times.toSorted((one, other) => one - other)
+}

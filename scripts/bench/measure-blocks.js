@@ -1,4 +1,8 @@
-// Loaded into the main process before everything else: notes down how long its event loop stood still.
+// Loaded into the main process before everything else: notes down how long its event loop stood still. Whoever started
+// it asks for that by a message, or names a file for it.
+import { appendFileSync } from 'node:fs'
+
+const file = process.env.BENCH_BLOCKS
 let blocks = []
 let last = performance.now()
 
@@ -7,7 +11,10 @@ if (process.argv[1]?.endsWith('main.js')) {
   setInterval(() => {
     const now = performance.now()
     // Timers are a little late even in an idle process.
-    if (now - last > 3) blocks.push(now - last - 1)
+    if (now - last > 3) {
+      if (file) appendFileSync(file, `${now - last - 1}\n`)
+      else blocks.push(now - last - 1)
+    }
     last = now
   }, 1).unref()
 

@@ -1,110 +1,100 @@
 // The first sync of a vault, up from one device and down to another, beside a plain script that encrypts the same notes
-// and sends them one after another; then an idle pass, and typing while notes come in. node scripts/bench/sync.js [notes]
-import { createCipheriv, randomBytes, randomUUID } from 'node:crypto'
-import { readFileSync, utimesSync } from 'node:fs'
+// and sends them one after another; a pass without changes; and typing during the first sync and without it. All of it
+// for both engines. node scripts/bench/sync.js [notes] [live|blob]
+import { createCipheriv, randomBytes } from 'node:crypto'
+import { readdirSync, readFileSync, utimesSync } from 'node:fs'
+import { Agent } from 'node:https'
 import { join, relative } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { framesOf } from './frames.js'
 import { makeVault } from './make-vault.js'
+import { startMeasured, timed } from './measured-device.js'
 import { load } from './program.js'
+import { engines } from './sync-engines.js'
 
-const [count = 2000] = process.argv.slice(2).map(Number)
-const LONGEST = 1_800_000
-const KEYS = 60
+const given = process.argv.slice(2)
+const count = Number(given.find((text) => Number(text)) ?? 2000)
+const names = Object.keys(engines).filter((name) => !given.some((text) => text in engines) || given.includes(name))
 
 const { startDevices } = await load('/tests/sync-service/devices.ts')
 const { plainClient } = await load('/tests/sync-service/plain-client.ts')
 const { startSyncService } = await load('/tests/sync-service/service.ts')
+const { openSettings, signIn, signUp } = await load('/tests/sync-service/sync-steps.ts')
 const { tempFolder } = await load('/tests/temp-folder.ts')
-const steps = await load('/tests/sync-service/sync-steps.ts')
 
 const seconds = (milliseconds) => `${(milliseconds / 1000).toFixed(1)} s`
-async function timed(work) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
+const say = (what, result) => console.log(`${what}: ${result}`)
+
+function encrypt(key, path) {
+  const nonce = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key, nonce)
+  return Buffer.concat([nonce, cipher.update(readFileSync(path)), cipher.final(), cipher.getAuthTag()])
 }
 
-const devices = await startDevices()
-const { service } = devices
-
-/** Key to frame, and how long the note's file waits for what was typed. */
-async function typing(device, name) {
-  await steps.closeSettings(device)
-  const before = await device.read(`${name}.md`)
-  await device.runCommand('Open')
-  await device.press('Escape')
-  await device.openNote(name, 'bench')
-  const frames = await framesOf(device.page, async () => {
-    for (let key = 0; key < KEYS; key++) {
-      await device.page.keyboard.press('x')
-      await delay(80)
-    }
+/** A script that does nothing but encrypt and send, over one connection. */
+async function plainUpload({ plainSender }, folder, paths) {
+  const service = await startSyncService(join(tempFolder(), 'plain'))
+  const send = await plainSender(plainClient(() => service, new Agent({ keepAlive: true, maxSockets: 1 })))
+  const key = randomBytes(32)
+  const took = await timed(async () => {
+    for (const path of paths) await send(relative(folder, path), encrypt(key, path))
   })
-  const saved = await timed(() =>
-    device.until('the saved note', async () => (await device.read(`${name}.md`)) !== before, 120_000),
-  )
-  return `slowest frame ${Math.round(frames.at(-1))} ms, median ${Math.round(frames[frames.length >> 1])} ms, saved ${Math.round(saved)} ms after the last key`
+  await service.stop()
+  return took
 }
 
-try {
-  const a = await devices.start({ notes: { 'Typed.md': 'bench\n' } })
-  const paths = makeVault(a.vault, count)
-  // They have rested.
-  for (const path of paths) utimesSync(path, new Date(Date.now() - 3_600_000), new Date(Date.now() - 3_600_000))
-  const b = await devices.start({ notes: { 'Here.md': 'bench\n' } })
-  console.log(`On the second device, before any sync: ${await typing(b, 'Here')}`)
+async function measure(engine) {
+  const devices = await startDevices()
+  const { service } = devices
+  try {
+    const a = await startMeasured(devices, engine.options)
+    const paths = makeVault(a.device.vault, count)
+    // They have rested.
+    for (const path of paths) utimesSync(path, new Date(Date.now() - 3_600_000), new Date(Date.now() - 3_600_000))
+    const b = await startMeasured(devices, {
+      ...engine.options,
+      notes: { 'Here.md': 'bench\n', 'There.md': 'bench\n' },
+    })
+    say('Typing without sync', await b.typing('Here'))
 
-  await steps.signUp(a, service)
-  await steps.setVaultPassword(a)
-  const up = await timed(async () => {
-    await steps.connect(a)
-    await steps.untilSynced(a, LONGEST)
-  })
-  await steps.signIn(b)
-  await steps.unlock(b)
-  let during
-  const down = await timed(async () => {
-    await steps.connect(b, 'My vault')
-    during = await typing(b, 'Here')
-    await steps.openSettings(b, 'Sync')
-    await steps.untilSynced(b, LONGEST)
-  })
+    await signUp(a.device, service)
+    await engine.connect(a.device, true)
+    a.longestBlock()
+    const up = await timed(() => engine.untilSynced(a.device))
+    const pauses = (engine.pause ?? 0) * (count - 1)
+    say('First sync, up', `${seconds(up)}${pauses ? `, ${seconds(up - pauses)} without its pauses` : ''}`)
+    say('The main process meanwhile', `blocked for at most ${Math.round(a.longestBlock())} ms`)
+    const plain = await plainUpload(engine, a.device.vault, paths)
+    say('A plain script', `${seconds(plain)}, ${((up - pauses) / plain).toFixed(1)} times as fast`)
 
-  const plain = await startSyncService(join(tempFolder(), 'plain'))
-  const alone = await timed(async () => {
-    const client = plainClient(() => plain)
-    const vault = await client.newVault(await client.newAccount())
-    const key = randomBytes(32)
-    for (const path of paths) {
-      const nonce = randomBytes(12)
-      const cipher = createCipheriv('aes-256-gcm', key, nonce)
-      const content = Buffer.concat([nonce, cipher.update(readFileSync(path)), cipher.final(), cipher.getAuthTag()])
-      await vault.put(randomUUID(), 0, relative(a.vault, path), content)
-    }
-  })
-  await plain.stop()
+    // The first one is followed by the weekly backup, which reads everything.
+    await engine.idlePass(a.device)
+    const backups = join(a.device.vault, '.yorv/backups')
+    await a.device.until('the backup', async () => readdirSync(backups).some((name) => !name.endsWith('.partial')))
+    const requests = service.requests().length
+    const read = a.bytesRead()
+    const idle = await engine.idlePass(a.device)
+    const kilobytes = Math.round((a.bytesRead() - read) / 1000)
+    const sent = service.requests().slice(requests)
+    const asked = sent.filter(({ method }) => method !== 'OPTIONS').length
+    say('A pass without changes', `${Math.round(idle)} ms, ${asked} requests, ${kilobytes} KB read`)
 
-  console.log(`${count.toLocaleString('en')} notes up: ${seconds(up)}, down: ${seconds(down)}`)
-  console.log(`A plain script sends them in ${seconds(alone)}, ${(up / alone).toFixed(1)} times as fast`)
-  console.log(`While they came in: ${during}`)
-
-  const requestsIn = async (work) => {
-    const before = service.requests().length
-    const took = await timed(work)
-    const sent = service.requests().slice(before)
-    return { took, sent: sent.filter(({ method }) => method !== 'OPTIONS') }
+    await signIn(b.device)
+    await engine.connect(b.device, false)
+    let during
+    const down = await timed(async () => {
+      await engine.untilConnected(b.device)
+      during = await b.typing('There')
+      await openSettings(b.device, 'Sync')
+      await engine.untilSynced(b.device)
+    })
+    say('First sync, down', seconds(down))
+    say('Typing meanwhile', during)
+  } finally {
+    await devices.close()
   }
-  const settings = await steps.openSettings(a, 'Sync')
-  const forced = await requestsIn(async () => {
-    await settings.getByRole('button', { name: 'Sync now' }).click()
-    await delay(50)
-    await steps.untilSynced(a)
-  })
-  console.log(`"Sync now" without changes: ${Math.round(forced.took)} ms, ${forced.sent.length} requests`)
-  const minute = await requestsIn(() => delay(60_000))
-  console.log(`An idle minute of both devices: ${minute.sent.length} requests`)
-} finally {
-  await devices.close()
+}
+
+for (const name of names) {
+  console.log(`\nThe ${name} engine, ${count.toLocaleString('en')} notes`)
+  await measure(engines[name])
 }
 process.exit()

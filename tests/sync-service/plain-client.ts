@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { request as httpsRequest } from 'node:https'
+import { type Agent, request as httpsRequest } from 'node:https'
 import { gunzipSync } from 'node:zlib'
 import type { SyncService } from './service.ts'
 
@@ -14,13 +14,16 @@ interface Reply {
 export const random = (bytes: number) => randomBytes(bytes).toString('base64')
 export const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
 
-/** Speaks with the service as a device does, without the program: contents are whatever bytes the caller gives. */
-export function plainClient(serviceNow: () => SyncService) {
+/**
+ * Speaks with the service as a device does, without the program: contents are whatever bytes the caller gives. Each
+ * request has a connection of its own, unless there is an agent.
+ */
+export function plainClient(serviceNow: () => SyncService, agent: Agent | false = false) {
   function send(method: string, path: string, headers: Record<string, string> = {}, body?: string | Buffer) {
     const service = serviceNow()
     return new Promise<Reply>((resolve, reject) => {
       const ca = readFileSync(service.certificatePath)
-      const request = httpsRequest(service.origin + path, { method, headers, ca, agent: false }, (response) => {
+      const request = httpsRequest(service.origin + path, { method, headers, ca, agent }, (response) => {
         const chunks: Buffer[] = []
         response.on('data', (chunk: Buffer) => chunks.push(chunk))
         response.on('error', reject)

@@ -96,6 +96,25 @@ test('a file that changes while it is read is no failure of the disk', async () 
   await expect(scanner.snapshot({ ...files, stat: async () => tree.folders.get('/v')![0]! })).rejects.toThrow('native')
 })
 
+test('a second snapshot reads only the files that have changed', async () => {
+  const read: string[] = []
+  const scanner = new SyncTreeScanner('/v')
+  const snapshot = (names: Record<string, number>) =>
+    scanner.snapshot({
+      readdir: treeOf(names).readdir,
+      stat: () => Promise.reject(new Error('not needed')),
+      async hashStableFile(path) {
+        read.push(path)
+        return { byteLength: 1, sha256: `${names[path.slice(3)]}` }
+      },
+    })
+  const first = await snapshot({ 'a.md': 1, 'b.md': 1 })
+  expect(await snapshot({ 'a.md': 1, 'b.md': 1 })).toEqual(first)
+  const { files } = await snapshot({ 'a.md': 1, 'b.md': 2 })
+  expect(files.map(({ sha256 }) => sha256)).toEqual(['1', '2'])
+  expect(read).toEqual(['/v/a.md', '/v/b.md', '/v/b.md'])
+})
+
 test.each([
   ['/Notes/.yorv/x', 'content'],
   ['/.yorvx', 'content'],

@@ -45,8 +45,13 @@ export interface TreeListing {
   skipped: SkippedEntry[]
 }
 
+interface FileContent {
+  bytes: number
+  sha256: string
+}
+
 export interface TreeSnapshot {
-  files: { path: string; bytes: number; sha256: string }[]
+  files: ({ path: string } & FileContent)[]
   directories: string[]
   bytes: number
   /** Of files and folders: equal for equal trees. */
@@ -59,6 +64,8 @@ type SnapshotApi = ListingApi & ReadingApi & Pick<FileApi, 'hashStableFile'>
 
 /** The main process reads no more at once for the window. */
 const HASHES_AT_ONCE = 4
+/** A file may change again within one tick of its clock, and its token would not tell. */
+const SETTLED_MS = 2000
 
 const byPath = (one: { path: string }, other: { path: string }) =>
   one.path < other.path ? -1 : Number(one.path > other.path)
@@ -86,6 +93,8 @@ export class SyncTreeScanner {
   readonly root: string
   readonly limits: Readonly<TreeLimits>
   readonly #exclusions: readonly string[]
+  /** What files held in earlier snapshots: they are read again only when they have changed since. */
+  readonly #contents = new Map<string, { changeToken: string; content: FileContent }>()
 
   constructor(root: string, limits: Readonly<TreeLimits> = SYNC_TREE_LIMITS, exclusions: readonly string[] = []) {
     const names = Object.keys(SYNC_TREE_LIMITS) as (keyof TreeLimits)[]
@@ -202,7 +211,7 @@ export class SyncTreeScanner {
     const waiting = entries.filter(({ info }) => !info.isDirectory).entries()
     const work = async () => {
       for (const [index, entry] of waiting) {
-        const content = await this.#hash(fileApi, entry)
+        const content = await this.#contentOf(fileApi, entry)
         bytes += content.bytes
         if (bytes > this.limits.maxTotalBytes) throw new FoundationObservationError('total-size-limit')
         files[index] = { path: entry.path, ...content }
@@ -216,8 +225,18 @@ export class SyncTreeScanner {
     return { files, directories, bytes, digest: sha256Hex(JSON.stringify({ files, directories })) }
   }
 
+  async #contentOf(fileApi: SnapshotApi, entry: TreeEntry): Promise<FileContent> {
+    const { changeToken, modified } = entry.info
+    const known = this.#contents.get(entry.path)
+    if (known?.changeToken === changeToken) return known.content
+    const content = await this.#hash(fileApi, entry)
+    if (changeToken && Date.now() - modified.getTime() > SETTLED_MS)
+      this.#contents.set(entry.path, { changeToken, content })
+    return content
+  }
+
   /** Where the files are, if possible, without bringing them here. */
-  async #hash(fileApi: SnapshotApi, entry: TreeEntry): Promise<{ bytes: number; sha256: string }> {
+  async #hash(fileApi: SnapshotApi, entry: TreeEntry): Promise<FileContent> {
     return readListed(fileApi, entry, async (absolutePath) => {
       if (!fileApi.hashStableFile) {
         const content = await this.read(fileApi, entry.path)
