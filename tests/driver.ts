@@ -61,10 +61,6 @@ export class Driver {
     await writeFile(join(this.data, 'settings.json'), JSON.stringify(settings))
   }
 
-  get processId(): number | undefined {
-    return this.process?.pid
-  }
-
   /** Starts the program, again after `kill` or `quit`, and waits for its main window. */
   async launch(args: string[] = []): Promise<void> {
     const portFile = join(this.data, 'chromium/DevToolsActivePort')

@@ -15,23 +15,29 @@ export async function timed(work) {
 
 /** A running program with its window, and what the bench of sync measures on it. */
 export async function startMeasured(devices, options) {
-  const file = join(mkdtempSync(join(tmpdir(), 'bench-')), 'blocks')
-  writeFileSync(file, '')
-  const preload = pathToFileURL(join(import.meta.dirname, 'measure-blocks.js'))
-  const environment = { NODE_OPTIONS: `--import ${preload}`, BENCH_BLOCKS: file }
-  const device = await devices.start({ ...options, environment })
-  let seen = 0
-
-  /** How long the main process was busy without a pause, at most, since the last question. */
-  function longestBlock() {
-    const blocks = readFileSync(file, 'utf8').split('\n').slice(0, -1).map(Number)
-    const longest = Math.max(0, ...blocks.slice(seen))
-    seen = blocks.length
-    return longest
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const environment = { NODE_OPTIONS: '' }
+  /** The numbers that a script in the main process has noted down since the last question. */
+  function measured(name) {
+    const file = join(folder, name)
+    writeFileSync(file, '')
+    environment[`BENCH_${name.toUpperCase()}`] = file
+    environment.NODE_OPTIONS += ` --import ${pathToFileURL(join(import.meta.dirname, `measure-${name}.js`))}`
+    let seen = 0
+    return () => {
+      const numbers = readFileSync(file, 'utf8').split('\n').slice(0, -1).map(Number)
+      const found = numbers.slice(seen)
+      seen = numbers.length
+      return found
+    }
   }
+  const blocks = measured('blocks')
+  const reads = measured('reads')
+  const device = await devices.start({ ...options, environment })
 
-  /** By the main process, from files as well as from its connections. */
-  const bytesRead = () => Number(/rchar: (\d+)/.exec(readFileSync(`/proc/${device.processId}/io`, 'utf8'))[1])
+  /** How long the main process was busy without a pause, at most. */
+  const longestBlock = () => blocks().reduce((longest, time) => Math.max(longest, time), 0)
+  const bytesRead = () => reads().reduce((sum, size) => sum + size, 0)
 
   /** Key to frame, how long the note's file waits for the last key, and the main process meanwhile. */
   async function typing(note) {

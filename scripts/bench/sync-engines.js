@@ -63,11 +63,14 @@ const blob = {
   /** Between two files of a first upload, by design. */
   pause: 125,
   async connect(device, isFirst) {
+    const { page } = device
     const settings = await steps.openSettings(device, 'Sync')
     await settings.getByRole('button', { name: isFirst ? 'Sync this vault' : 'Connect vault' }).click()
-    await steps.reviewConnection(device)
-    const accept = isFirst ? 'Upload these files' : 'Merge and keep all files'
-    await device.page.getByRole('button', { name: accept }).click()
+    const { vaultPassword } = steps.ACCOUNT
+    await page.getByLabel('Vault password', { exact: true }).fill(vaultPassword)
+    if (isFirst) await page.getByLabel('Confirm vault password', { exact: true }).fill(vaultPassword)
+    await page.getByRole('button', { name: isFirst ? 'Set password & connect' : 'Unlock & connect' }).click()
+    await page.getByRole('button', { name: isFirst ? 'Upload these files' : 'Merge and keep all files' }).click()
   },
   /** The connection's dialogs go with the page; the main process goes on. */
   untilConnected: (device) => device.reload(),

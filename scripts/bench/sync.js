@@ -2,7 +2,7 @@
 // and sends them one after another; a pass without changes; and typing during the first sync and without it. All of it
 // for both engines. node scripts/bench/sync.js [notes] [live|blob]
 import { createCipheriv, randomBytes } from 'node:crypto'
-import { readdirSync, readFileSync, utimesSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
 import { Agent } from 'node:https'
 import { join, relative } from 'node:path'
 import { makeVault } from './make-vault.js'
@@ -49,6 +49,7 @@ async function measure(engine) {
     const paths = makeVault(a.device.vault, count)
     // They have rested.
     for (const path of paths) utimesSync(path, new Date(Date.now() - 3_600_000), new Date(Date.now() - 3_600_000))
+    const bytes = paths.reduce((sum, path) => sum + statSync(path).size, 0)
     const b = await startMeasured(devices, {
       ...engine.options,
       notes: { 'Here.md': 'bench\n', 'There.md': 'bench\n' },
@@ -56,6 +57,7 @@ async function measure(engine) {
     say('Typing without sync', await b.typing('Here'))
 
     await signUp(a.device, service)
+    a.bytesRead()
     await engine.connect(a.device, true)
     a.longestBlock()
     const up = await timed(() => engine.untilSynced(a.device))
@@ -70,12 +72,13 @@ async function measure(engine) {
     const backups = join(a.device.vault, '.yorv/backups')
     await a.device.until('the backup', async () => readdirSync(backups).some((name) => !name.endsWith('.partial')))
     const requests = service.requests().length
-    const read = a.bytesRead()
+    const before = a.bytesRead() / bytes
     const idle = await engine.idlePass(a.device)
-    const kilobytes = Math.round((a.bytesRead() - read) / 1000)
+    const read = a.bytesRead()
     const sent = service.requests().slice(requests)
     const asked = sent.filter(({ method }) => method !== 'OPTIONS').length
-    say('A pass without changes', `${Math.round(idle)} ms, ${asked} requests, ${kilobytes} KB read`)
+    say('A pass without changes', `${Math.round(idle)} ms, ${asked} requests, ${read} bytes of notes read`)
+    say('Before it', `each note was read ${before.toFixed(1)} times`)
 
     await signIn(b.device)
     await engine.connect(b.device, false)

@@ -115,19 +115,13 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
   }
 }
 
-/** In the build with the blob engine: from the vault password to what connecting would do. */
-export async function reviewConnection({ page }: Driver): Promise<void> {
+/** In the build with the blob engine: goes on from the vault password to the end of the first sync. */
+export async function confirmConnection({ page }: Driver, accept: string): Promise<void> {
   const field = (label: string) => page.getByLabel(label, { exact: true })
   await field('Vault password').fill(ACCOUNT.vaultPassword)
   if (await field('Confirm vault password').isVisible())
     await field('Confirm vault password').fill(ACCOUNT.vaultPassword)
   await page.getByRole('button', { name: /^(Set password|Unlock) & connect$/ }).click()
-}
-
-/** Goes on from the vault password to the end of the first sync. */
-export async function confirmConnection(yorv: Driver, accept: string): Promise<void> {
-  const { page } = yorv
-  await reviewConnection(yorv)
   await page.getByRole('button', { name: accept }).click()
   await page.getByText('Sync is now on').waitFor()
   await page.getByRole('button', { name: 'Done', exact: true }).click()
