@@ -6,10 +6,10 @@ export function normalizeSyncPath(path: string): string {
   if (typeof path !== 'string' || !path) throw new Error('Sync path is empty')
   if (hasControlCharacter(path)) throw new Error('Sync path contains control characters')
   if (/^(?:[A-Za-z]:[\\/]|\\\\|\/\/)/.test(path)) throw new Error('Sync path must be relative to the vault')
-  const segments = path.replace(/^\//, '').split('/')
-  if (path.includes('\\') || segments.includes('')) throw new Error('Sync path contains an ambiguous separator')
-  if (segments.includes('.') || segments.includes('..')) throw new Error('Sync path escapes the vault')
-  return `/${segments.join('/')}`
+  const syncPath = path.startsWith('/') ? path : `/${path}`
+  if (/\\|\/\/|\/$/.test(syncPath)) throw new Error('Sync path contains an ambiguous separator')
+  if (/\/\.\.?(?:\/|$)/.test(syncPath)) throw new Error('Sync path escapes the vault')
+  return syncPath
 }
 
 const RESERVED_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i
@@ -35,15 +35,21 @@ export const foldPathText = (text: string): string => text.normalize('NFC').toLo
 /** Two sync paths with one key would be one file on some devices. */
 export const pathIdentityKey = (path: string): string => foldPathText(normalizeSyncPath(path))
 
-export function assertNoPortableCollisions(paths: Iterable<string>): void {
+/** Takes one path after another and refuses one that would be the same file as an earlier one on some devices. */
+export function createCollisionCheck(): (path: string) => void {
   const seen = new Map<string, string>()
-  for (const path of paths) {
+  return (path) => {
     const syncPath = normalizeSyncPath(path)
     const key = foldPathText(syncPath)
     const first = seen.get(key)
     if (first === undefined) seen.set(key, syncPath)
     else if (first !== syncPath) throw new Error(`Sync paths collide across platforms: ${first} and ${syncPath}`)
   }
+}
+
+export function assertNoPortableCollisions(paths: Iterable<string>): void {
+  const check = createCollisionCheck()
+  for (const path of paths) check(path)
 }
 
 /** The sync path of an absolute path below the root; "/" for the root itself. */

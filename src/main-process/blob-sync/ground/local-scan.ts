@@ -1,6 +1,6 @@
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
-import { assertNoPortableCollisions, forwardSlashPath } from '#shared/paths/index.ts'
+import { createCollisionCheck, forwardSlashPath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash } from './content-hash.ts'
 import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
@@ -97,8 +97,11 @@ export async function scanLocalVault(
 
   await scanFolder(vaultDir, '/')
   signal?.throwIfAborted()
-  await keepTurnShort()
-  assertNoPortableCollisions(result.files.map(({ path }) => path))
+  const checkCollision = createCollisionCheck()
+  for (const { path } of result.files) {
+    await keepTurnShort()
+    checkCollision(path)
+  }
   knownFiles.set(root, seen)
   result.scanComplete =
     result.incompleteSubtrees.length === 0 && !result.skipped.some(({ reason }) => isScanIncompleteReason(reason))

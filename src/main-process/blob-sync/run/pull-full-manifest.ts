@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { groupBy } from '#shared/group-by.ts'
-import { assertNoPortableCollisions } from '#shared/paths/index.ts'
+import { createCollisionCheck } from '#shared/paths/index.ts'
 import { TransportError, type ManifestEntry } from '#shared/sync/service/index.ts'
+import { keepTurnShort } from '../../vault/files/index.ts'
 import { pickNewestRemoteEntry, type TrackedRow } from '../ground/index.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
@@ -41,17 +42,20 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   const live = new Set<string>()
   const tombstones = new Map<string, ManifestEntry>()
   const kept = new Map<string, RemoteFile>()
+  const checkCollision = createCollisionCheck()
   for (const entry of manifest.entries) {
+    await keepTurnShort()
     if (entry.deleted) {
       tombstones.set(entry.blobId, entry)
       continue
     }
     live.add(entry.blobId)
     const file = openEntry(options, plan, entry)
-    if (file) kept.set(entry.blobId, file)
+    if (!file) continue
+    checkCollision(file.path)
+    kept.set(entry.blobId, file)
   }
   const byPath = groupBy(kept.values(), ({ path }) => path)
-  assertNoPortableCollisions(byPath.keys())
   plan.liveRemotePaths = [...byPath.keys()]
   const canonical = new Map<string, RemoteFile>()
   for (const [path, files] of byPath) canonical.set(path, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
@@ -109,7 +113,10 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   const knownVersions = new Map(rows.map((row) => [row.blob_id, row.remote_version]))
   const isNews = ({ entry }: RemoteFile) => entry.version > (knownVersions.get(entry.blobId) ?? 0)
   const count = reportProgress('pull', [...kept.values()].filter(isNews).length, onProgress)
-  for (const row of rows) await planRow(row)
+  for (const row of rows) {
+    await keepTurnShort()
+    await planRow(row)
+  }
 
   const isAdded = ({ entry, path }: RemoteFile) => !followed.has(entry.blobId) && !planner.rowByPath.has(path)
   const added = [...canonical.values()].filter(isAdded)

@@ -1,4 +1,5 @@
 import type { ManifestEntry } from '#shared/sync/service/index.ts'
+import { keepTurnShort } from '../../vault/files/index.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { createPlanner, planNewFile, planTrackedFile } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
@@ -35,6 +36,7 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
   const files: RemoteFile[] = []
   const livePaths = new Set<string>()
   for (const entry of changes.values()) {
+    await keepTurnShort()
     if (entry.deleted) continue
     const file = openEntry(options, plan, entry)
     if (!file) continue
