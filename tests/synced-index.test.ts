@@ -8,7 +8,13 @@ import { ACCOUNT, startPair } from './sync-service/sync-steps.ts'
 let devices: Devices
 afterEach(() => devices?.close())
 
-const notes = { 'Garden/Beans.md': '- [ ] Water them\n', 'Garden/Peas.md': 'Peas.\n' }
+const notes = { 'Garden/Beans.md': '- [ ] Water them\n', 'Garden/Peas.md': 'Some green peas.\n' }
+
+interface Publication {
+  itemId: string
+  itemType: string
+  mutation: { kind: string }
+}
 
 test('another device learns of renamed folders, attachments, captures and settings', async () => {
   devices = await startDevices()
@@ -16,7 +22,12 @@ test('another device learns of renamed folders, attachments, captures and settin
   const [a, b] = await startPair(devices, notes, { 'editor.fontSize': 21 })
   for (const device of [a, b]) await device.press('Escape')
   await b.openNote('Beans', 'Water')
-  const earlier = service.requests().length
+  const published = () =>
+    service
+      .requests()
+      .filter(({ endpoint }) => endpoint === 'publish')
+      .map(({ body }) => JSON.parse(body) as Publication)
+  const earlier = published()
 
   await a.page.evaluate(() => window.appBridge!.clipboardWriteText('def greet(name):\n    return "hello " + name\n'))
   await a.write('.yorv/attachments/spade.pdf', '%PDF-1.4 spade')
@@ -48,9 +59,16 @@ test('another device learns of renamed folders, attachments, captures and settin
   await b.press('Control+End')
   await b.type('Often.')
   await a.until('the typed text', async () => (await a.read('Orchard/Beans.md')).includes('Often.'))
+  await b.press('Control+Shift+F')
+  await b.page.getByRole('textbox', { name: 'Search vault' }).fill('green peas')
+  await b.page.getByRole('region', { name: 'Matches search results' }).getByText('green peas').last().click()
+  await b.untilWritingIn('green peas')
   // Moved, not deleted and made anew.
-  const later = service.requests().slice(earlier)
-  expect(later.filter(({ body }) => /"kind":"delete"/.test(body))).toEqual([])
+  const later = published().slice(earlier.length)
+  const files = earlier.filter(({ itemType }) => itemType === 'file').map(({ itemId }) => itemId)
+  expect(files).toHaveLength(2)
+  expect(later.map(({ itemId }) => itemId)).toEqual(expect.arrayContaining(files))
+  expect(later.filter(({ mutation }) => mutation.kind === 'delete')).toEqual([])
 
   // The service can read its users' addresses and the names of their cloud vaults, and nothing else.
   const secret = ['Orchard', 'Beans.md', 'Water them', 'spade.pdf', '%PDF-1.4', 'def greet', 'fontSize']
