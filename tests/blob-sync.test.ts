@@ -1,8 +1,10 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import { closeSettings, confirmConnection, openSettings, signIn, signUp } from './sync-service/sync-steps.ts'
+import { readableWords } from './sync-service/stored-notes.ts'
+import { ACCOUNT, closeSettings, confirmConnection, openSettings, signIn, signUp } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -22,7 +24,7 @@ test('two folders are joined with both versions of a note, and edits reach the o
   devices = await startDevices()
   const [a, b] = await Promise.all([
     devices.start({ isBlobBuild, notes: { 'Plan.md': 'Sow\n\nReap\n', 'Day.md': 'Rain\n', 'Old.md': OLD_NOTE } }),
-    devices.start({ isBlobBuild, notes: { 'Own.md': 'Mine\n', 'Day.md': 'Sun\n' } }),
+    devices.start({ isBlobBuild, notes: { 'Orchard/Own.md': 'Mine\n', 'Day.md': 'Sun\n' } }),
   ])
   await signUp(a, devices.service)
   const first = await openSettings(a, 'Sync')
@@ -40,6 +42,7 @@ test('two folders are joined with both versions of a note, and edits reach the o
   const days = notesOf(a).filter((path) => path.startsWith('Day'))
   expect((await Promise.all(days.map((path) => a.read(path)))).sort()).toEqual(['Rain\n', 'Sun\n'])
 
+  await a.page.evaluate(() => window.appBridge!.clipboardWriteText('def greet(name):\n    return "hello " + name\n'))
   await closeSettings(b)
   await b.openNote('Plan', 'Reap')
   await a.write('Plan.md', 'Sow carrots\n\nReap\n')
@@ -65,4 +68,23 @@ test('two folders are joined with both versions of a note, and edits reach the o
       return text.trimEnd() === `Sow beans\n\nReap\n${typed}`.trimEnd()
     })
   expect(notesOf(b)).toHaveLength(5)
+  await b.until(
+    'the capture',
+    async () => (await b.query("SELECT 1 FROM inbox_captures WHERE raw_input LIKE '%greet%'")).length > 0,
+  )
+
+  const secret = ['Orchard', 'Plan.md', 'carrots', 'def greet', 'fontSize']
+  const words = [ACCOUNT.email, 'vault', ACCOUNT.password, ACCOUNT.vaultPassword, ...secret]
+  expect(readableWords(devices.service.folder, words)).toEqual([ACCOUNT.email, 'vault'])
+  // With one of these, others could write to the cloud vault while a device connects.
+  const keys = devices.service
+    .requests()
+    .flatMap(({ headers }) => [headers['x-yorv-setup-batch'], headers['x-yorv-first-connect-execution']])
+    .filter((key) => key !== undefined)
+  expect(keys.length).toBeGreaterThan(0)
+  for (const { data } of [a, b])
+    for (const file of ['yorv.db', 'yorv.db-wal']) {
+      const index = readFileSync(join(data, file), 'latin1')
+      expect(keys.filter((key) => index.includes(key))).toEqual([])
+    }
 })

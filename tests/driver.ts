@@ -80,7 +80,7 @@ export class Driver {
     this.process = child
     for (const output of [child.stdout, child.stderr]) output.on('data', (text) => (this.log += text))
     const port = await this.until('the windows', async () => (await readFile(portFile, 'utf8')).split('\n')[0])
-    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 120_000 })
     this.page = await this.window()
     this.page.setDefaultTimeout(60_000)
     await this.page.waitForFunction(() => Boolean(window.appBridge))

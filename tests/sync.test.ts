@@ -4,7 +4,16 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { openStoredFiles } from './sync-service/stored-notes.ts'
-import { ACCOUNT, connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
+import {
+  ACCOUNT,
+  connect,
+  openVersionHistory,
+  setVaultPassword,
+  signIn,
+  signUp,
+  unlock,
+  untilSynced,
+} from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -28,6 +37,11 @@ test('notes reach another device, and go on doing so after a restart', async () 
   await Promise.all([a.launch(), b.launch()])
   await b.write('Tools.md', 'A spade.\n')
   await a.until('the new note', async () => (await a.read('Tools.md')) === 'A spade.\n')
+  // Both are only for the other engine.
+  expect(devices.service.sockets.count()).toBe(0)
+  await a.openNote('Plan', 'Running water')
+  const history = await openVersionHistory(a)
+  await history.getByText('This note does not have synced version history yet.').waitFor()
 
   // Packed once, after the first pass, and never sent.
   const backups = join(a.vault, '.yorv/backups')

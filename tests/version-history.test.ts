@@ -1,20 +1,12 @@
 import { afterEach, expect, test } from 'vitest'
-import { Driver } from './driver.ts'
-import { startDevices } from './sync-service/devices.ts'
-import { ACCOUNT, closeSettings, openSettings, signUp } from './sync-service/sync-steps.ts'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import { ACCOUNT, closeSettings, openSettings, openVersionHistory, signUp } from './sync-service/sync-steps.ts'
 
-let started: { close(): Promise<void> } | undefined
-afterEach(() => started?.close())
-
-async function openVersionHistory({ page }: Driver) {
-  await page.getByRole('button', { name: 'View options' }).click()
-  await page.getByRole('menuitem', { name: 'Version History' }).click()
-  return page.getByRole('dialog', { name: 'Version History' })
-}
+let devices: Devices
+afterEach(() => devices?.close())
 
 test('an earlier revision comes back once the service has what was typed', async () => {
-  const devices = await startDevices()
-  started = devices
+  devices = await startDevices()
   const yorv = await devices.start({
     isBlobBuild: true,
     notes: { 'Plan.md': 'Sow beans\n' },
@@ -47,12 +39,4 @@ test('an earlier revision comes back once the service has what was typed', async
   await later.getByRole('button', { name: /^v2/ }).click()
   await later.locator('[data-diff-operation=insert]').filter({ hasText: 'Typed. Sow beans' }).waitFor()
   await yorv.press('Escape')
-})
-
-test('the menu of a note leads to its versions, which it has only from the other engine', async () => {
-  const yorv = await Driver.start({ notes: { 'Plan.md': 'Sow beans\n' } })
-  started = yorv
-  await yorv.openNote('Plan', 'Sow beans')
-  const history = await openVersionHistory(yorv)
-  await history.getByText('This note does not have synced version history yet.').waitFor()
 })

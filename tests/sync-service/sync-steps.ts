@@ -167,3 +167,9 @@ export async function keepAll(yorv: Driver): Promise<string[]> {
   }
   return chosen
 }
+
+export async function openVersionHistory({ page }: Driver): Promise<Locator> {
+  await page.getByRole('button', { name: 'View options' }).click()
+  await page.getByRole('menuitem', { name: 'Version History' }).click()
+  return page.getByRole('dialog', { name: 'Version History' })
+}
