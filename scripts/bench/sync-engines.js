@@ -30,25 +30,27 @@ const live = {
   },
   /** With the sync settings open. */
   untilSynced: ({ page }) => untilStatus(page, /^Synced/),
-  /** From its start until the window has nothing more to ask the main process. */
+  /** The next one that the window starts by itself, until it has nothing more to ask the main process. */
   idlePass: ({ page }) =>
     page.evaluate(
       () =>
         new Promise((resolve) => {
           const { send } = WebSocket.prototype
-          const start = performance.now()
-          let last = start
+          let first
+          let last
           WebSocket.prototype.send = function (data) {
-            if (String(data).includes('foundation')) last = performance.now()
+            if (String(data).includes('foundation')) {
+              last = performance.now()
+              first ??= last
+            }
             return send.call(this, data)
           }
           const watch = setInterval(() => {
-            if (performance.now() - last < 1500) return
+            if (!first || performance.now() - last < 1500) return
             clearInterval(watch)
             WebSocket.prototype.send = send
-            resolve(last - start)
+            resolve(last - first)
           }, 50)
-          dispatchEvent(new Event('foundation-sync-resume'))
         }),
     ),
   async plainSender(client) {

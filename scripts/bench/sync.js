@@ -78,7 +78,7 @@ async function measure(engine) {
     const sent = service.requests().slice(requests)
     const asked = sent.filter(({ method }) => method !== 'OPTIONS').length
     say('A pass without changes', `${Math.round(idle)} ms, ${asked} requests, ${read} bytes of notes read`)
-    say('Before it', `each note was read ${before.toFixed(1)} times`)
+    say('Since the connection began', `each note was opened ${before.toFixed(1)} times, for the index, too`)
 
     await signIn(b.device)
     await engine.connect(b.device, false)
