@@ -1,23 +1,22 @@
+import { existsSync } from 'node:fs'
 import { readdir, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import {
-  connect,
-  openSettings,
-  setVaultPassword,
-  signIn,
-  signUp,
-  unlock,
-  untilSynced,
-} from './sync-service/sync-steps.ts'
-
-let devices: Devices
-afterEach(() => devices?.close())
+import { closeSettings, openSettings, startPair, untilSynced } from './sync-service/sync-steps.ts'
 
 const PLAN = 'Sow the carrots.\n\nMend the fence.\n'
 const PDF = '.yorv/attachments/fence.pdf'
+
+let devices: Devices
+let a: Driver
+let b: Driver
+beforeAll(async () => {
+  devices = await startDevices()
+  ;[a, b] = await startPair(devices, { 'Plan.md': PLAN, [PDF]: 'old' })
+}, 300_000)
+afterAll(() => devices?.close())
 
 /** A change that has rested for a while, so that it is sent at once. */
 async function writeEarlier(device: Driver, name: string, text: string) {
@@ -29,36 +28,46 @@ async function writeEarlier(device: Driver, name: string, text: string) {
 const untilHolds = (device: Driver, name: string, text: string) =>
   device.until(`"${text}" in ${name}`, async () => (await device.read(name).catch(() => '')) === text)
 
-/** Two devices that hold the same notes. */
-async function startAlike(notes: Record<string, string>): Promise<[Driver, Driver]> {
-  devices = await startDevices()
-  const [a, b] = await Promise.all([devices.start({ notes }), devices.start()])
-  await signUp(a, devices.service)
-  await setVaultPassword(a)
-  await connect(a)
-  await untilSynced(a)
-  await signIn(b)
-  await unlock(b)
-  await connect(b, 'My vault')
-  await untilSynced(b)
-  return [a, b]
-}
+test('a change that arrives while the user is typing takes no letter away, nor do other notes', async () => {
+  await closeSettings(b)
+  await b.openNote('Plan', 'Mend')
+  await b.press('Control+End')
+  let typed = ''
+  const type = async () => {
+    const word = `word${typed.length} `
+    await b.page.keyboard.type(word, { delay: 15 })
+    typed += word
+  }
+  await type()
+  await writeEarlier(a, 'Plan.md', PLAN.replace('carrots', 'beans'))
+  // For a moment the old file is away and the new one not in place.
+  const hasArrived = async () => (await b.read('Plan.md').catch(() => '')).includes('beans')
+  while (!(await hasArrived())) await type()
+  const others = Array.from({ length: 12 }, (_, index) => `Seeds ${index}.md`)
+  for (const name of others) await writeEarlier(a, name, `${name}\n`)
+  while (!others.every((name) => existsSync(join(b.vault, name)))) await type()
+  for (let count = 0; count < 5; count += 1) await type()
+  const text = PLAN.replace('carrots', 'beans') + typed
+  await Promise.all([untilHolds(a, 'Plan.md', text), untilHolds(b, 'Plan.md', text)])
+  expect((await readdir(b.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(
+    ['Plan.md', ...others].toSorted(),
+  )
+})
 
 test('changes made apart are merged, or both kept as the user chooses', async () => {
-  const [a, b] = await startAlike({ 'Plan.md': PLAN, [PDF]: 'old' })
-
+  const text = await b.read('Plan.md')
   await b.quit()
-  await writeEarlier(b, 'Plan.md', PLAN.replace('carrots', 'beans'))
-  await writeEarlier(a, 'Plan.md', PLAN.replace('fence', 'gate'))
+  await writeEarlier(b, 'Plan.md', text.replace('Sow', 'Raise'))
+  await writeEarlier(a, 'Plan.md', text.replace('fence', 'gate'))
   await untilPublished(a)
   await b.launch()
-  const merged = 'Sow the beans.\n\nMend the gate.\n'
+  const merged = text.replace('Sow', 'Raise').replace('fence', 'gate')
   await Promise.all([untilHolds(a, 'Plan.md', merged), untilHolds(b, 'Plan.md', merged)])
 
   await b.quit()
-  await writeEarlier(b, 'Plan.md', merged.replace('beans', 'peas'))
+  await writeEarlier(b, 'Plan.md', merged.replace('Raise', 'Rake'))
   await writeEarlier(b, PDF, 'oak')
-  await writeEarlier(a, 'Plan.md', merged.replace('beans', 'leeks'))
+  await writeEarlier(a, 'Plan.md', merged.replace('Raise', 'Weed'))
   await writeEarlier(a, PDF, 'pine')
   await untilPublished(a)
   await b.launch()
@@ -75,11 +84,11 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   for (const device of [a, b]) {
     await device.until('all versions', async () => {
       const texts = await textsOf(device)
-      return ['peas', 'leeks', 'oak', 'pine'].every((word) => texts.some((text) => text.includes(word)))
+      return ['Rake', 'Weed', 'oak', 'pine'].every((word) => texts.some((text) => text.includes(word)))
     })
   }
   expect(await textsOf(a)).toEqual(await textsOf(b))
-  expect(await b.read('Plan.md')).toContain('peas')
+  expect(await b.read('Plan.md')).toContain('Rake')
 })
 
 /** Of all notes and attachments. */
@@ -97,25 +106,3 @@ async function untilPublished(device: Driver) {
   await expect.poll(() => device.page.getByTestId('foundation-sync-status').innerText()).not.toBe('Synced')
   await untilSynced(device)
 }
-
-test('a change that arrives while the user is typing takes no letter away', async () => {
-  const [a, b] = await startAlike({ 'Plan.md': PLAN })
-  await b.press('Escape')
-  await b.openNote('Plan', 'Mend')
-  await b.press('Control+End')
-  let typed = ''
-  const type = async () => {
-    const word = `word${typed.length} `
-    await b.page.keyboard.type(word, { delay: 15 })
-    typed += word
-  }
-  await type()
-  await writeEarlier(a, 'Plan.md', PLAN.replace('carrots', 'beans'))
-  // For a moment the old file is away and the new one not in place.
-  const hasArrived = async () => (await b.read('Plan.md').catch(() => '')).includes('beans')
-  while (!(await hasArrived())) await type()
-  for (let count = 0; count < 20; count += 1) await type()
-  const text = PLAN.replace('carrots', 'beans') + typed
-  await Promise.all([untilHolds(a, 'Plan.md', text), untilHolds(b, 'Plan.md', text)])
-  expect((await readdir(b.vault)).filter((name) => name.endsWith('.md'))).toEqual(['Plan.md'])
-})
