@@ -1,6 +1,7 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { StoredSettings } from '#shared/settings'
+import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
 import type { Scope } from '../../database/types.ts'
 import {
   parseSyncedSettings,
@@ -27,24 +28,10 @@ export interface StateEntity {
 
 const COLUMNS = [
   'id',
-  'kind',
-  'source',
-  'raw_input',
   'canonical_id',
-  'title',
-  'subtitle',
-  'detail',
-  'description',
-  'source_url',
-  'preview_json',
-  'actions_json',
-  'object_json',
-  'metadata_json',
-  'state',
-  'captured_at',
+  ...CAPTURE_CONTENT_COLUMNS,
   'last_seen_at',
   'capture_count',
-  'promoted_note_path',
   'promoted_task_id',
   'created_at',
   'updated_at',

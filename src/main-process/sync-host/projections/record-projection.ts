@@ -1,15 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { FoundationError, isUuidV4 } from '#shared/sync/binding/index.ts'
+import { isUuidV4 } from '#shared/sync/binding/index.ts'
+import { FoundationRecordError } from '#shared/sync/items/index.ts'
 import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
 import type { CallbackDb, Scope } from '../../database/index.ts'
-
-class FoundationRecordError extends FoundationError {
-  override readonly name = 'FoundationRecordError'
-
-  constructor(code: string) {
-    super('Sync record', code)
-  }
-}
+import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
 
 export const refuse = (code: string): never => {
   throw new FoundationRecordError(code)
@@ -70,24 +64,7 @@ export interface RecordProjection {
 
 const MOST_CAPTURES = 10_000
 
-const CAPTURE_FIELDS = [
-  'kind',
-  'source',
-  'raw_input',
-  'title',
-  'subtitle',
-  'detail',
-  'description',
-  'source_url',
-  'preview_json',
-  'actions_json',
-  'object_json',
-  'metadata_json',
-  'state',
-  'captured_at',
-  'promoted_note_path',
-]
-const FIELD_LIST = CAPTURE_FIELDS.join(', ')
+const FIELD_LIST = CAPTURE_CONTENT_COLUMNS.join(', ')
 
 /** Index and devices know the vault by different paths. */
 function moveBelow(path: RecordRow[string] | undefined, from: string, to: string) {
@@ -134,10 +111,10 @@ export function createCaptureProjection(
     apply(key, given) {
       const isComplete =
         given === null ||
-        (Object.keys(given).length === CAPTURE_FIELDS.length &&
-          CAPTURE_FIELDS.every((name) => Object.hasOwn(given, name)))
+        (Object.keys(given).length === CAPTURE_CONTENT_COLUMNS.length &&
+          CAPTURE_CONTENT_COLUMNS.every((name) => Object.hasOwn(given, name)))
       if (!isComplete) refuse('invalid-projection-row')
-      const received = given && Object.fromEntries(CAPTURE_FIELDS.map((name) => [name, given[name]!]))
+      const received = given && Object.fromEntries(CAPTURE_CONTENT_COLUMNS.map((name) => [name, given[name]!]))
       const row = received && withNotePath(received, canonicalRoot, appRoot)
       const values = row ? Object.values(row) : []
       // Received, so it must not be queued to be sent.
@@ -155,7 +132,7 @@ export function createCaptureProjection(
             await tx.run(`DELETE FROM inbox_capture_blobs WHERE capture_id IN (${ids})`, [key])
             await tx.run('DELETE FROM inbox_captures WHERE canonical_id=?', [key])
           } else if (local) {
-            const assignments = CAPTURE_FIELDS.map((name) => `${name}=?`).join(', ')
+            const assignments = CAPTURE_CONTENT_COLUMNS.map((name) => `${name}=?`).join(', ')
             await tx.run(`UPDATE inbox_captures SET ${assignments}, updated_at=? WHERE canonical_id=?`, [
               ...values,
               now,
@@ -165,7 +142,7 @@ export function createCaptureProjection(
             await tx.run(
               `INSERT INTO inbox_captures
                  (${FIELD_LIST}, id, canonical_id, last_seen_at, capture_count, created_at, updated_at)
-               VALUES (${CAPTURE_FIELDS.map(() => '?').join(', ')}, ?, ?, ?, 1, ?, ?)`,
+               VALUES (${CAPTURE_CONTENT_COLUMNS.map(() => '?').join(', ')}, ?, ?, ?, 1, ?, ?)`,
               [...values, `capture_${randomUUID()}`, key, row.captured_at!, now, now],
             )
           }

@@ -8,6 +8,16 @@ export class FoundationError extends Error {
   }
 }
 
+/** The base class for the failures of one part of sync. The name is given, since the build shortens those of classes. */
+export const codedError = (name: string, prefix: string) =>
+  class extends FoundationError {
+    override readonly name = name
+
+    constructor(code: string) {
+      super(prefix, code)
+    }
+  }
+
 /** A record of the sync protocol that breaks its rules. */
 export class FoundationProtocolError extends Error {
   override readonly name = 'FoundationProtocolError'
@@ -21,26 +31,8 @@ export class FoundationProtocolError extends Error {
   }
 }
 
-export class FoundationBindingError extends FoundationError {
-  override readonly name = 'FoundationBindingError'
+export class FoundationBindingError extends codedError('FoundationBindingError', 'Sync binding') {}
 
-  constructor(code: string) {
-    super('Sync binding', code)
-  }
-}
+export class FoundationAccountError extends codedError('FoundationAccountError', 'Sync account') {}
 
-export class FoundationAccountError extends FoundationError {
-  override readonly name = 'FoundationAccountError'
-
-  constructor(code: string) {
-    super('Sync account', code)
-  }
-}
-
-export class FoundationAppMoveError extends FoundationError {
-  override readonly name = 'FoundationAppMoveError'
-
-  constructor(code: string) {
-    super('Sync app move', code)
-  }
-}
+export class FoundationAppMoveError extends codedError('FoundationAppMoveError', 'Sync app move') {}

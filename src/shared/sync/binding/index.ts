@@ -1,5 +1,6 @@
 export { ACCOUNT_GATE_SCHEMA } from './account-gate-schema.ts'
 export {
+  codedError,
   FoundationAccountError,
   FoundationAppMoveError,
   FoundationBindingError,

@@ -1,15 +1,9 @@
-import { FoundationError, isUuidV4 } from '../binding/index.ts'
+import { codedError, isUuidV4 } from '../binding/index.ts'
 
 export const SYNC_ATTACHMENT_FORMAT = 'yorv-sync-attachment/1'
 const MAX_FILE_NAME_BYTES = 1024
 
-export class FoundationAttachmentStateError extends FoundationError {
-  override readonly name = 'FoundationAttachmentStateError'
-
-  constructor(code: string) {
-    super('Sync attachment', code)
-  }
-}
+export class FoundationAttachmentStateError extends codedError('FoundationAttachmentStateError', 'Sync attachment') {}
 
 /** Says which note an attached file belongs to. Note and file are named by their items, so both can move. */
 export interface AttachmentState {

@@ -1,9 +1,3 @@
-import { FoundationError } from '../binding/index.ts'
+import { codedError } from '../binding/index.ts'
 
-export class FoundationRecordError extends FoundationError {
-  override readonly name = 'FoundationRecordError'
-
-  constructor(code: string) {
-    super('Sync record', code)
-  }
-}
+export class FoundationRecordError extends codedError('FoundationRecordError', 'Sync record') {}

@@ -1,12 +1,11 @@
-import { FoundationError } from '../binding/errors.ts'
+import { codedError } from '../binding/errors.ts'
 
-export class FoundationObservationError extends FoundationError {
-  override readonly name = 'FoundationObservationError'
+export class FoundationObservationError extends codedError('FoundationObservationError', 'Sync observation') {
   /** The sync path of the entry that the failure is about. */
   readonly path: string | undefined
 
   constructor(code: string, path?: string) {
-    super('Sync observation', code)
+    super(code)
     this.path = path
   }
 }

@@ -1,20 +1,8 @@
-import { FoundationError } from '#shared/sync/binding/index.ts'
+import { codedError } from '#shared/sync/binding/index.ts'
 
-export class FoundationFileApplyError extends FoundationError {
-  override readonly name = 'FoundationFileApplyError'
+export class FoundationFileApplyError extends codedError('FoundationFileApplyError', 'Sync file apply') {}
 
-  constructor(code: string) {
-    super('Sync file apply', code)
-  }
-}
-
-export class FoundationReviewError extends FoundationError {
-  override readonly name = 'FoundationReviewError'
-
-  constructor(code: string) {
-    super('Sync review', code)
-  }
-}
+export class FoundationReviewError extends codedError('FoundationReviewError', 'Sync review') {}
 
 export function assertReview(condition: unknown, code: string): asserts condition {
   if (!condition) throw new FoundationReviewError(code)

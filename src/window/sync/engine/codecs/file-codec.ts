@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
-import { FoundationError, type SyncScope } from '#shared/sync/binding/index.ts'
+import { codedError, type SyncScope } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { syncPathClass } from '#shared/sync/tree/index.ts'
 import { sha256 } from '@noble/hashes/sha2.js'
@@ -23,13 +23,7 @@ const MAX_PREVIEW_BYTES = 16_384
 /** Twice the most files that a folder may hold. */
 const MAX_CACHED_HEADERS = 20_000
 
-class FoundationFileError extends FoundationError {
-  override readonly name = 'FoundationFileError'
-
-  constructor(code: string) {
-    super('Sync file', code)
-  }
-}
+class FoundationFileError extends codedError('FoundationFileError', 'Sync file') {}
 
 /** What is sealed beside a file's content. The order of the fields is part of the format. */
 export interface FileItemHeader {

@@ -1,12 +1,6 @@
-import { FoundationError } from '#shared/sync/binding/index.ts'
+import { codedError } from '#shared/sync/binding/index.ts'
 
-export class FoundationJournalError extends FoundationError {
-  override readonly name = 'FoundationJournalError'
-
-  constructor(code: string) {
-    super('Sync journal', code)
-  }
-}
+export class FoundationJournalError extends codedError('FoundationJournalError', 'Sync journal') {}
 
 export function assertJournal(condition: unknown, code: string): asserts condition {
   if (!condition) throw new FoundationJournalError(code)

@@ -1,15 +1,14 @@
-import { FoundationError } from '#shared/sync/binding/index.ts'
+import { codedError } from '#shared/sync/binding/index.ts'
 
 /** A request to the sync service that failed: with the service's own code, or with one found here. */
-export class FoundationHttpError extends FoundationError {
-  override readonly name = 'FoundationHttpError'
+export class FoundationHttpError extends codedError('FoundationHttpError', 'Sync service') {
   /** 0 when the failure was found here. */
   readonly status: number
   /** How long the service asks to wait. */
   readonly retryAfterMs: number | null
 
   constructor(code: string, status = 0, retryAfterMs: number | null = null) {
-    super('Sync service', code)
+    super(code)
     this.status = status
     this.retryAfterMs = retryAfterMs
   }

@@ -1,25 +1,10 @@
-import { FoundationError } from '#shared/sync/binding/index.ts'
+import { codedError } from '#shared/sync/binding/index.ts'
 
-export class FoundationRemoteSnapshotError extends FoundationError {
-  override readonly name = 'FoundationRemoteSnapshotError'
+export class FoundationRemoteSnapshotError extends codedError(
+  'FoundationRemoteSnapshotError',
+  'Sync remote snapshot',
+) {}
 
-  constructor(code: string) {
-    super('Sync remote snapshot', code)
-  }
-}
+export class FoundationPreviewError extends codedError('FoundationPreviewError', 'Sync preview') {}
 
-export class FoundationPreviewError extends FoundationError {
-  override readonly name = 'FoundationPreviewError'
-
-  constructor(code: string) {
-    super('Sync preview', code)
-  }
-}
-
-export class FoundationSetupError extends FoundationError {
-  override readonly name = 'FoundationSetupError'
-
-  constructor(code: string) {
-    super('Sync setup', code)
-  }
-}
+export class FoundationSetupError extends codedError('FoundationSetupError', 'Sync setup') {}

@@ -1,0 +1,21 @@
+/**
+ * What an inbox capture says, as against what one device has done with it. Sync compares digests of these columns in
+ * this order, so it must not change.
+ */
+export const CAPTURE_CONTENT_COLUMNS: readonly string[] = [
+  'kind',
+  'source',
+  'raw_input',
+  'title',
+  'subtitle',
+  'detail',
+  'description',
+  'source_url',
+  'preview_json',
+  'actions_json',
+  'object_json',
+  'metadata_json',
+  'state',
+  'captured_at',
+  'promoted_note_path',
+]
