@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { request } from 'node:https'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Fetcher, SyncSessionRecord } from '#shared/sync/service/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { emptyHealthReport, type Fetcher, type SyncSessionRecord } from '#shared/sync/service/index.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createSyncSessionStore } from './session-store.ts'
@@ -136,4 +137,21 @@ test('a sign-in by hand outlives the stored session that the keyring gives late'
   give(stored)
   await restored
   expect(restarted.state().session!.email).toBe('dan@example.com')
+})
+
+test('a folder that outlived its session blocks nothing, and is connected again after the next sign-in', async () => {
+  await (await signUp('fay@example.com')).state().checkConfirmation()
+  const binding = { localPath: '/vault', remoteVaultId: 'vault-1' }
+  appStore.setState({ vaultPath: binding.localPath })
+  const window = newWindow()
+  window.port.canManageSyncRuns = () => true
+  window.port.getVaultConnections = async () => ({ [binding.localPath]: binding.remoteVaultId })
+  window.port.getSyncHealthEvidence = async () => ({ ...emptyHealthReport(true), binding })
+  window.port.getConnectionStatus = async () => ({ ok: true, status: null })
+  await window.state().hydrateFromKeychain()
+  expect(window.state().canChangeSyncEndpoint()).toBe(true)
+
+  await window.state().doLogin('fay@example.com', 'account password')
+  expect(window.state().getSyncHealth().label).not.toMatch(/not connected|unavailable/)
+  appStore.setState({ vaultPath: null })
 })

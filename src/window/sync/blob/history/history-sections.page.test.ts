@@ -41,4 +41,9 @@ test('the activity log leads to the trash, from which a deleted note comes back'
   await page.getByRole('listitem').filter({ hasText: 'Beans.md' }).getByRole('button', { name: 'Restore' }).click()
   await page.getByText('/Garden/Beans.md').waitFor({ state: 'detached' })
   await page.getByText('/Old.md').waitFor()
+
+  // Each opening asks the service, which still lists the note here.
+  await button(/^Trash/).click()
+  await button(/^Trash/).click()
+  await page.getByText('/Garden/Beans.md').waitFor()
 })

@@ -16,6 +16,8 @@ export default function NoteVersionHistory({ editor, onClose }: NoteVersionHisto
   if (!path) return null
   return (
     <VersionHistoryPanel
+      // Another note may be opened from outside: a revision that is shown must not be restored into it.
+      key={path}
       notePath={path}
       noteTitle={stripKnownNoteSuffix(pathBaseName(path))}
       currentContent={editor.text}

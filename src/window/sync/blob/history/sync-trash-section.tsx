@@ -37,8 +37,9 @@ export function SyncTrashSection() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => onWindowEvent('sync-open-trash', () => setOpen(true)), [])
   useEffect(() => {
-    if (isOpen && status === 'idle') void syncTrashFacade.load()
-  }, [isOpen, status])
+    // Since the last time, more may have been deleted, or another vault opened.
+    if (isOpen) void syncTrashFacade.load()
+  }, [isOpen])
 
   const count = items.length + undecryptable.length
   const size = formatStorageSize(items.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))
