@@ -134,6 +134,12 @@ test('a rename that fails blocks no later one, nor does one that the end of the 
   expect(await pending()).toMatchObject([{ state: 'prepared' }])
   await rename('New', 'Newest')
   expect(await pending()).toMatchObject([{ newRoot: '/New', state: 'applied' }, { newRoot: '/Newest' }])
+
+  mkdirSync(join(vault, 'Old'))
+  await expect(rename('Old', 'New', cut)).rejects.toThrow('killed')
+  mkdirSync(join(vault, 'Old'))
+  await rename('Old', 'Older')
+  expect((await pending()).at(-1)).toMatchObject({ newRoot: '/Older', state: 'applied' })
 })
 
 test.each<[string, string, string, boolean | RegExp]>([

@@ -62,13 +62,15 @@ export async function renameWithAppMove(
   return true
 }
 
-/** The end of the program may have cut a rename short, and without an account no engine comes to look after it. */
+/**
+ * The end of the program may have cut a rename short, and without an account no engine comes to look after it. When both
+ * places or none exist, others have changed them since, and the engine tells the files by their content.
+ */
 async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void> {
   for (const { id, state, oldRoot, newRoot } of await moves.pending()) {
     if (state === 'applied') continue
-    const [isOld, isNew] = [existsSync(vault + oldRoot), existsSync(vault + newRoot)]
-    if (isOld && !isNew) await moves.acknowledge([id])
-    if (isNew && !isOld) await moves.applied(id)
+    if (existsSync(vault + newRoot) && !existsSync(vault + oldRoot)) await moves.applied(id)
+    else await moves.acknowledge([id])
   }
 }
 

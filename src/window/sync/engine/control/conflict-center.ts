@@ -1,8 +1,10 @@
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { ReviewView } from '../apply/index.ts'
-import type { ReviewChoice } from '../journal/index.ts'
+import { FoundationReviewError } from '../apply/errors.ts'
+import type { ResolutionDecision, ReviewChoice } from '../journal/index.ts'
 import type { BindingLease } from '../runtime/index.ts'
 import { currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
+import { failureCode } from './failure-code.ts'
 import { foundationSyncStore } from './foundation-sync-store.ts'
 import { refreshSyncStatus, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
@@ -81,13 +83,22 @@ export const reviewVersion = (client: EngineClient, view: ReviewView, versionId:
     }
   })
 
+async function carryOut({ journal, reconcile }: BindingLease, decision: ResolutionDecision) {
+  const result = await reconcile.resolve(await journal.beginRun(), decision)
+  if (result.outcome !== 'resolved') throw new FoundationReviewError('review-changed')
+  return result
+}
+
 export const resolve = (client: EngineClient, { caseId, token }: ReviewView, choice: ReviewChoice) =>
   withLease(client, async (lease) => {
     const isCurrent = currency(client)
-    const run = await lease.journal.beginRun()
-    const result = await lease.reconcile.resolve(run, { id: crypto.randomUUID(), caseId, token, choice })
+    const decision = { id: crypto.randomUUID(), caseId, token, choice }
+    const result = await carryOut(lease, decision).catch(async (error: unknown) => {
+      // Only what is shown can be chosen.
+      if (isCurrent() && failureCode(error) === 'review-changed') await showCase(client, lease, caseId)
+      throw error
+    })
     if (!isCurrent()) return
-    if (result.outcome !== 'resolved') throw new Error('review-changed')
     foundationSyncTelemetry.resolved(choice)
     showStatus({ reviews: [] })
     await refreshSyncStatus(client)

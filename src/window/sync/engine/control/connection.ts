@@ -1,6 +1,7 @@
 import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
 import type { SetupTarget } from '../setup/index.ts'
 import { cancelWake, closePreview, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
+import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, INITIAL_SYNC_STATUS } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'
 import { refreshSyncStatus, runSyncPass } from './sync-pass.ts'
@@ -19,6 +20,7 @@ export function bind(
   vaultPath: string | null,
 ): Promise<void> {
   const old = client.runtime
+  const signsOut = session === null && Boolean(client.lastBind?.session)
   cancelWake(client)
   Object.assign(client, {
     generation: client.generation + 1,
@@ -34,7 +36,7 @@ export function bind(
     failures: 0,
     haltCode: null,
   } satisfies Partial<EngineClient>)
-  const closed = closeRuntime(old, session === null)
+  const closed = signsOut ? signOut(client, old) : old?.close()
   const canOpen = session?.vaultKey && vaultPath
   let state: 'loading' | 'locked' | 'signed_out' = 'signed_out'
   if (session) state = canOpen ? 'loading' : 'locked'
@@ -45,8 +47,10 @@ export function bind(
   })
 }
 
-async function closeRuntime(runtime: FoundationRuntime | null, signOut: boolean): Promise<void> {
-  if (signOut) await runtime?.signOut().catch(() => {})
+/** The sealed account goes, also one of an earlier start that no folder has needed since. */
+async function signOut({ surroundings }: EngineClient, open: FoundationRuntime | null): Promise<void> {
+  const runtime = open ?? (await surroundings.openRuntime().catch(() => null))
+  await runtime?.signOut().catch(() => {})
   await runtime?.close()
 }
 
@@ -61,15 +65,17 @@ async function openFolder(
   if (client.generation !== generation) return runtime.close()
   client.runtime = runtime
   const isCurrent = () => client.generation === generation && client.runtime === runtime
+  let found: Awaited<ReturnType<FoundationRuntime['findBinding']>>
   try {
     await runtime.adoptAuthenticatedSession(session, serverOrigin)
+    found = await runtime.findBinding(vaultPath)
   } catch (error) {
     if (client.runtime === runtime) client.runtime = null
     await runtime.close().catch(() => {})
     throw error
   }
-  const { binding, obstacle } = await runtime.findBinding(vaultPath)
   if (!isCurrent()) return
+  const { binding, obstacle } = found
   showStatus({ state: 'ready', binding, obstacle })
   if (!binding) return
   const { bindingId } = binding.binding
@@ -133,7 +139,11 @@ async function approve(client: EngineClient): Promise<void> {
   const { previewHandle } = client
   const shown = foundationSyncStore.getState().preview
   if (!previewHandle || !shown) throw new Error('preview-required')
-  const binding = await previewHandle.prepare(shown.digest)
+  const binding = await previewHandle.prepare(shown.digest).catch(async (error: unknown) => {
+    // Only what is shown can be approved.
+    if (failureCode(error) === 'preview-changed') await showPreview(client, previewHandle)
+    throw error
+  })
   await closePreview(client)
   showStatus({ binding, prepared: true, preview: null })
 }
@@ -179,13 +189,11 @@ export async function pause(client: EngineClient, paused: boolean): Promise<void
   })
 }
 
-const isRejoinRefusal = (error: unknown) => (error as { code?: unknown } | null)?.code === 'rejoin-required'
-
 /** Files and journal stay. So does what the folder was connected to, when that is not this account's. */
 export async function disconnect(client: EngineClient): Promise<void> {
   await pauseJournal(client).catch((error: unknown) => {
     // After a new epoch the journal can't be paused, and no pass runs.
-    if (!isRejoinRefusal(error)) throw error
+    if (failureCode(error) !== 'rejoin-required') throw error
   })
   await enqueue(client, async () => {
     const runtime = openRuntimeOf(client)

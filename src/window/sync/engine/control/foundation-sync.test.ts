@@ -138,6 +138,64 @@ test('after a new epoch the folder can be freed', async () => {
   expect([shown(), foundationSyncStore.getState().binding]).toEqual(['ready', null])
 })
 
+test.each([
+  ['the folder cannot be looked at', 'findBinding'],
+  ['its journal cannot be opened', 'openBinding'],
+] as const)('when %s, Retry opens the folder again', async (_case, step) => {
+  const { sync, bind, runtime } = connected()
+  const works = runtime[step]
+  Object.assign(runtime, { [step]: () => Promise.reject(new Error('local_storage_full')) })
+  await expect(bind()).rejects.toThrow()
+  expect(shown()).toBe('error: local_storage_full')
+  Object.assign(runtime, { [step]: works })
+  await sync.retry()
+  expect(shown()).toBe('synced')
+})
+
+test('who signs out without a folder leaves no account behind', async () => {
+  const { sync, runtime } = connected()
+  await sync.bind(null, 'https://s', null)
+  expect(runtime.signOut).not.toHaveBeenCalled()
+  await sync.bind(session, 'https://s', null)
+  await sync.bind(null, 'https://s', null)
+  expect([runtime.signOut.mock.calls.length, runtime.close.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a choice that came too late is asked for again, with the versions of now', async () => {
+  const { sync, bind, lease } = connected()
+  await bind()
+  const later = { caseId: 'case', token: 'new' }
+  const reconcile = { resolve: async () => ({ outcome: 'review_required' }), preview: async () => later }
+  Object.assign(lease, { reconcile })
+  const choice = { kind: 'version', versionId: 'a' } as const
+  await expect(sync.resolve({ ...later, token: 'old' } as never, choice)).rejects.toThrow('review-changed')
+  expect(foundationSyncStore.getState()).toMatchObject({ error: 'review-changed', reviews: [later] })
+})
+
+test('a preview that has become wrong is replaced by the present one', async () => {
+  const { sync, bind, runtime } = connected()
+  runtime.findBinding = async () => ({ binding: null as never, obstacle: null })
+  await bind()
+  let files = 1
+  const handle = {
+    preview: async () => ({ digest: String(files), target: { kind: 'new' }, local: { files }, remote: {}, issues: [] }),
+    async prepare(digest: string) {
+      if (digest !== String(files)) throw new FoundationError('Sync preview', 'preview-changed')
+      return entry
+    },
+    close: async () => {},
+  }
+  const steps = { resumeSetupPreparation: 0, preparedTarget: 'existing', activatePrepared: 0 }
+  for (const [name, answer] of Object.entries(steps)) Object.assign(runtime, { [name]: async () => answer })
+  Object.assign(runtime, { openConnectionPreview: async () => handle })
+  await sync.preview({ kind: 'new', request: { operationId: 'a', name: 'Notes' } })
+  files = 2
+  await expect(sync.connect()).rejects.toThrow('preview-changed')
+  expect(foundationSyncStore.getState()).toMatchObject({ error: 'preview-changed', preview: { local: { files: 2 } } })
+  await sync.connect()
+  expect(shown()).toBe('synced')
+})
+
 test('the list of cloud vaults takes no failure away that nobody has read', async () => {
   const { sync, bind, runtime } = connected()
   runtime.findBinding = async () => ({ binding: null as never, obstacle: null })

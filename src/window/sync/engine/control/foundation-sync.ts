@@ -5,7 +5,7 @@ import { bind, connect, disconnect, loadCatalogue, pause, preview, reviewPrepare
 import { createEngineClient, enqueue, type EngineClient, type EngineSurroundings } from './engine-client.ts'
 import { foundationSyncStore } from './foundation-sync-store.ts'
 import type { FoundationSync } from './foundation-sync-types.ts'
-import { resume, runSyncPass, wake } from './sync-pass.ts'
+import { refreshSyncStatus, resume, runSyncPass, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
 
 function syncNow(client: EngineClient): Promise<void> {
@@ -15,8 +15,11 @@ function syncNow(client: EngineClient): Promise<void> {
 
 async function retry(client: EngineClient): Promise<void> {
   client.haltCode = null
-  const { runtime, lastBind } = client
-  if (!runtime && lastBind?.session) {
+  const { runtime, lease: opened, lastBind } = client
+  const { binding, prepared } = foundationSyncStore.getState()
+  // A connected folder may have failed to open although the engine did.
+  const isOpen = runtime && (opened || !binding || prepared)
+  if (!isOpen && lastBind?.session) {
     return bind(client, lastBind.session, lastBind.serverOrigin, lastBind.vaultPath)
   }
   await enqueue(client, async () => {
@@ -25,6 +28,7 @@ async function retry(client: EngineClient): Promise<void> {
       if (client.runtime && !foundationSyncStore.getState().binding) await loadCatalogue(client)
       return
     }
+    if ((await lease.journal.status()).mode !== 'active') return refreshSyncStatus(client)
     await lease.journal.retryRecoverableRejections(await lease.journal.beginRun())
     client.notBefore = 0
     await runSyncPass(client, { force: true })

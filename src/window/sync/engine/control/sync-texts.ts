@@ -19,6 +19,9 @@ const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
 const HELD_LIMIT =
   'This cloud vault has held more than 10,000 files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.'
 
+const STARTED_ANEW =
+  'This cloud vault is no longer the one that this folder was connected to. Your notes are unchanged. Stop syncing this folder, then connect it again.'
+
 /** By the code in the store. */
 const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'review-history-limit':
@@ -70,6 +73,13 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'remote-entry-limit': HELD_LIMIT,
   checkpoint_item_limit: HELD_LIMIT,
   'checkpoint-item-limit': HELD_LIMIT,
+  epoch_mismatch: STARTED_ANEW,
+  rejoin_required: STARTED_ANEW,
+  binding_changed: STARTED_ANEW,
+  'preview-changed':
+    'Files changed since this comparison was made. Nothing was connected. It now shows them as they are: review it, then connect.',
+  'review-changed':
+    'This file changed since its versions were shown. Your choice was not applied, and every version is preserved. Look at them again, then choose.',
   'vault-already-bound':
     'This cloud vault is connected to another folder on this device. Nothing was changed. Choose another cloud vault, or open the other folder and stop syncing it.',
   'root-overlap':

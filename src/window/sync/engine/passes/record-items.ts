@@ -108,12 +108,14 @@ export class RecordItems {
     if (!remote) return false
     const local = this.#open(itemId, item?.current)
     const merged = mergeRecords(local, remote)!
-    if ((await this.#write(run, merged)) === 'local_changed') return false
+    // An intent means that the row was written before the program ended. It may have been edited since.
+    const interrupted = await journal.applyIntent(run, itemId)
+    if (!interrupted && (await this.#write(run, merged)) === 'local_changed') return false
 
     const base = this.#open(itemId, item?.base)
     const isAdoption = (!item || recordsEqual(local, base)) && recordsEqual(merged, remote)
     const intent =
-      (await journal.applyIntent(run, itemId)) ??
+      interrupted ??
       (await journal.prepareApply(run, {
         id: newId(),
         revision,

@@ -14,6 +14,7 @@ import {
   FoundationSetupError,
   isSameJson,
   parseSetupTarget,
+  PREVIEW_LIMITS,
   reviseSetupPlan,
   SetupPreparation,
   targetScope,
@@ -27,6 +28,7 @@ import type { RuntimeScope } from './runtime-scope.ts'
 export interface ReplacedSetup {
   bindingId: string
   digest: string
+  settings: ConnectionPreviewRecord['settings']
 }
 
 export type ConnectionPreviewHandle = Awaited<ReturnType<typeof openConnectionPreview>>
@@ -79,6 +81,8 @@ export async function openConnectionPreview(
     account,
     root,
     target,
+    excludedPaths: replaced?.settings.excludedPaths,
+    limits: replaced && { ...PREVIEW_LIMITS, files: replaced.settings.scanLimits },
     protocolLimits: limits,
     ...codecs,
     withFiles,

@@ -74,7 +74,7 @@ export async function openPreparedConnectionPreview(scope: RuntimeScope, binding
     const { plan, state, remote } = await approvedSetup(lease)
     if (state !== 'prepared') throw new FoundationSetupError('setup-not-prepared')
     const { binding, root } = lease.allocation
-    const { target } = plan.preview
+    const { target, settings } = plan.preview
     let isCreated = target.kind === 'existing' || remote !== null
     if (!isCreated) {
       // The answer to its creation may have been lost.
@@ -86,7 +86,7 @@ export async function openPreparedConnectionPreview(scope: RuntimeScope, binding
       if (isCreated) await createRemote(scope, lease, plan)
     }
     const next: SetupTarget = isCreated ? { kind: 'existing', scope: binding.scope } : target
-    return { folder: root.canonicalPath, target: next, digest: plan.digest }
+    return { folder: root.canonicalPath, target: next, replaced: { bindingId, digest: plan.digest, settings } }
   })
-  return openConnectionPreview(scope, prepared.folder, prepared.target, { bindingId, digest: prepared.digest })
+  return openConnectionPreview(scope, prepared.folder, prepared.target, prepared.replaced)
 }

@@ -14,7 +14,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import type { RecordRow } from '#shared/sync/projections.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
+import type { FoundationPlatform } from '../platform/index.ts'
 import type { SetupTarget } from '../setup/index.ts'
 import type { BindingLease } from './binding-lease.ts'
 import { openFoundationRuntime } from './foundation-runtime.ts'
@@ -41,12 +43,17 @@ function read(folder: string): Record<string, string> {
   return Object.fromEntries(files.toSorted().map((name) => [name, readFileSync(join(folder, name), 'utf8')]))
 }
 
-async function connect(session: EngineSession, files: Record<string, string>, target: SetupTarget) {
+async function connect(
+  session: EngineSession,
+  files: Record<string, string>,
+  target: SetupTarget,
+  parts: Partial<FoundationPlatform> = {},
+) {
   const folder = tempFolder()
   write(folder, files)
   const data = newDeviceData()
   const { platform, kill } = devicePlatform(service, data)
-  const runtime = await openFoundationRuntime(platform)
+  const runtime = await openFoundationRuntime({ ...platform, ...parts })
   await runtime.adoptAuthenticatedSession(session, service.origin)
   const handle = await runtime.openConnectionPreview(folder, target)
   const preview = await handle.preview()
@@ -169,4 +176,43 @@ test('what was published without an answer is asked for after a crash, and not s
   expect(asked).toContain('receipt')
   for (const endpoint of ['reserve', 'upload', 'publish']) expect(asked).not.toContain(endpoint)
   await runtime.close()
+})
+
+/** An inbox with one capture at most. */
+function newInbox(row: RecordRow | null) {
+  const inbox = { row }
+  let seen = 'deleted'
+  const digest = () => (inbox.row ? JSON.stringify(inbox.row) : 'deleted')
+  const openRecords: FoundationPlatform['openRecords'] = () => ({
+    changes: async () =>
+      digest() === seen ? [] : [{ kind: 'inbox_capture', key: 'tea', row: inbox.row, digest: digest() }],
+    observed: async (_kind, _key, observed) => void (seen = observed),
+    async apply(_kind, _key, received) {
+      if (digest() !== seen) return 'local_changed'
+      inbox.row = received
+      seen = digest()
+      return 'applied'
+    },
+  })
+  return { inbox, openRecords }
+}
+
+test('a capture that is edited after the program ended while it was received holds nothing up', async () => {
+  const session = await newSession(service)
+  const tea = newInbox({ title: 'tea', detail: 'green' })
+  const a = await connect(session, {}, newVault('Inbox'), tea)
+  await a.sync()
+  const other = newInbox(null)
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope }, other)
+  const { journal } = b.lease
+  const { commitApply } = journal
+  journal.commitApply = () => Promise.reject(new Error('killed'))
+  await expect(b.sync()).rejects.toThrow('killed')
+  journal.commitApply = commitApply
+  expect(other.inbox.row).toMatchObject({ title: 'tea' })
+  other.inbox.row = { ...other.inbox.row, title: 'black tea' }
+  expect((await b.sync()).state).toBe('caught_up')
+  expect((await a.sync()).state).toBe('caught_up')
+  expect(tea.inbox.row).toMatchObject({ title: 'black tea', detail: 'green' })
+  await Promise.all([a.runtime.close(), b.runtime.close()])
 })

@@ -8,6 +8,7 @@ export {
   type RemoteFileItem,
   type SetupTarget,
 } from './preview-record.ts'
+export { PREVIEW_LIMITS } from './remote-snapshot.ts'
 export { FoundationSetupError } from './setup-errors.ts'
 export {
   assertPlanBinding,
