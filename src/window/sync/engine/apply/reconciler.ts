@@ -2,7 +2,13 @@ import type { FileApi } from '#shared/files/index.ts'
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { sharedBindingLease, type SyncBindingLease } from '#shared/sync/service/index.ts'
 import type { FileCodec, ItemCapture } from '../codecs/index.ts'
-import type { ResolutionDecision, ReviewCase, RunToken, SyncJournal } from '../journal/index.ts'
+import {
+  FoundationJournalError,
+  type ResolutionDecision,
+  type ReviewCase,
+  type RunToken,
+  type SyncJournal,
+} from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
 import type { SyncChange, VaultRemote } from '../protocol/index.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
@@ -39,6 +45,7 @@ export class Reconciler {
       const { journal, beforeApply } = this.#options
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
+        await journal.settleAgreedDeletions(run)
         const others = await journal.readyIncoming(run, 1)
         return { outcome: others.length > 0 ? 'waiting' : 'idle' }
       }
@@ -62,7 +69,7 @@ export class Reconciler {
     return journal.reviews(run, after, limit)
   }
 
-  /** Null when a choice that was cut off has settled the conflict by now. */
+  /** Null when the conflict is settled by now, as by a choice that was cut off. */
   preview(run: RunToken, caseId: string, versionId?: string): Promise<ReviewView | null> {
     return this.#queued(run, async () => {
       const interrupted = (await this.#options.journal.preparedResolutions(run)).find((one) => one.caseId === caseId)
@@ -70,7 +77,12 @@ export class Reconciler {
         const { outcome } = await this.#review((store) => store.resume(run, interrupted.id))
         if (outcome === 'resolved') return null
       }
-      await this.#stageReview(run, caseId)
+      try {
+        await this.#stageReview(run, caseId)
+      } catch (error) {
+        if (error instanceof FoundationJournalError && error.code === 'review-not-active') return null
+        throw error
+      }
       return this.#review((store) => store.preview(run, caseId, versionId))
     })
   }

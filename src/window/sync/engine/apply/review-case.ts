@@ -150,7 +150,11 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
   assertReview(latest === metadata || isSameCase(latest, metadata), 'review-changed')
   for (const { capture } of latest.observations) add(capture, 'Recovered version')
   const stored = item?.current ?? intent.before ?? intent.targetBefore
-  const localVersionId = seen.localVersionId ?? (stored && versionId(stored))
+  // When the file is deleted on both sides, a text that was found here is what the user has to see.
+  const isDeleted = stored?.kind !== 'put' && latest.remotes.at(-1)!.capture!.kind === 'delete'
+  const text = latest.observations.find(({ location, capture }) => location !== 'stage' && capture.kind === 'put')
+  const shown = (isDeleted && text?.capture) || stored
+  const localVersionId = seen.localVersionId ?? (shown && versionId(shown))
   return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving }
 }
 

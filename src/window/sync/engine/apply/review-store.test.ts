@@ -74,7 +74,7 @@ const cases: Record<string, Case> = {
 const notesOf = (device: Device) =>
   Object.fromEntries(Object.entries(device.notes()).map(([path, text]) => [path.replace(/ [0-9a-f]{32}\)/, ')'), text]))
 
-async function deviceWithConflict({ path = '/Plan.md', here, there }: Case) {
+async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case, 'path' | 'here' | 'there'>) {
   const device = await testDevice()
   device.publish(A, path, 'Old.')
   await device.sync()
@@ -134,4 +134,41 @@ test('a choice counts only for what was shown', async () => {
   const latest = await device.firstConflict()
   await resolve(device, latest, takeBoth(latest))
   expect(notesOf(device)).toEqual({ '/Plan.md': 'Later.', '/Plan (kept copy).md': 'Even later.' })
+})
+
+test('a note that was deleted on both sides after an edit is no conflict', async () => {
+  const { device, view } = await deviceWithConflict({
+    here: ({ files }, path) => files.delete(path),
+    there: ({ publish }, path) => publish(A, path, 'Edited.'),
+  })
+  device.publish(A, '/Plan.md', null)
+  expect(await device.sync()).toEqual([])
+  expect(await device.journal.status()).toMatchObject({ conflicts: 0, caughtUp: true })
+  // The conflict was still on the screen.
+  const run = await device.journal.beginRun()
+  expect(await device.reconciler.preview(run, view.caseId)).toBeNull()
+  device.publish(A, '/Plan.md', 'Back.')
+  await device.sync()
+  expect(device.notes()).toEqual({ '/Plan.md': 'Back.' })
+})
+
+test('a text that was found in the way is shown, though the note is deleted on both sides', async () => {
+  let device: Device
+  // Cut off when the note had just been placed.
+  for (let steps = 1; ; steps += 1) {
+    device = await testDevice()
+    device.publish(A, '/Plan.md', 'New.')
+    await device.stopAfter(steps, () => device.sync())
+    if (device.notes()['/Plan.md']) break
+  }
+  device.write('/Plan.md', 'Here.')
+  expect(await device.sync()).toEqual(['review'])
+  device.files.delete('/Plan.md')
+  device.publish(A, '/Plan.md', null)
+  await device.sync()
+  const view = await device.firstConflict()
+  const shown = view.versions.find(({ id }) => id === view.localVersionId)
+  expect(shown && new TextDecoder().decode(shown.plaintext!)).toBe('Here.')
+  await resolve(device, view, take(shown!.id))
+  expect(device.notes()).toEqual({ '/Plan.md': 'Here.' })
 })

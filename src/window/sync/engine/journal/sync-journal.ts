@@ -2,6 +2,7 @@ import type { Scope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import { activateSetup } from './activate-setup.ts'
+import { settleAgreedDeletions } from './agreed-deletions.ts'
 import { applyIntent, prepareApply } from './apply-intents.ts'
 import {
   applyObservations,
@@ -122,6 +123,7 @@ function functionsOf(journal: JournalContext) {
     requireApplyReview: of(requireApplyReview),
     preserveApplyObservation: of(preserveApplyObservation),
     applyObservations: of(applyObservations),
+    settleAgreedDeletions: of(settleAgreedDeletions),
 
     reviews: of(reviews),
     reviewUnstaged: of(reviewUnstaged),

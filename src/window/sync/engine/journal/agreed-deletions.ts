@@ -1,0 +1,33 @@
+import { captureIn } from './captures.ts'
+import { advanceApplied, inRun, queryInRun } from './control.ts'
+import type { JournalContext, RunToken } from './journal-context.ts'
+import { hasPendingOperation } from './local-changes.ts'
+
+/** Conflicts about a file that is deleted here and in the cloud vault, and of which no other text was found. */
+const AGREED_DELETIONS = `SELECT a.id AS caseId, a.item_id AS itemId, c.revision FROM sf_apply_intents a
+  JOIN sf_inbox c ON c.revision=(SELECT max(revision) FROM sf_inbox WHERE item_id=a.item_id AND applied=0)
+  LEFT JOIN sf_items i ON i.item_id=a.item_id
+  LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
+  WHERE a.state='review' AND c.change_json->>'$.kind'='delete' AND c.change_json->>'$.itemType'='file'
+    AND v.kind IS NOT 'put' AND a.target_before_json IS NULL AND NOT ${hasPendingOperation('a.item_id')}
+    AND NOT EXISTS(SELECT 1 FROM sf_apply_observations o WHERE o.intent_id=a.id AND o.fingerprint<>'delete')
+    AND NOT EXISTS(SELECT 1 FROM sf_resolutions r WHERE r.case_id=a.id)`
+
+/** Ends them: whoever deleted the file has seen what it held, so there is nothing to ask. */
+export async function settleAgreedDeletions(journal: JournalContext, run: RunToken): Promise<void> {
+  if ((await queryInRun(journal, run, `${AGREED_DELETIONS} LIMIT 1`)).length === 0) return
+  await inRun(journal, run, async (tx) => {
+    const settled = await tx.query<{ caseId: string; itemId: string; revision: number }>(AGREED_DELETIONS)
+    for (const { caseId, itemId, revision } of settled) {
+      const generation = await captureIn(journal, tx, itemId, 'file', { kind: 'delete' })
+      await tx.run(
+        `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
+        WHERE item_id=?`,
+        [revision, generation, itemId],
+      )
+      await tx.run("UPDATE sf_apply_intents SET state='superseded', reason=NULL WHERE id=?", [caseId])
+      await tx.run('UPDATE sf_inbox SET applied=1 WHERE item_id=? AND revision<=?', [itemId, revision])
+    }
+    await advanceApplied(tx)
+  })
+}
