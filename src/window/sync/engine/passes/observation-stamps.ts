@@ -31,14 +31,19 @@ export class ObservationStamps {
     return this.#generation
   }
 
-  /** Forgets these sync paths and all below them; everything without paths. */
-  invalidate(paths?: readonly string[]): void {
+  /** Forgets everything. */
+  clear(): void {
+    this.invalidate()
+    this.#stamps.clear()
+  }
+
+  /**
+   * Forgets these sync paths and all below them. Without paths the next pass looks at the whole folder, but reads only
+   * files that have changed by their tokens: the window asks for it whenever the user comes back to it.
+   */
+  invalidate(paths: readonly string[] = []): void {
     this.#generation += 1
     this.#scanned = null
-    if (!paths || paths.includes('/')) {
-      this.#stamps.clear()
-      return
-    }
     for (const path of paths) {
       const key = pathIdentityKey(path)
       // Only a folder has stamps below it, and only folders are worth the walk.

@@ -112,7 +112,7 @@ export function createSyncWork(options: SyncWorkOptions) {
 
   /** A forced pass trusts nothing that was remembered. */
   async function sync(force: boolean, onSyncing: () => void): Promise<SyncPassResult> {
-    if (force) stamps.invalidate()
+    if (force) stamps.clear()
     let result: SyncPassResult
     let unavailable: boolean
     try {

@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { runOwnedFileWork } from '#main/vault/files/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -215,4 +216,31 @@ test('a capture that is edited after the program ended while it was received hol
   expect((await a.sync()).state).toBe('caught_up')
   expect(tea.inbox.row).toMatchObject({ title: 'black tea', detail: 'green' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('coming back to the window reads only files that have changed', async () => {
+  const session = await newSession(service)
+  const hashed: string[] = []
+  const openFiles: FoundationPlatform['openFiles'] = async ({ canonicalPath }) => ({
+    fs: null as never,
+    exclusive: (work) =>
+      runOwnedFileWork(canonicalPath, (files) =>
+        work({
+          ...files,
+          hashStableFile(path) {
+            hashed.push(path.slice(canonicalPath.length))
+            return files.hashStableFile!(path)
+          },
+        }),
+      ),
+    close: async () => {},
+  })
+  const a = await connect(session, { 'One.md': 'one', 'Two.md': 'two' }, newVault('Focus'), { openFiles })
+  await a.sync()
+  hashed.length = 0
+  write(a.folder, { 'Two.md': 'two, changed' })
+  a.lease.invalidateObservation()
+  expect((await a.lease.sync(false, () => {})).state).toBe('caught_up')
+  expect(new Set(hashed)).toEqual(new Set(['/Two.md']))
+  await a.runtime.close()
 })
