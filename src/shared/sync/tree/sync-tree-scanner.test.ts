@@ -30,7 +30,12 @@ function treeOf(names: Record<string, number> | string[]) {
       folder = path
     }
   }
-  return { folders, readdir: async (path: string) => folders.get(path)! }
+  const stat = async (path: string) => {
+    const entry = [...folders.values()].flat().find((other) => other.path === path)
+    if (!entry) throw new Error('file_native_operation_failed')
+    return entry
+  }
+  return { folders, stat, readdir: async (path: string) => folders.get(path)! }
 }
 
 const list = async (names: Record<string, number> | string[], exclusions?: string[]) => {
@@ -75,13 +80,26 @@ test('the entry that keeps a folder from being synced is named', async () => {
   await expect(list(['Notes/a\\b.md'])).rejects.toMatchObject({ code: 'invalid-entry', path: '/Notes/a\\b.md' })
 })
 
+test('what cannot be read is named, unless it has just gone', async () => {
+  const tree = treeOf(['lost+found/', 'a.md'])
+  const refuse = async () => {
+    throw new Error('file_native_operation_failed')
+  }
+  const scanner = new SyncTreeScanner('/v')
+  const list = () =>
+    scanner.list({ ...tree, readdir: (path) => (path.endsWith('lost+found') ? refuse() : tree.readdir(path)) })
+  await expect(list()).rejects.toMatchObject({ code: 'unreadable-entry', path: '/lost+found' })
+  tree.stat = refuse
+  await expect(list()).rejects.toMatchObject({ code: 'listing-changed' })
+})
+
 test('a tree is as deep as the path of a file may be long', async () => {
   expect((await list([deep(64)]))[0]).toHaveLength(64)
 })
 
 test('one folder with too many entries is told like a tree with too many', async () => {
-  const readdir = () => Promise.reject(new Error('directory_read_limit'))
-  await expect(new SyncTreeScanner('/v').list({ readdir })).rejects.toThrow('entry-limit')
+  const tree = { ...treeOf([]), readdir: () => Promise.reject(new Error('directory_read_limit')) }
+  await expect(new SyncTreeScanner('/v').list(tree)).rejects.toThrow('entry-limit')
 })
 
 test('a file that changes while it is read is no failure of the disk', async () => {
@@ -93,7 +111,10 @@ test('a file that changes while it is read is no failure of the disk', async () 
   }
   const scanner = new SyncTreeScanner('/v')
   await expect(scanner.snapshot(files)).rejects.toThrow('unstable-read')
-  await expect(scanner.snapshot({ ...files, stat: async () => tree.folders.get('/v')![0]! })).rejects.toThrow('native')
+  await expect(scanner.snapshot({ ...files, stat: tree.stat })).rejects.toMatchObject({
+    code: 'unreadable-entry',
+    path: '/a.md',
+  })
 })
 
 test('a second snapshot reads only the files that have changed', async () => {

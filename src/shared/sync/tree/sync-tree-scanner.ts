@@ -58,7 +58,7 @@ export interface TreeSnapshot {
   digest: string
 }
 
-type ListingApi = Pick<FileApi, 'readdir'>
+type ListingApi = Pick<FileApi, 'readdir' | 'stat'>
 type ReadingApi = Pick<FileApi, 'readStableFileBytes' | 'stat'>
 type SnapshotApi = ListingApi & ReadingApi & Pick<FileApi, 'hashStableFile'>
 
@@ -66,6 +66,9 @@ type SnapshotApi = ListingApi & ReadingApi & Pick<FileApi, 'hashStableFile'>
 const HASHES_AT_ONCE = 4
 /** A file may change again within one tick of its clock, and its token would not tell. */
 const SETTLED_MS = 2000
+
+/** The main process doesn't tell the window why it could not read something. */
+const isUnexplained = (error: unknown) => (error as Error).message.includes('file_native_operation_failed')
 
 const byPath = (one: { path: string }, other: { path: string }) =>
   one.path < other.path ? -1 : Number(one.path > other.path)
@@ -83,8 +86,8 @@ export async function readListed<Result>(
     return await read(info.path)
   } catch (error) {
     const now = await fileApi.stat(info.path).catch(() => null)
-    if (now?.changeToken === info.changeToken) throw error
-    throw new FoundationObservationError('unstable-read', path)
+    if (now?.changeToken !== info.changeToken) throw new FoundationObservationError('unstable-read', path)
+    throw isUnexplained(error) ? new FoundationObservationError('unreadable-entry', path) : error
   }
 }
 
@@ -132,7 +135,7 @@ export class SyncTreeScanner {
     const list = async (folder: string, depth: number): Promise<void> => {
       if (depth > maxDepth) throw new FoundationObservationError('depth-limit', folder)
       const absoluteFolder = toAbsoluteVaultPath(this.root, folder)
-      for (const info of await readFolder(fileApi, absoluteFolder)) {
+      for (const info of await readFolder(fileApi, absoluteFolder, folder)) {
         const path = `${folder === '/' ? '' : folder}/${info.name}`
         if (!isName(info.name) || info.path !== `${absoluteFolder}/${info.name}`) {
           throw new FoundationObservationError('invalid-entry', path)
@@ -260,11 +263,16 @@ function isNormalized(path: string): boolean {
 }
 
 /** One folder with too many entries is the same to the user as too many in all. */
-async function readFolder(fileApi: ListingApi, path: string): Promise<FileInfo[]> {
+async function readFolder(fileApi: ListingApi, absolutePath: string, path: string): Promise<FileInfo[]> {
   try {
-    return await fileApi.readdir(path)
+    return await fileApi.readdir(absolutePath)
   } catch (error) {
     if ((error as Error).message.includes('directory_read_limit')) throw new FoundationObservationError('entry-limit')
-    throw error
+    if (!isUnexplained(error)) throw error
+    const isThere = await fileApi.stat(absolutePath).then(
+      ({ isDirectory }) => isDirectory,
+      () => false,
+    )
+    throw new FoundationObservationError(isThere ? 'unreadable-entry' : 'listing-changed', path)
   }
 }

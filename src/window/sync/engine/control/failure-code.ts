@@ -1,10 +1,12 @@
+import { EDITOR_SAVE_REQUIRED } from '#core/note-files/index.ts'
 import { mapStorageError } from '#shared/sync/binding/index.ts'
 import { FoundationObservationError } from '#shared/sync/tree/index.ts'
 
 /** The code under which a failure is shown. */
 export function failureCode(error: unknown): string {
-  const code = (error as { code?: unknown } | null)?.code
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   if (typeof code === 'string' && /^[\w-]{1,90}$/.test(code)) return code
+  if (message === EDITOR_SAVE_REQUIRED) return message
   return mapStorageError(error) ?? 'sync-unavailable'
 }
 

@@ -66,6 +66,10 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'This folder nests more than 64 levels of subfolders, more than Sync supports. Nothing was changed. Flatten the deepest folders, then retry.',
   'path-collision':
     'Two folders here have the same name apart from letter case, which other devices cannot tell apart. Nothing was changed. Rename one of them, then retry.',
+  'unreadable-entry':
+    'Sync cannot read a file or folder here, so it cannot tell whether it has changed. Nothing was changed. Give yourself access to it or move it out of the folder, then retry.',
+  'editor-save-required-before-sync':
+    'An open note could not be saved, so changes from your other devices have to wait for it. Save or close the note, then retry.',
   subscription_required:
     'This account is not active for uploads. Changes from your other devices still arrive. Your edits are saved on this device and will upload once the service accepts them again.',
   'note-limit': ENTRY_LIMIT_TEXT,
