@@ -56,6 +56,8 @@ test('another device learns of renamed folders, attachments, captures and settin
   })
   // The open note has followed.
   await b.untilWritingIn('Water')
+  await b.page.getByRole('treeitem', { name: /^Orchard/ }).waitFor()
+  await b.page.getByRole('treeitem', { name: /^Garden/ }).waitFor({ state: 'detached' })
   await b.press('Control+End')
   await b.type('Often.')
   await a.until('the typed text', async () => (await a.read('Orchard/Beans.md')).includes('Often.'))

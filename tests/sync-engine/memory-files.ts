@@ -58,6 +58,7 @@ export function memoryFiles(root: string, files: Map<string, Uint8Array | null>,
       files.delete(relative(from))
     },
     mkdir: async () => {},
+    removeEmptyDirectory: async () => {},
     exists: async (path) => exists(path),
     stat: async (path) => describe(path),
     async readdir(path) {

@@ -101,17 +101,28 @@ test('a folder that was renamed on another device is one rename here', async () 
   for (const name of ['one.md', 'two.md']) writeFileSync(join(from, name), name)
   await sync(a)
   await sync(b)
-  await withRenameIntent(
-    getTransactionScope(a.index.getDb()),
-    { vault: a.vault, from, to, isFolder: async () => true },
-    async () => renameSync(from, to),
-  )
+  const rename = (from: string, to: string) =>
+    withRenameIntent(
+      getTransactionScope(a.index.getDb()),
+      { vault: a.vault, from, to, isFolder: async () => true },
+      async () => renameSync(from, to),
+    )
+  await rename(from, to)
   await sync(a)
   b.events.length = 0
   await sync(b)
   expect(readdirSync(join(b.vault, 'Archive'))).toEqual(['one.md', 'two.md'])
-  const rename = { oldPath: join(b.vault, 'Notes'), newPath: join(b.vault, 'Archive') }
-  expect(b.events).toEqual([['file-renamed', rename]])
+  const event = { oldPath: join(b.vault, 'Notes'), newPath: join(b.vault, 'Archive') }
+  expect(b.events).toEqual([['file-renamed', event]])
+  expect(existsSync(join(b.vault, 'Notes'))).toBe(false)
+
+  // What another device does not know keeps the folder.
+  writeFileSync(join(b.vault, 'Archive/.hidden'), '')
+  await rename(to, from)
+  await sync(a)
+  await sync(b)
+  expect(readdirSync(join(b.vault, 'Archive'))).toEqual(['.hidden'])
+  expect(readdirSync(join(b.vault, 'Notes'))).toEqual(['one.md', 'two.md'])
 })
 
 test('what a canceled run has brought is told to the window all the same', async () => {

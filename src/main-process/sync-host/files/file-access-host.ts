@@ -72,12 +72,14 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
     case 'move':
       await files.renameNoReplace!(command.from, command.to)
       return adoptNoteFile(command.to)
+    case 'removeEmpty':
+      return files.removeEmptyDirectory!(command.path)
     case 'removeRecovery':
       return removeRecoveryFolder(files, command.path)
   }
 }
 
-/** The vault's files for the sync engine: it can create and move, but neither overwrite nor delete. */
+/** The vault's files for the sync engine: it can create and move them, but neither overwrite nor delete. */
 export function createFileAccessHost() {
   const leases = new Map<string, FileLease>()
   let calls = 0

@@ -13,11 +13,12 @@ const PATHS: Record<FileCommand['kind'], readonly string[]> = {
   list: ['path'],
   mkdir: ['path'],
   create: ['path'],
+  removeEmpty: ['path'],
   removeRecovery: ['path'],
   move: ['from', 'to'],
 }
 
-const WRITING: ReadonlySet<string> = new Set(['mkdir', 'create', 'move', 'removeRecovery'])
+const WRITING: ReadonlySet<string> = new Set(['mkdir', 'create', 'move', 'removeEmpty', 'removeRecovery'])
 export const isWriting = ({ kind }: FileCommand) => WRITING.has(kind)
 
 export const refuse = (): never => {

@@ -11,13 +11,22 @@ export const FOUNDATION_FILE_LIMITS = {
 
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'
 
-/** The end of the path of a folder that holds what sync has displaced; no other folder can be removed. */
+/** The end of the path of a folder that holds what sync has displaced; no other can be removed with its files. */
 export const RECOVERY_FOLDER_PATTERN = new RegExp(`/\\.yorv/sync-foundation/${UUID}/(intents|resolutions)/${UUID}$`)
 
 /** A request for files, inside the folder of its lease. Paths are absolute. */
 export type FileCommand =
   | {
-      kind: 'read' | 'readStable' | 'hashStable' | 'exists' | 'stat' | 'list' | 'mkdir' | 'removeRecovery'
+      kind:
+        | 'read'
+        | 'readStable'
+        | 'hashStable'
+        | 'exists'
+        | 'stat'
+        | 'list'
+        | 'mkdir'
+        | 'removeEmpty'
+        | 'removeRecovery'
       path: string
     }
   | { kind: 'create'; path: string; bytes: Uint8Array }

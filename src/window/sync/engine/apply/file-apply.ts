@@ -14,6 +14,7 @@ import type { SyncChange } from '../protocol/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { mergeVersions } from './merge-versions.ts'
+import type { RenamedFolders } from './renamed-folders.ts'
 import { isSameContent, type VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
 
@@ -31,6 +32,7 @@ export interface FileApplyOptions {
   files: VaultFiles
   newId: () => string
   notes: NotePort | null
+  folders: RenamedFolders
 }
 
 /** What applying a change would do, and why it may need the user. */
@@ -233,12 +235,14 @@ export class FileApply {
       stage: `${folder}/incoming`,
       quarantine: `${folder}/${path === sourcePath ? 'before' : 'target-before'}`,
     }))
-    const { notes } = this.#options
+    const { notes, folders } = this.#options
     const moves = sourcePath !== null && sourcePath !== targetPath
+    if (targetPath !== null) await folders.prepare(this.#files, targetPath)
     if (moves) await notes?.prepare({ id, source: sourcePath, target: targetPath })
     const result = await new VaultPublisher(this.#files, () => this.#stillCurrent(run, id)).publish(changes)
     if (result.outcome === 'review') return this.#review(run, intent, result.reason, result.found)
     if (moves) await notes?.commit(id)
+    if (moves && targetPath !== null) folders.follow(sourcePath, targetPath)
     await this.#journal.commitApply(run, id, merged ? 'merge' : 'adopt')
     return applied
   }

@@ -12,6 +12,7 @@ import {
 import type { NotePort } from '../platform/index.ts'
 import type { SyncChange, VaultRemote } from '../protocol/index.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
+import { RenamedFolders } from './renamed-folders.ts'
 import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
 import { VaultFiles } from './vault-files.ts'
 
@@ -33,6 +34,7 @@ export interface ReconcilerOptions {
 /** Brings received files into the folder and settles conflicts, one after the other. */
 export class Reconciler {
   readonly #options: ReconcilerOptions
+  readonly #folders = new RenamedFolders()
   #last: Promise<unknown> = Promise.resolve()
 
   constructor(options: ReconcilerOptions) {
@@ -46,6 +48,7 @@ export class Reconciler {
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
         await journal.settleAgreedDeletions(run)
+        await this.#folders.settle((work) => this.#withFiles(work, []))
         const others = await journal.readyIncoming(run, 1)
         return { outcome: others.length > 0 ? 'waiting' : 'idle' }
       }
@@ -56,7 +59,10 @@ export class Reconciler {
         const known = new Set(paths)
         // The editors of further paths are not held; the next pass will ask for them.
         if ((await this.#affectedPaths(run, change)).some((path) => !known.has(path))) return { outcome: 'waiting' }
-        return new FileApply({ ...this.#options, files, notes: this.#notes() }).applyNext(run, change.revision)
+        return new FileApply({ ...this.#options, files, notes: this.#notes(), folders: this.#folders }).applyNext(
+          run,
+          change.revision,
+        )
       }, paths)
     })
   }

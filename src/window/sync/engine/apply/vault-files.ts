@@ -19,7 +19,7 @@ const splitPath = (path: string) => {
   return { folder: path.slice(0, slash), name: path.slice(slash + 1) }
 }
 
-/** The files of a synced folder by their sync paths. Nothing is ever overwritten or deleted. */
+/** The files of a synced folder by their sync paths. No file is ever overwritten or deleted. */
 export class VaultFiles {
   readonly #files: RequiredFiles
   readonly #root: string
@@ -63,6 +63,16 @@ export class VaultFiles {
   async createFolderOf(path: string): Promise<void> {
     const { folder } = splitPath(path)
     if (folder) await this.#at(path, () => this.#files.mkdir(this.absolute(folder)))
+  }
+
+  /** Whether it is gone. One that holds anything stays. */
+  async removeEmptyFolder(path: string): Promise<boolean> {
+    try {
+      await this.#files.removeEmptyDirectory!(this.absolute(path))
+      return true
+    } catch {
+      return false
+    }
   }
 
   /** The path as the folder spells the file's name, if one of its files differs only in case or Unicode form. */

@@ -56,6 +56,7 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
     },
     renameNoReplace: async (from, to) => void (await send({ kind: 'move', from, to })),
     mkdir: async (path) => void (await send({ kind: 'mkdir', path })),
+    removeEmptyDirectory: async (path) => void (await send({ kind: 'removeEmpty', path })),
     async removeRecoveryFolder(path) {
       if (!RECOVERY_FOLDER_PATTERN.test(path)) return notSupported()
       const { removed, folderRemoved } = ((await send({ kind: 'removeRecovery', path })) ?? {}) as Record<

@@ -34,7 +34,7 @@ export interface RegistryHandle {
   close(): Promise<void>
 }
 
-/** The files of one folder. Nothing can be overwritten, and only recovery folders deleted. */
+/** The files of one folder. Nothing can be overwritten, and only empty and recovery folders deleted. */
 export interface FileAccessHandle {
   /** Others may work on the files between two calls. */
   fs: FileApi

@@ -147,6 +147,32 @@ test.each(['the program', 'another one'])('a note in conflict follows its folder
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
+test('a folder that was renamed on another device is gone, if nothing else is in it', async () => {
+  const session = await newSession(service)
+  const names = ['Garden/Beans.md', 'Garden/Beds/Peas.md', 'House/Roof.md', 'Inbox/Done.md', 'Log/Day.md']
+  const notes = Object.fromEntries(names.map((name) => [name, name]))
+  const a = await connect(session, notes, newVault('Folders'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  write(b.folder, { 'House/.hidden': 'here' })
+  mkdirSync(join(b.folder, 'Empty'))
+
+  await a.rename('Garden', 'Yard')
+  await a.rename('House', 'Home')
+  // Here the folder stays, too.
+  await a.rename('Inbox/Done.md', 'Log/Done.md')
+  write(a.folder, Object.fromEntries(Array.from({ length: 8 }, (_, count) => [`Yard/New ${count}.md`, `${count}`])))
+  await a.sync()
+  expect((await b.sync()).state).toBe('caught_up')
+  const folders = readdirSync(b.folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => !name.startsWith('.yorv') && statSync(join(b.folder, name)).isDirectory())
+    .toSorted()
+  expect(folders).toEqual(['Empty', 'Home', 'House', 'Inbox', 'Log', 'Yard', 'Yard/Beds'])
+  expect(readdirSync(join(b.folder, 'House'))).toEqual(['.hidden'])
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
 test('a note can take the name of one that was just deleted', async () => {
   const session = await newSession(service)
   const a = await connect(session, { 'Draft.md': 'draft', 'Plan.md': 'old plan' }, newVault('Names'))
