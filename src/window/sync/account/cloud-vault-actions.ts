@@ -1,6 +1,7 @@
 import { trackEvent } from '#core/telemetry/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createAccountClient, createVaultsClient } from '#shared/sync/service/index.ts'
+import { renewExpiredSession } from './renew-expired-session.ts'
 import type { AccountActions, CloudVaultActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 import { openBinding } from './open-vault.ts'
@@ -8,7 +9,8 @@ import { openBinding } from './open-vault.ts'
 type Actions = CloudVaultActions & Pick<AccountActions, 'fetchAccount'>
 
 /** What the service keeps for the account. */
-export function cloudVaultActions({ get, set, port, access, scheduler }: SessionContext): Actions {
+export function cloudVaultActions(context: SessionContext): Actions {
+  const { get, set, port, access, scheduler } = context
   const vaults = () => createVaultsClient(access())
   /** An answer for an account that has signed out meanwhile is dropped. */
   const isCurrent = (token: string) => get().session?.sessionToken === token
@@ -86,6 +88,7 @@ export function cloudVaultActions({ get, set, port, access, scheduler }: Session
       } catch (error) {
         await get().refreshDestructiveActionStatus()
         set({ errorMessage: errorText(error) || 'Could not delete the cloud vault.' })
+        await renewExpiredSession(context)
         throw error
       } finally {
         set({ syncControlPending: false })

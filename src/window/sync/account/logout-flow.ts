@@ -1,5 +1,6 @@
 import { trackEvent } from '#core/telemetry/index.ts'
 import { errorText } from '#shared/result.ts'
+import { renewExpiredSession } from './renew-expired-session.ts'
 import type { AccountActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 import { EMPTY_CONFLICT_CENTER, initialSyncSessionState } from './session-state.ts'
@@ -27,7 +28,12 @@ export function logoutFlow(context: SessionContext): Pick<AccountActions, 'doLog
   const { get, set, port, scheduler } = context
   return {
     async doLogout() {
-      await port().clearSession()
+      try {
+        await port().clearSession()
+      } catch (error) {
+        await renewExpiredSession(context)
+        throw error
+      }
       completeLogout(context)
     },
 
@@ -49,6 +55,7 @@ export function logoutFlow(context: SessionContext): Pick<AccountActions, 'doLog
       } catch (error) {
         await get().refreshDestructiveActionStatus()
         set({ errorMessage: errorText(error) || 'Could not delete account.' })
+        await renewExpiredSession(context)
         throw error
       }
       completeLogout(context, hadActiveVaults)

@@ -155,3 +155,28 @@ test('a folder that outlived its session blocks nothing, and is connected again 
   expect(window.state().getSyncHealth().label).not.toMatch(/not connected|unavailable/)
   appStore.setState({ vaultPath: null })
 })
+
+test('with a deletion open, which refuses to sign out, an expired session leads to signing in again', async () => {
+  vi.stubGlobal('window', new EventTarget())
+  const window = await signUp('flo@example.com')
+  await window.state().checkConfirmation()
+  window.port.getDestructiveActionStatus = async () => ({
+    kind: 'remote_vault_delete',
+    phase: 'remote_call_failed',
+    localCleanupCompleted: true,
+    remoteDeletionCompleted: false,
+    recoveryRequired: true,
+    blocksSync: true,
+    sessionCleared: false,
+  })
+  window.port.clearSession = () => Promise.reject(new Error('Finish the pending deletion.'))
+  await window.state().refreshDestructiveActionStatus()
+  await expect(window.state().doLogout()).rejects.toThrow('Finish')
+  expect(window.state().reauthenticationEmail).toBeNull()
+
+  service.expireTokens()
+  await expect(window.state().doLogout()).rejects.toThrow('Finish')
+  expect(window.state().reauthenticationEmail).toBe('flo@example.com')
+  await window.state().doLogin('flo@example.com', 'account password')
+  expect(window.state()).toMatchObject({ authStatus: 'logged_in', reauthenticationEmail: null })
+})
