@@ -1,4 +1,4 @@
-import { TransportError, type SyncRunError } from '#shared/sync/service/index.ts'
+import { TransportError, type SyncRunError, UNREACHABLE_TEXT } from '#shared/sync/service/index.ts'
 import { AtomicInitialUploadError } from '../first-connection/index.ts'
 
 const UNKNOWN: SyncRunError = { code: 'unknown', message: 'Sync failed. Please try again.' }
@@ -17,10 +17,7 @@ const BY_NAME: Record<string, SyncRunError> = {
 
 /** The first one whose words are in the error's message, or in the code of a failed request. */
 const BY_TEXT: [RegExp, SyncRunError][] = [
-  [
-    /network|manifest fetch failed/,
-    { code: 'network', message: 'Could not reach the sync server. Check your internet connection and try again.' },
-  ],
+  [/network|manifest fetch failed/, { code: 'network', message: UNREACHABLE_TEXT }],
   [/auth|not authenticated/, { code: 'auth', message: 'Your session has expired. Please sign out and sign back in.' }],
   [
     // Of a whole run, nothing but the cloud vault can be missing: it was deleted on another device.

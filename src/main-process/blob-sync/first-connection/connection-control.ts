@@ -16,6 +16,7 @@ import {
   type RecoverConnectionResult,
   type SyncCredentials,
   type SyncResult,
+  syncErrorText,
   type SyncRunSnapshot,
 } from '#shared/sync/service/index.ts'
 import type { RecoveryGate } from '../changes/index.ts'
@@ -219,7 +220,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       const input = await buildInspectionInput({ localPath, remoteVaultId, remoteVaultName, mode }, request)
       return { ok: true, review: await previews.preview(input) }
     } catch (error) {
-      return refuse(errorText(error) || 'Could not inspect the sync endpoints.')
+      return refuse(syncErrorText(error) || 'Could not inspect the sync endpoints.')
     }
   }
 
@@ -248,7 +249,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       return { ok: true, setupId, localPath, remoteVaultId, run }
     } catch (error) {
       if (!(error instanceof ConnectionSetupReviewRequiredError))
-        return refuse(errorText(error) || 'Initial sync could not be completed safely.')
+        return refuse(syncErrorText(error) || 'Initial sync could not be completed safely.')
       const { message, review, reasons } = error
       return { ok: false, code: 'review_required', error: message, ...(review && { review }), reasons }
     }
@@ -272,7 +273,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       return { ok: true, status: null, review }
     } catch (error) {
       if (reviewId) previews.cancelPreview(reviewId)
-      return refuse(errorText(error) || 'The connection review could not be refreshed.')
+      return refuse(syncErrorText(error) || 'The connection review could not be refreshed.')
     }
   }
 

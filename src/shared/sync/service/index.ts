@@ -123,6 +123,12 @@ export {
   SYNC_RUN_PHASES,
 } from './runs.ts'
 export { createStateSyncClient, type StatePullPage, type StateSyncEntity } from './state-client.ts'
-export { type StorageQuota, TransportError, type TransportErrorCode } from './transport-error.ts'
+export {
+  type StorageQuota,
+  syncErrorText,
+  TransportError,
+  type TransportErrorCode,
+  UNREACHABLE_TEXT,
+} from './transport-error.ts'
 export { createVaultsClient, type RemoteVault } from './vaults-client.ts'
 export type { KeepWhatIsThereResult, RecoveryReview } from './recovery-review.ts'

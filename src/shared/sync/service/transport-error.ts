@@ -1,3 +1,5 @@
+import { errorText } from '../../result.ts'
+
 const CODES = ['auth', 'conflict', 'not_found', 'network', 'remote_object_missing', 'server'] as const
 
 export type TransportErrorCode = (typeof CODES)[number] | 'quota_exceeded' | 'unknown'
@@ -28,6 +30,12 @@ export class TransportError extends Error {
     this.retryable = retryable
   }
 }
+
+export const UNREACHABLE_TEXT = 'Could not reach the sync server. Check your internet connection and try again.'
+
+/** What users read of a failed request. Without a response, the error holds only the platform's "Failed to fetch". */
+export const syncErrorText = (error: unknown): string =>
+  error instanceof TransportError && error.code === 'network' ? UNREACHABLE_TEXT : errorText(error)
 
 /** What an error response of the service says, as far as it has the expected form. */
 export interface ErrorBody {

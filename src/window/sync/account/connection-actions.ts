@@ -1,11 +1,11 @@
 import { trackEvent } from '#core/telemetry/index.ts'
-import { errorText } from '#shared/result.ts'
-import type {
-  ConnectionCompletion,
-  ConnectionReview,
-  ConnectionSetup,
-  PreviewConnectionRequest,
-  SyncCredentials,
+import {
+  syncErrorText,
+  type ConnectionCompletion,
+  type ConnectionReview,
+  type ConnectionSetup,
+  type PreviewConnectionRequest,
+  type SyncCredentials,
 } from '#shared/sync/service/index.ts'
 import { describeConnectionInspectionError } from '../blob/status/sync-status.ts'
 import { openVaultPath } from './open-vault.ts'
@@ -59,7 +59,7 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
       set({ connectionSetupBusy: false })
     }
   }
-  const or = (fallback: string) => (error: unknown) => errorText(error) || fallback
+  const or = (fallback: string) => (error: unknown) => syncErrorText(error) || fallback
 
   async function preview(request: PreviewConnectionRequest): Promise<ConnectionReview> {
     const answer = await port().previewConnection(request)

@@ -3,7 +3,7 @@ import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { errorText } from '#shared/result.ts'
+import { syncErrorText } from '#shared/sync/service/index.ts'
 import { openVaultPath } from '../../account/open-vault.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { preserveCurrentVersion } from './preserve-current-version.ts'
@@ -37,7 +37,7 @@ async function withVersion<Result>(
   try {
     return await work(key)
   } catch (error) {
-    set({ errorMessage: errorText(error) || failure })
+    set({ errorMessage: syncErrorText(error) || failure })
     return null
   } finally {
     set({ busyVersion: null })
@@ -54,7 +54,7 @@ export const versionHistoryController = {
       const items = await loadVersions(client(), key, blobId)
       if (isCurrent()) set({ status: 'loaded', items, errorMessage: null })
     } catch (error) {
-      if (isCurrent()) set({ status: 'error', errorMessage: errorText(error) || 'failed to load versions' })
+      if (isCurrent()) set({ status: 'error', errorMessage: syncErrorText(error) || 'failed to load versions' })
     }
   },
 
@@ -80,7 +80,7 @@ export const versionHistoryController = {
       if (!vaultPath) throw new Error('No vault selected')
       return await versionHistoryController.restoreVersion(item, toAbsoluteVaultPath(vaultPath, item.path))
     } catch (error) {
-      set({ errorMessage: errorText(error) || 'restore failed' })
+      set({ errorMessage: syncErrorText(error) || 'restore failed' })
       return false
     }
   },

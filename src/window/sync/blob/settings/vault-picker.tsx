@@ -1,8 +1,7 @@
 import { Folder, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button, IconButton } from '#core/ui/index.ts'
-import { errorText } from '#shared/result.ts'
-import type { RemoteVault } from '#shared/sync/service/index.ts'
+import { syncErrorText, type RemoteVault } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { Busy, ErrorNotice } from '../../screens/notices.tsx'
 import screen from '../../screens/screens.module.css'
@@ -65,7 +64,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
     setCreateError(null)
     await connecting(async () => {
       const created = await createRemoteVault(folderName).catch((error: unknown) => {
-        setCreateError(errorText(error))
+        setCreateError(syncErrorText(error))
         return null
       })
       await (created && connectToVault(created.id, vaultPath!).catch(() => {}))

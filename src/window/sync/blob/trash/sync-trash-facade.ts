@@ -1,6 +1,5 @@
 import { trackEvent } from '#core/telemetry/index.ts'
-import { errorText } from '#shared/result.ts'
-import type { SyncServiceClient, TrashEntry } from '#shared/sync/service/index.ts'
+import { syncErrorText, type SyncServiceClient, type TrashEntry } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { decryptFileMetadata } from '../../crypto/index.ts'
 import { type SyncTrashState, syncTrashStore } from './sync-trash-store.ts'
@@ -27,7 +26,7 @@ function openEntries(vaultKey: Uint8Array, entries: TrashEntry[]): Pick<SyncTras
       const { path } = decryptFileMetadata(vaultKey, encryptedMetadata)
       items.push({ blobId, path, sizeBytes, deletedAt })
     } catch (error) {
-      undecryptable.push({ blobId, reason: errorText(error) || 'decrypt failed' })
+      undecryptable.push({ blobId, reason: syncErrorText(error) || 'decrypt failed' })
     }
   }
   return { items, undecryptable }
@@ -50,7 +49,7 @@ function createSyncTrashFacade({
     try {
       return await act(getSyncState().getSyncTransport())
     } catch (error) {
-      set({ errorMessage: errorText(error) || failure })
+      set({ errorMessage: syncErrorText(error) || failure })
       return null
     } finally {
       set({ busyId: null })
@@ -68,7 +67,7 @@ function createSyncTrashFacade({
         set({ status: 'loaded', ...opened })
         track('sync_trash_viewed', { count: opened.items.length })
       } catch (error) {
-        set({ status: 'error', errorMessage: errorText(error) || 'failed to load trash' })
+        set({ status: 'error', errorMessage: syncErrorText(error) || 'failed to load trash' })
       }
     },
 

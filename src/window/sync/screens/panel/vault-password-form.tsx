@@ -1,7 +1,7 @@
 import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
-import { errorText } from '#shared/result.ts'
+import { syncErrorText } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { LabeledField } from '../labeled-field.tsx'
 import { Busy, ErrorNotice } from '../notices.tsx'
@@ -40,7 +40,7 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
       return null
     } catch (failure) {
       if (!isNew) return 'Wrong vault password. Please try again.'
-      return errorText(failure) || 'Failed to set vault password. Please try again.'
+      return syncErrorText(failure) || 'Failed to set vault password. Please try again.'
     }
   }
   async function submit() {
@@ -48,7 +48,7 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
     setBusy(true)
     setError(null)
     const refusal = await openVault()
-    const failure = refusal ?? (await gated?.run().then(() => null, errorText)) ?? null
+    const failure = refusal ?? (await gated?.run().then(() => null, syncErrorText)) ?? null
     setBusy(false)
     setError(failure)
     if (!failure) onDone?.()
