@@ -11,6 +11,7 @@ import {
 } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
 import type { SyncChange, VaultRemote } from '../protocol/index.ts'
+import { assertReview } from './errors.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
 import { RenamedFolders } from './renamed-folders.ts'
 import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
@@ -83,12 +84,7 @@ export class Reconciler {
         const { outcome } = await this.#review((store) => store.resume(run, interrupted.id))
         if (outcome === 'resolved') return null
       }
-      try {
-        await this.#stageReview(run, caseId)
-      } catch (error) {
-        if (error instanceof FoundationJournalError && error.code === 'review-not-active') return null
-        throw error
-      }
+      if (!(await this.#stageReview(run, caseId))) return null
       return this.#review((store) => store.preview(run, caseId, versionId))
     })
   }
@@ -97,7 +93,7 @@ export class Reconciler {
     const decision = structuredClone(given)
     return this.#queued(run, async () => {
       const stored = await this.#options.journal.resolution(run, decision.id)
-      if (!stored) await this.#stageReview(run, decision.caseId)
+      assertReview(stored || (await this.#stageReview(run, decision.caseId)), 'review-changed')
       return this.#review((store) => store.resolve(run, decision))
     })
   }
@@ -144,8 +140,14 @@ export class Reconciler {
     return codec.openSnapshot(identity, change, await transport.download(change)).capture
   }
 
-  async #stageReview(run: RunToken, caseId: string): Promise<void> {
-    for (const change of await this.#options.journal.reviewUnstaged(run, caseId)) await this.#stage(run, change)
+  /** Returns false when the conflict is settled by now. */
+  async #stageReview(run: RunToken, caseId: string): Promise<boolean> {
+    const unstaged = await this.#options.journal.reviewUnstaged(run, caseId).catch((error: unknown) => {
+      if (error instanceof FoundationJournalError && error.code === 'review-not-active') return null
+      throw error
+    })
+    for (const change of unstaged ?? []) await this.#stage(run, change)
+    return unstaged !== null
   }
 
   /** Absolute. */

@@ -147,6 +147,7 @@ test('a note that was deleted on both sides after an edit is no conflict', async
   // The conflict was still on the screen.
   const run = await device.journal.beginRun()
   expect(await device.reconciler.preview(run, view.caseId)).toBeNull()
+  await expect(resolve(device, view, take(remote(view)))).rejects.toThrow('Sync review: review-changed')
   device.publish(A, '/Plan.md', 'Back.')
   await device.sync()
   expect(device.notes()).toEqual({ '/Plan.md': 'Back.' })
