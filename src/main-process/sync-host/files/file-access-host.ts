@@ -207,10 +207,11 @@ export function createFileAccessHost() {
       }
     },
 
-    /** Resolves when nothing of the lease is at work any more. */
+    /** Resolves when nothing of the lease is at work any more. It may have closed itself when its folder was gone. */
     async close(owner: object, id: string): Promise<void> {
       const lease = leases.get(id)
-      if (lease?.owner !== owner) return refuse()
+      if (!lease) return
+      if (lease.owner !== owner) return refuse()
       await closeLease(lease)
     },
 

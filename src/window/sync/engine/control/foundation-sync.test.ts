@@ -25,6 +25,7 @@ function connected() {
     journal,
     invalidateObservation: vi.fn<(paths?: string[]) => void>(),
     close: vi.fn<() => Promise<void>>(async () => {}),
+    isClosed: () => false,
     async sync() {
       started.push(Date.now())
       const result = passes.shift() ?? {}
@@ -150,6 +151,15 @@ test.each([
   Object.assign(runtime, { [step]: works })
   await sync.retry()
   expect(shown()).toBe('synced')
+})
+
+test('a folder that was gone for a while is synced again when the user comes back', async () => {
+  const { sync, bind, lease, started } = connected()
+  await bind()
+  lease.isClosed = () => started.length === 1
+  sync.resume()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([shown(), started.length]).toEqual(['synced', 2])
 })
 
 test('who signs out without a folder leaves no account behind', async () => {

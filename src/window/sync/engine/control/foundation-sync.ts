@@ -8,20 +8,26 @@ import type { FoundationSync } from './foundation-sync-types.ts'
 import { refreshSyncStatus, resume, runSyncPass, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
 
-function syncNow(client: EngineClient): Promise<void> {
-  client.haltCode = null
-  return enqueue(client, () => runSyncPass(client, { force: true }))
+/** Whether the connected folder has to be opened again: that failed, or the folder was gone for a while. */
+function isFolderLost({ runtime, lease }: EngineClient): boolean {
+  const { binding, prepared } = foundationSyncStore.getState()
+  return !runtime || (lease ? lease.isClosed() : binding !== null && !prepared)
 }
 
-async function retry(client: EngineClient): Promise<void> {
+/** What the user asks for begins with opening the folder, if need be. Answers null when it is open. */
+function reopen(client: EngineClient): Promise<void> | null {
+  const { lastBind } = client
   client.haltCode = null
-  const { runtime, lease: opened, lastBind } = client
-  const { binding, prepared } = foundationSyncStore.getState()
-  // A connected folder may have failed to open although the engine did.
-  const isOpen = runtime && (opened || !binding || prepared)
-  if (!isOpen && lastBind?.session) {
-    return bind(client, lastBind.session, lastBind.serverOrigin, lastBind.vaultPath)
-  }
+  if (!lastBind?.session || !isFolderLost(client)) return null
+  return bind(client, lastBind.session, lastBind.serverOrigin, lastBind.vaultPath)
+}
+
+const syncNow = (client: EngineClient): Promise<void> =>
+  reopen(client) ?? enqueue(client, () => runSyncPass(client, { force: true }))
+
+const retry = (client: EngineClient): Promise<void> => reopen(client) ?? retryFailed(client)
+
+async function retryFailed(client: EngineClient): Promise<void> {
   await enqueue(client, async () => {
     const { lease } = client
     if (!lease) {
@@ -47,7 +53,10 @@ export function createFoundationSync(surroundings: EngineSurroundings): Foundati
     reviewPrepared: () => reviewPrepared(client),
     connect: () => connect(client),
     wake: (options) => wake(client, options),
-    resume: () => resume(client),
+    resume() {
+      if (client.lease?.isClosed() && !client.haltCode) reopen(client)?.catch(() => {})
+      else resume(client)
+    },
     syncNow: () => syncNow(client),
     retry: () => retry(client),
     pause: (paused) => pause(client, paused),

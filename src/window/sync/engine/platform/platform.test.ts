@@ -190,6 +190,18 @@ test('another folder in the place of the synced one is never touched', async () 
   await platform.openFiles(await inspectSyncRoot(folder))
 })
 
+test('a folder that was gone for a while can be opened again', async () => {
+  const folder = join(vault, 'Notes')
+  mkdirSync(folder)
+  const root = await inspectSyncRoot(folder)
+  const files = await platform.openFiles(root)
+  renameSync(folder, join(vault, 'Away'))
+  await expect(files.fs.exists(join(folder, 'a.md'))).rejects.toThrow('file_native_operation_failed')
+  renameSync(join(vault, 'Away'), folder)
+  await files.close()
+  expect(await (await platform.openFiles(root)).fs.readdir(folder)).toEqual([])
+})
+
 test('the secret is sealed, or not stored at all', async () => {
   const { storage } = platform
   const secret = 'ü'.repeat(8192)

@@ -131,6 +131,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     reconcile,
     withFiles,
     assertCurrent,
+    isClosed: () => closing !== null,
     invalidateObservation,
     ...createSyncWork({
       journal,
