@@ -54,7 +54,7 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
 
     isBindingPaused(localPath) {
       const remoteVaultId = get().connectedVaultIdFor(localPath)
-      return isBindingPausedIn(get().pausedBindings, localPath && remoteVaultId ? { localPath, remoteVaultId } : null)
+      return remoteVaultId !== null && get().pausedBindings.some((paused) => paused.remoteVaultId === remoteVaultId)
     },
 
     async setSyncPaused(paused) {
@@ -67,10 +67,10 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
 
     async disconnectCurrentVault() {
       const ask = (binding: BindingEndpoint) => port().disconnectBinding(binding.localPath, binding.remoteVaultId)
-      const { localPath } = await control(ask, { stops: true, failure: 'Could not disconnect this vault.' })
-      const { [localPath]: _disconnected, ...vaultConnections } = get().vaultConnections
+      const { remoteVaultId } = await control(ask, { stops: true, failure: 'Could not disconnect this vault.' })
+      const others = Object.entries(get().vaultConnections).filter(([, id]) => id !== remoteVaultId)
       get().disconnectWs()
-      set({ vaultConnections, pendingChange: false, ...EMPTY_CONFLICT_CENTER })
+      set({ vaultConnections: Object.fromEntries(others), pendingChange: false, ...EMPTY_CONFLICT_CENTER })
     },
 
     async clearSyncActivityHistory() {

@@ -8,7 +8,7 @@ import {
   type SyncCredentials,
 } from '#shared/sync/service/index.ts'
 import { describeConnectionInspectionError } from '../blob/status/sync-status.ts'
-import { openVaultPath } from './open-vault.ts'
+import { isSameBinding, openBinding } from './open-vault.ts'
 import type { ConnectionActions, LifecycleActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 
@@ -220,7 +220,7 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
       const answer = await port().acknowledgeConnection(completion.setupId)
       if (!answer.ok) return set({ connectionSetupError: answer.error })
       set({ connectionCompletion: null, connectionSetupError: null })
-      const became_active = openVaultPath() === completion.localPath
+      const became_active = isSameBinding(openBinding(get()), completion)
       trackEvent('sync_vault_connected', { became_active, replaced_existing_connection: false })
     },
   }

@@ -30,12 +30,9 @@ export function keychainSessionHydrator({ get, set, port }: SessionContext): Act
     async hydrateSyncLifecycle() {
       const managesRuns = port().canManageSyncRuns()
       if (managesRuns) set({ syncLifecycleHydrated: false })
-      // Folders stay connected when the session has expired or could not be stored.
-      const vaultConnections = await port()
-        .getVaultConnections()
-        .catch(() => null)
-      if (vaultConnections) set({ vaultConnections })
       const store = get()
+      // Folders stay connected when the session has expired or could not be stored.
+      await store.refreshVaultConnections()
       const confirmed = await Promise.all([
         store.reconcileSyncRun(),
         store.refreshBindingControls(),

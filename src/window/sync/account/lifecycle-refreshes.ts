@@ -8,6 +8,7 @@ import { completeLogout } from './logout-flow.ts'
 
 type Actions = Pick<
   LifecycleActions,
+  | 'refreshVaultConnections'
   | 'refreshBindingControls'
   | 'refreshDestructiveActionStatus'
   | 'refreshSyncHealth'
@@ -60,6 +61,7 @@ export function lifecycleRefreshes(context: SessionContext): Actions {
   }
 
   return {
+    refreshVaultConnections: () => confirm(async () => set({ vaultConnections: await port().getVaultConnections() })),
     refreshBindingControls: () => confirm(async () => set(await port().getBindingControls())),
 
     refreshDestructiveActionStatus: () =>

@@ -6,9 +6,12 @@ export const openVaultPath = (): string | null => appStore.getState().vaultPath
 
 /** The open vault with the cloud vault that the blob engine has connected it to, if any. */
 export function openBinding({ vaultConnections }: Pick<SyncSessionState, 'vaultConnections'>): BindingEndpoint | null {
-  const localPath = openVaultPath()
-  const remoteVaultId = localPath && vaultConnections[localPath]
-  return remoteVaultId ? { localPath, remoteVaultId } : null
+  const opened = openVaultPath()
+  const remoteVaultId = opened && vaultConnections[opened]
+  if (!remoteVaultId) return null
+  // A folder that was opened through a link is listed twice. The main process calls it by its real name.
+  const real = Object.keys(vaultConnections).find((path) => path !== opened && vaultConnections[path] === remoteVaultId)
+  return { localPath: real ?? opened, remoteVaultId }
 }
 
 export const isSameBinding = (a: BindingEndpoint | null, b: BindingEndpoint | null): boolean =>

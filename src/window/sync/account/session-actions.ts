@@ -57,6 +57,7 @@ export interface LifecycleActions {
   hydrateSyncLifecycle(): Promise<boolean>
   applySyncRunSnapshot(snapshot: SyncRunSnapshot | null): void
   reconcileSyncRun(): Promise<boolean>
+  refreshVaultConnections(): Promise<boolean>
   refreshBindingControls(): Promise<boolean>
   refreshDestructiveActionStatus(): Promise<boolean>
   refreshSyncHealth(): Promise<boolean>

@@ -141,11 +141,11 @@ test('a sign-in by hand outlives the stored session that the keyring gives late'
 
 test('a folder that outlived its session blocks nothing, and is connected again after the next sign-in', async () => {
   await (await signUp('fay@example.com')).state().checkConfirmation()
-  const binding = { localPath: '/vault', remoteVaultId: 'vault-1' }
-  appStore.setState({ vaultPath: binding.localPath })
+  const binding = { localPath: '/disk/vault', remoteVaultId: 'vault-1' }
+  appStore.setState({ vaultPath: '/link' })
   const window = newWindow()
   window.port.canManageSyncRuns = () => true
-  window.port.getVaultConnections = async () => ({ [binding.localPath]: binding.remoteVaultId })
+  window.port.getVaultConnections = async () => ({ '/disk/vault': 'vault-1', '/link': 'vault-1' })
   window.port.getSyncHealthEvidence = async () => ({ ...emptyHealthReport(true), binding })
   window.port.getConnectionStatus = async () => ({ ok: true, status: null })
   await window.state().hydrateFromKeychain()

@@ -66,6 +66,8 @@ function followOpenVault() {
     if (!ready) return
     // They tell of the vault that was open before.
     syncSessionStore.setState({ lastSyncResult: null, lastSyncAt: null })
+    // With the name under which this one was opened.
+    await state().refreshVaultConnections()
     await Promise.all([state().refreshBindingControls(), state().refreshSyncHealth()])
     const { session, pausedBindings, interruptedRun } = state()
     const binding = openBinding(state())

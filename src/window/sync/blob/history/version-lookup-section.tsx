@@ -35,7 +35,7 @@ export function VersionHistorySection() {
         Previous versions of synced files are retained for 90 days. Open a note and use the editor menu to view its
         version history.
       </p>
-      {currentBlobId === null && <LookUp />}
+      {(currentBlobId === null || status === 'error') && <LookUp />}
       {status === 'loading' && (
         <p role="status" className={screen.about}>
           <Spinner /> Loading versions...

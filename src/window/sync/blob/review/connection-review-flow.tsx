@@ -3,7 +3,7 @@ import { notesController } from '#core/notes/index.ts'
 import { refreshBus, vaultController } from '#core/vault/index.ts'
 import type { BindingEndpoint, ConnectionCompletion } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
-import { isSameBinding } from '../../account/open-vault.ts'
+import { isSameBinding, openBinding, openVaultPath } from '../../account/open-vault.ts'
 import { ConnectionReviewDialog } from './connection-review-dialog.tsx'
 import { FirstSyncCompleteDialog, FirstSyncRecoveryDialog, FirstSyncRunDialog } from './first-sync-dialogs.tsx'
 
@@ -99,7 +99,8 @@ function Completion({ completion, onActivated }: CompletionProps) {
     setFinishing(true)
     setError(null)
     try {
-      if (!(await refreshBus.refresh(localPath))) await notesController.refreshVault(localPath)
+      const folder = isSameBinding(openBinding(store), binding) ? openVaultPath()! : localPath
+      if (!(await refreshBus.refresh(folder))) await notesController.refreshVault(folder)
       await store.clearConnectionCompletion()
       if (!syncSessionStore.getState().connectionCompletion) onActivated?.(binding)
     } catch (failure) {
