@@ -153,6 +153,17 @@ test('a note that was deleted on both sides after an edit is no conflict', async
   expect(device.notes()).toEqual({ '/Plan.md': 'Back.' })
 })
 
+test('a note that another device has deleted again no longer wants the place of one that lies here', async () => {
+  const device = await testDevice()
+  device.write('/Plan.md', 'Here.')
+  device.publish(A, '/Plan.md', 'There.')
+  expect(await device.sync()).toEqual(['review'])
+  device.publish(A, '/Plan.md', null)
+  await device.sync()
+  expect((await device.journal.status()).conflicts).toBe(0)
+  expect(device.notes()).toEqual({ '/Plan.md': 'Here.' })
+})
+
 test('a text that was found in the way is shown, though the note is deleted on both sides', async () => {
   let device: Device
   // Cut off when the note had just been placed.
