@@ -6,7 +6,12 @@ import { dispatchAppMoveCommand, openAppMoveJournal } from './app-move-journal.t
 import { dispatchAttachmentCommand, openAttachmentProjection } from './attachment-projection.ts'
 import { findConnection, withConnectedVault, type OpenRegistry } from './connected-vault.ts'
 import { dispatchNoteCommand, openNoteProjection } from './note-projection.ts'
-import { createCaptureProjection, dispatchRecordCommand, openRecordDigests } from './record-projection.ts'
+import {
+  createCaptureProjection,
+  dispatchRecordCommand,
+  openRecordDigests,
+  type CaptureMemory,
+} from './record-projection.ts'
 import { renameWithAppMove } from './rename-with-app-move.ts'
 import { createSettingsProjection } from './settings-projection.ts'
 
@@ -54,13 +59,17 @@ export function createSyncProjections({
     }),
   )
 
+  let captures: { scope: string; memory: CaptureMemory } = { scope: '', memory: new Map() }
+
   channels.handle('foundation:record:call', (_page, bindingId, canonicalRoot, command) =>
     withConnectedVault(getVaultPath, canonicalRoot, 'record-root-changed', async (appRoot) => {
       const db = getDb()
       const digests = await openRecordDigests(db, bindingId)
+      const scope = JSON.stringify([bindingId, appRoot])
+      if (captures.scope !== scope) captures = { scope, memory: new Map() }
       const projections = {
         settings: createSettingsProjection(db, digests, settings),
-        inbox_capture: createCaptureProjection(db, digests, { canonicalRoot, appRoot }),
+        inbox_capture: createCaptureProjection(db, digests, { canonicalRoot, appRoot }, captures.memory),
       }
       return dispatchRecordCommand(projections, command)
     }),

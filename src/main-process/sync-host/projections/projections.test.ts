@@ -183,6 +183,13 @@ test('captures and settings are told once for each change, and received ones nev
   expect(capture!.row).toMatchObject({ title: 'Title', promoted_note_path: `${root}/a.md` })
   for (const change of [settings!, capture!]) await observe(change)
   expect(await changes()).toEqual([])
+  for (const change of ["title = 'New', updated_at = 2", `promoted_note_path = '${join(vault, 'b.md')}'`]) {
+    db.exec(`UPDATE inbox_captures SET ${change}`)
+    const noticed = await changes()
+    expect(noticed).toMatchObject([{ key: 'key' }])
+    await observe(noticed[0]!)
+    expect(await changes()).toEqual([])
+  }
 
   const receive = (title: string) =>
     call('record', { kind: 'apply', recordKind: 'inbox_capture', key: 'key', row: { ...capture!.row, title } })

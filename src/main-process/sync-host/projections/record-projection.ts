@@ -76,32 +76,63 @@ function withNotePath(row: RecordRow, from: string, to: string): RecordRow {
   return path === undefined ? row : { ...row, promoted_note_path: path }
 }
 
+/** Names the state of each capture that sync has seen. To hash a long inbox takes a good part of a second. */
+export type CaptureMemory = Map<string, string>
+
+interface CaptureStamp {
+  canonical_id: string
+  updated_at: number
+  promoted_note_path: string | null
+}
+
+/** A capture may be written twice within one tick of the clock. */
+const SETTLED_MS = 2000
+
+/** Renaming its note is the one change of a capture that leaves the time as it was. */
+const stateOf = ({ updated_at, promoted_note_path }: CaptureStamp, digest: string | undefined) =>
+  JSON.stringify([updated_at, promoted_note_path, digest])
+
 /** Inbox captures: each device's rows of one table. */
 export function createCaptureProjection(
   db: Pick<CallbackDb, 'query' | 'transaction' | 'withReceiveFlag'>,
   digests: RecordDigests,
   { canonicalRoot, appRoot }: { canonicalRoot: string; appRoot: string },
+  memory: CaptureMemory,
 ): RecordProjection {
   const outgoing = (row: RecordRow) => withNotePath(row, appRoot, canonicalRoot)
 
   return {
     async changes(limit) {
       if (!Number.isSafeInteger(limit) || limit < 1 || limit > MOST_CAPTURES) refuse('invalid-projection-limit')
-      const rows = await db.query<RecordRow & { canonical_id: string }>(
-        `SELECT canonical_id, ${FIELD_LIST} FROM inbox_captures ORDER BY canonical_id LIMIT ${MOST_CAPTURES + 1}`,
+      const stamps = await db.query<CaptureStamp>(
+        `SELECT canonical_id, updated_at, promoted_note_path FROM inbox_captures
+         ORDER BY canonical_id LIMIT ${MOST_CAPTURES + 1}`,
       )
-      if (rows.length > MOST_CAPTURES) refuse('projection-item-limit')
+      if (stamps.length > MOST_CAPTURES) refuse('projection-item-limit')
       const known = await digests.readAll('inbox_capture')
+      const unseen = new Map<string, CaptureStamp>()
+      for (const stamp of stamps) {
+        const { canonical_id: key } = stamp
+        if (memory.get(key) !== stateOf(stamp, known.get(key))) unseen.set(key, stamp)
+      }
+      const rows = await db.query<RecordRow & { canonical_id: string }>(
+        `SELECT canonical_id, ${FIELD_LIST} FROM inbox_captures
+         WHERE canonical_id IN (SELECT value FROM json_each(?)) ORDER BY canonical_id`,
+        [JSON.stringify([...unseen.keys()])],
+      )
       const changes: RecordChange[] = []
       for (const { canonical_id: key, ...fields } of rows) {
         const row = outgoing(fields)
         const digest = recordRowDigest(row)
+        const stamp = unseen.get(key)!
         if (known.get(key) !== digest) changes.push({ kind: 'inbox_capture', key, row, digest })
-        known.delete(key)
+        else if (Date.now() - stamp.updated_at > SETTLED_MS) memory.set(key, stateOf(stamp, digest))
       }
+      for (const { canonical_id } of stamps) known.delete(canonical_id)
       for (const [key, digest] of known) {
         if (digest !== DELETED_RECORD_DIGEST)
           changes.push({ kind: 'inbox_capture', key, row: null, digest: DELETED_RECORD_DIGEST })
+        memory.delete(key)
       }
       return changes.slice(0, limit)
     },
