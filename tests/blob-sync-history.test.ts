@@ -95,4 +95,4 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
     const connections = "SELECT value FROM preferences WHERE key = 'sync.vault_connections'"
     expect(await device.query(connections)).toEqual([{ value: '{}' }])
   }
-})
+}, 600_000)

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { readableWords } from './sync-service/stored-notes.ts'
-import { ACCOUNT, startPair } from './sync-service/sync-steps.ts'
+import { ACCOUNT, startPair, untilArrived } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -46,11 +46,12 @@ test('another device learns of renamed folders, attachments, captures and settin
   await a.type('Orchard')
   await a.press('Enter')
 
-  const untilKnown = (what: string, sql: string) => b.until(what, async () => (await b.query(sql)).length > 0)
+  const untilKnown = (what: string, sql: string) =>
+    untilArrived([a, b], what, async () => (await b.query(sql)).length > 0)
   await untilKnown('the task', "SELECT 1 FROM action_items WHERE note_path LIKE '%/Orchard/Beans.md'")
   await untilKnown('the capture', "SELECT 1 FROM inbox_captures WHERE raw_input LIKE '%greet%'")
   await untilKnown('the attachment', "SELECT 1 FROM note_attachments WHERE note_path LIKE '%/Orchard/Beans.md'")
-  await b.until('the font size', async () => {
+  await untilArrived([a, b], 'the font size', async () => {
     const settings = JSON.parse(await readFile(join(b.data, 'settings.json'), 'utf8')) as Record<string, unknown>
     return settings['editor.fontSize'] === 21
   })
@@ -60,7 +61,7 @@ test('another device learns of renamed folders, attachments, captures and settin
   await b.page.getByRole('treeitem', { name: /^Garden/ }).waitFor({ state: 'detached' })
   await b.press('Control+End')
   await b.type('Often.')
-  await a.until('the typed text', async () => (await a.read('Orchard/Beans.md')).includes('Often.'))
+  await untilArrived([a, b], 'the typed text', async () => (await a.read('Orchard/Beans.md')).includes('Often.'))
   await b.press('Control+Shift+F')
   await b.page.getByRole('textbox', { name: 'Search vault' }).fill('green peas')
   await b.page.getByRole('region', { name: 'Matches search results' }).getByText('green peas').last().click()

@@ -71,6 +71,29 @@ export const untilSynced = (yorv: Driver, within?: number) =>
     within,
   )
 
+/**
+ * Waits for what one of these devices sends to another. Each looks for news as when its user comes back to the window,
+ * which otherwise happens every 15 seconds.
+ */
+export function untilArrived<Answer>(
+  devices: Driver[],
+  what: string,
+  ask: () => Promise<Answer | undefined | false>,
+): Promise<Answer> {
+  let next = 0
+  return devices[0]!.until(
+    what,
+    async () => {
+      if (Date.now() >= next) {
+        await Promise.all(devices.map(({ page }) => page.evaluate(() => void dispatchEvent(new Event('focus')))))
+        next = Date.now() + 1000
+      }
+      return ask()
+    },
+    120_000,
+  )
+}
+
 /** Two devices with the same account and the same cloud vault; the second one begins without notes. */
 export async function startPair(
   devices: Devices,
@@ -81,8 +104,7 @@ export async function startPair(
   await signUp(a, devices.service)
   await setVaultPassword(a)
   await connect(a)
-  await untilSynced(a)
-  await signIn(b)
+  await Promise.all([untilSynced(a), signIn(b)])
   await unlock(b)
   await connect(b, 'My vault')
   await untilSynced(b)
