@@ -25,17 +25,28 @@ const leftovers = ({ vault }: Driver) =>
 test(`devices of the blob engine agree after ${steps} random steps, and no word is lost (seed ${seed})`, async () => {
   devices = await startDevices()
   const { service } = devices
-  const all: Driver[] = []
-  while (all.length < deviceCount) {
+  async function start(notes?: Record<string, string>): Promise<Driver> {
     const line = await startDeviceLine(service.origin)
-    const notes = all.length === 0 ? { 'Start.md': '# Start\n' } : undefined
-    const device = await devices.start({ isBlobBuild: true, notes, environment: { YORV_SYNC_URL: line.origin } })
+    const environment = { YORV_SYNC_URL: line.origin }
+    // The search by meaning would read every change on every device.
+    const device = await devices.start({
+      isBlobBuild: true,
+      notes,
+      environment,
+      settings: { 'ai.semanticSearch': false },
+    })
     lines.set(device, line)
-    all.push(device)
+    return device
   }
+  const others = Array.from({ length: deviceCount - 1 }, () => start())
+  const all = await Promise.all([start({ 'Start.md': '# Start\n' }), ...others])
   await connectBlobDevices(all, service)
 
-  const run = randomRun(all, seed, async (device, isOnline) => lines.get(device)!.setOnline(isOnline))
+  const run = randomRun(all, seed, async (device, isOnline) => {
+    lines.get(device)!.setOnline(isOnline)
+    // A page that nobody tells of its network gives up after half a minute, and waits for its user.
+    await device.page.evaluate((event) => dispatchEvent(new Event(event)), isOnline ? 'online' : 'offline')
+  })
   const decide = async (device: Driver) => {
     for (const choice of await keepAll(device))
       run.log.push(`${run.log.length} ${'ABC'[all.indexOf(device)]} ${choice}`)
@@ -58,8 +69,8 @@ test(`devices of the blob engine agree after ${steps} random steps, and no word 
     for (const device of all) {
       await decide(device)
       const settings = await openSettings(device, 'Sync')
-      const again = settings.getByRole('button', { name: 'Sync now', disabled: false })
-      await again.click({ timeout: 500 }).catch(() => {})
+      const again = settings.getByRole('button', { name: /^(Sync now|Try sync again)$/, disabled: false })
+      if (await again.isVisible()) await again.click({ timeout: 500 }).catch(() => {})
       const status = await settings.getByTestId('blob-sync-status').getByRole('heading').first().innerText()
       // Copies of a conflict may wait for as long as the user likes.
       if (!/^Synced$|conflict cop(y|ies) need/.test(status)) throw new Error(status)

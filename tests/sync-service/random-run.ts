@@ -181,10 +181,11 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
     },
     /** All devices run and have their network again. */
     async recover() {
-      for (const device of devices) {
+      const recovered = devices.map(async (device) => {
         if (!isRunning.get(device)) await steps.power(device)
         await steps.online(device)
-      }
+      })
+      await Promise.all(recovered)
     },
     /** Words that no file holds any more, though no device has deleted them. */
     lostWords() {

@@ -160,11 +160,11 @@ export async function startBlobPair(devices: Devices, notes: DriverOptions['note
 /** The first one makes the account and the cloud vault; the folders of the others are empty. */
 export async function connectBlobDevices([first, ...others]: Driver[], service: SyncService): Promise<void> {
   await signUp(first!, service)
+  const signedIn = Promise.all(others.map((device) => signIn(device)))
   const settings = await openSettings(first!, 'Sync')
   await settings.getByRole('button', { name: 'Sync this vault' }).click()
-  await confirmConnection(first!, 'Upload these files')
+  await Promise.all([confirmConnection(first!, 'Upload these files'), signedIn])
   for (const device of others) {
-    await signIn(device)
     const own = await openSettings(device, 'Sync')
     await own.getByRole('button', { name: 'Connect vault' }).click()
     await confirmConnection(device, 'Download into this empty folder')
