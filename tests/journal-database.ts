@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3'
+import { runJournalCommand } from '#main/sync-host/journals/journal-store.ts'
 import { type JournalCommand, openJournalConnection } from '#shared/database/index.ts'
 import { toBase64 } from '#shared/sync/base64.ts'
 import { guardJournalCommand } from '#shared/sync/binding/index.ts'
@@ -22,12 +23,7 @@ export function journalDatabase(
     {
       async call(command) {
         beforeCall(command)
-        if (!('sql' in command)) return void handle.exec(command.kind)
-        if (command.kind === 'execute') return void handle.exec(command.sql)
-        const statement = handle.prepare(command.sql)
-        if (command.kind === 'run') return statement.run(command.params ?? [])
-        if (!statement.readonly) throw new Error('journal_invalid_command')
-        return statement.all(command.params ?? [])
+        return runJournalCommand(handle, command)
       },
       async close() {
         handle.close()

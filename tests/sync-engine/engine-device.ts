@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import Database from 'better-sqlite3'
 import { inspectSyncRoot, runOwnedFileWork } from '#main/vault/files/index.ts'
+import type { FileApi } from '#shared/files/index.ts'
 import { FoundationBindingError, type RegistryEntry } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
 import { syncCrypto } from '#sync/crypto/index.ts'
@@ -89,22 +90,44 @@ export const renameInProgram = (data: DeviceData, vault: string, from: string, t
 export function devicePlatform(service: SyncService, data: DeviceData) {
   const handles = new Set<InstanceType<typeof Database>>()
   let isDead = false
+  let calls = 0
   const assertAlive = () => {
     if (isDead) throw new Error('killed')
   }
+  const countCall = () => {
+    assertAlive()
+    calls += 1
+  }
+  const counted = (files: FileApi) =>
+    Object.fromEntries(
+      Object.entries(files).map(([name, work]: [string, (...args: unknown[]) => unknown]) => [
+        name,
+        (...args: unknown[]) => {
+          countCall()
+          return work(...args)
+        },
+      ]),
+    ) as unknown as FileApi
   const send = fetchFrom(service)
   const platform: FoundationPlatform = {
     async openDatabase(identity) {
       assertAlive()
-      const { db, handle } = journalDatabase(new Database(join(data.folder, `${identity}.db`)), assertAlive)
+      const { db, handle } = journalDatabase(new Database(join(data.folder, `${identity}.db`)), countCall)
       handles.add(handle)
       return { db, close: async () => void handle.close() }
     },
     openRegistry: async () => ({ catalogue: memoryCatalogue(data.bindings), close: async () => {} }),
-    inspectRoot: inspectSyncRoot,
+    inspectRoot(path) {
+      countCall()
+      return inspectSyncRoot(path)
+    },
     openFiles: async ({ canonicalPath }) => ({
       fs: null as never,
-      exclusive: (work) => runOwnedFileWork(canonicalPath, work, assertAlive),
+      exclusive(work) {
+        // It begins and ends with a call.
+        calls += 2
+        return runOwnedFileWork(canonicalPath, (files) => work(counted(files)), assertAlive)
+      },
       close: async () => {},
     }),
     storage: {
@@ -140,6 +163,8 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
   }
   return {
     platform,
+    /** The calls for journals and files, which go to the main process in a real window. */
+    callCount: () => calls,
     /** Whatever is under way ends at its next step, as when the program is killed. */
     kill() {
       isDead = true

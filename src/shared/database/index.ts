@@ -10,5 +10,5 @@ export {
 } from './note-model.ts'
 export type { AutoTagCount, AutoTagRow, ManualTagCount, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
-export type { Scope, Statement } from './types.ts'
+export type { Scope, Statement, Transaction } from './types.ts'
 export { LONG_READ } from './long-read.ts'

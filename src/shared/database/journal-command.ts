@@ -1,10 +1,13 @@
 import type { SqlValue } from '../channels/results.ts'
+import type { Statement } from './types.ts'
 
 /** What travels to the host of a sync journal. */
 export type JournalCommand =
   | { kind: 'query' | 'run'; sql: string; params?: SqlValue[] }
   | { kind: 'execute'; sql: string }
   | { kind: 'begin' | 'commit' | 'rollback' }
+  /** Runs statements and commits. The whole transaction, if it begins with them. */
+  | { kind: 'finish'; begins: boolean; statements: readonly Statement[] }
 
 /** Throws "journal_invalid_command" unless the command is admissible. */
 export type JournalCommandGuard = (command: unknown) => void
@@ -32,12 +35,17 @@ function isAdmissible(command: unknown, scripts: ReadonlySet<string>): boolean {
   if (typeof command !== 'object' || command === null) return false
   const { kind, sql, params } = command as Record<string, unknown>
   if (kind === 'begin' || kind === 'commit' || kind === 'rollback') return true
+  if (kind === 'finish') return areStatements((command as Record<string, unknown>).statements)
   if (typeof sql !== 'string' || sql.length > LONGEST_SQL || sql.includes('\0')) return false
   const text = sql.trim()
   if (kind === 'execute') return scripts.has(sql) || SETTINGS.includes(text) || SAVEPOINT.test(text)
   if (kind !== 'query' && kind !== 'run') return false
   return DATA_STATEMENT[kind].test(text) && isSingleStatement(text) && areParameters(params)
 }
+
+const areStatements = (statements: unknown) =>
+  Array.isArray(statements) &&
+  statements.every((statement) => isAdmissible({ ...(statement as object), kind: 'run' }, new Set()))
 
 function isSingleStatement(text: string): boolean {
   for (let position = 0; position < text.length; position++) {

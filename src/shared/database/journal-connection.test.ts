@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createJournalCommandGuard, type JournalCommand } from './journal-command.ts'
 import { openJournalConnection } from './journal-connection.ts'
+import type { Scope } from './types.ts'
 
 const schema = 'CREATE TABLE entries (id TEXT);\nCREATE TABLE more (id TEXT);\n'
 const guard = createJournalCommandGuard([schema])
@@ -19,6 +20,7 @@ test.each([
   [run('UPDATE [odd; name] SET id = ?', [null, 'a', 1.5])],
   [execute(schema)],
   [execute('ROLLBACK TO SAVEPOINT sp_12')],
+  [{ kind: 'finish', begins: true, statements: [run('DELETE FROM entries')] }],
 ])('admits %o', (command) => {
   expect(() => guard(command)).not.toThrow()
 })
@@ -43,6 +45,8 @@ test.each([
   [execute('PRAGMA foreign_keys = OFF')],
   [execute('SAVEPOINT sp_0')],
   [execute('savepoint sp_1')],
+  [{ kind: 'finish', begins: true, statements: [run('DELETE FROM entries'), query('SELECT 1')] }],
+  [{ kind: 'finish', begins: true }],
 ])('refuses %o', (command) => {
   expect(() => guard(command)).toThrow('journal_invalid_command')
 })
@@ -72,16 +76,34 @@ test('a journal connection sends admitted commands until it is closed', async ()
   expect([closes, sent.map(({ kind }) => kind)]).toEqual([1, ['begin', 'run', 'commit', 'query']])
 })
 
-test('a transaction that only reads costs no further calls, and a failed one is undone', async () => {
+test('a transaction costs no more calls than it needs', async () => {
   const sent: string[] = []
-  const call = async (command: JournalCommand) => void sent.push(command.kind)
+  async function call(command: JournalCommand) {
+    sent.push(command.kind)
+    return command.kind === 'query' ? [{ id: 'a' }] : { changes: 1 }
+  }
   const { db } = openJournalConnection({ call, close: async () => {} }, guard)
-  await db.transaction((inner) => inner.query('SELECT 1'))
-  const work = db.transaction(async (inner) => {
-    await inner.query('SELECT 1')
+  const read = (scope: Scope) => scope.query('SELECT id FROM entries')
+  const callsOf = async (work: Promise<unknown>) => {
+    await work.catch(() => {})
+    return sent.splice(0).join(' ')
+  }
+
+  expect(await callsOf(db.transaction(read))).toBe('query')
+  // Nothing was written since.
+  expect(await callsOf(db.transaction(read))).toBe('')
+  const writeLast = db.transaction(async (inner) => {
+    await read(inner)
+    inner.finish([{ sql: 'DELETE FROM entries' }, { sql: 'DELETE FROM more' }])
+  })
+  expect(await callsOf(writeLast)).toBe('finish')
+  const fail = db.transaction(async (inner) => {
+    await read(inner)
     await inner.run('DELETE FROM entries')
+    await read(inner)
+    inner.finish([{ sql: 'DELETE FROM more' }])
     throw new Error('stopped')
   })
-  await expect(work).rejects.toThrow('stopped')
-  expect(sent).toEqual(['query', 'query', 'begin', 'run', 'rollback'])
+  expect(await callsOf(fail)).toBe('query begin run query rollback')
+  expect(await callsOf(read(db))).toBe('query')
 })

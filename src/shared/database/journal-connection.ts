@@ -1,4 +1,4 @@
-import type { RunResult, SqlRow } from '../channels/results.ts'
+import type { RunResult, SqlRow, SqlValue } from '../channels/results.ts'
 import type { JournalCommand, JournalCommandGuard } from './journal-command.ts'
 import { createTransactionScope, type TransactionScope } from './transaction-scope.ts'
 
@@ -6,6 +6,14 @@ export interface JournalChannel {
   call(command: JournalCommand): Promise<unknown>
   close(): Promise<void>
 }
+
+/** What is asked again between two writes is seldom more. */
+const MOST_ANSWERS = 100
+/** Of a text in an answer that is remembered. */
+const LONGEST_TEXT = 100_000
+
+const isShort = (row: SqlRow) =>
+  Object.values(row).every((value) => typeof value !== 'string' || value.length <= LONGEST_TEXT)
 
 /** SQL on a sync journal that lives behind a channel. */
 export function openJournalConnection(
@@ -15,6 +23,8 @@ export function openJournalConnection(
   let closing: Promise<void> | null = null
   /** A transaction that has only read so far. Nobody else writes to the journal, so the host need not know of it. */
   let isUnsent = false
+  /** Single rows that were read since the last write; the steps of a run look at the same ones again and again. */
+  const answers = new Map<string, SqlRow[]>()
 
   async function send(command: JournalCommand): Promise<unknown> {
     if (closing) throw new Error('journal_connection_closed')
@@ -24,7 +34,19 @@ export function openJournalConnection(
     return result
   }
 
+  async function query(sql: string, params?: SqlValue[]): Promise<SqlRow[]> {
+    const question = JSON.stringify([sql, params])
+    const known = closing ? undefined : answers.get(question)
+    if (known) return known.map((row) => ({ ...row }))
+    const rows = (await send({ kind: 'query', sql, params })) as SqlRow[]
+    if (rows.length > 1 || !rows.every(isShort)) return rows
+    if (answers.size >= MOST_ANSWERS) answers.clear()
+    answers.set(question, rows)
+    return rows.map((row) => ({ ...row }))
+  }
+
   async function sendWrite(command: JournalCommand): Promise<unknown> {
+    answers.clear()
     if (isUnsent) {
       isUnsent = false
       await send({ kind: 'begin' })
@@ -33,16 +55,24 @@ export function openJournalConnection(
   }
 
   async function end(kind: 'commit' | 'rollback'): Promise<void> {
+    if (kind === 'rollback') answers.clear()
     if (isUnsent) isUnsent = false
     else await send({ kind })
   }
 
   const db = createTransactionScope({
-    query: async (sql, params) => (await send({ kind: 'query', sql, params })) as SqlRow[],
+    query,
     run: async (sql, params) => (await sendWrite({ kind: 'run', sql, params })) as RunResult,
     execute: async (sql) => void (await sendWrite({ kind: 'execute', sql })),
     begin: async () => void (isUnsent = true),
     commit: () => end('commit'),
+    async commitWith(statements) {
+      const command: JournalCommand = { kind: 'finish', begins: isUnsent, statements }
+      guard(command)
+      answers.clear()
+      isUnsent = false
+      await send(command)
+    },
     rollback: () => end('rollback'),
   })
   return { db, close: () => (closing ??= channel.close()) }

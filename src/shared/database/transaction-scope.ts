@@ -1,5 +1,5 @@
 import type { RunResult, SqlRow, SqlValue } from '../channels/results.ts'
-import type { Scope } from './types.ts'
+import type { Scope, Statement, Transaction } from './types.ts'
 
 /** What a transaction scope wraps. */
 export interface SqlConnection {
@@ -8,6 +8,8 @@ export interface SqlConnection {
   execute(sql: string): Promise<void>
   begin(): Promise<void>
   commit(): Promise<void>
+  /** Runs statements and commits, in one call. */
+  commitWith?(statements: readonly Statement[]): Promise<void>
   rollback(): Promise<void>
   /**
    * Brings the connection back outside any transaction and answers whether it is there now.
@@ -19,6 +21,7 @@ export interface SqlConnection {
 }
 
 export interface TransactionScope extends Scope {
+  transaction<Result>(body: (scope: Transaction) => Promise<Result>): Promise<Result>
   /** Runs `work` as one step of the queue, outside any transaction. */
   step<Result>(work: () => Result | Promise<Result>): Promise<Result>
 }
@@ -57,7 +60,10 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
   let waiting = 0
   let runStarted = 0
 
-  async function runTransaction<Result>(nested: boolean, body: (scope: Scope) => Promise<Result>): Promise<Result> {
+  async function runTransaction<Result>(
+    nested: boolean,
+    body: (scope: Transaction) => Promise<Result>,
+  ): Promise<Result> {
     const savepoint = nested ? `sp_${++savepoints}` : null
     try {
       await (savepoint ? connection.execute(`SAVEPOINT ${savepoint}`) : connection.begin())
@@ -66,10 +72,20 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
       throw error
     }
     const queue = createStepQueue()
+    const last: Statement[] = []
+    const scope: Transaction = {
+      ...scopeOver((work) => queue.add(() => work()), true),
+      finish: (statements) => void last.push(...statements),
+    }
     try {
-      const result = await body(scopeOver((work) => queue.add(() => work()), true))
+      const result = await body(scope)
       await queue.close()
       if (uncertain) throw new Error(UNCERTAIN)
+      if (last.length > 0 && !savepoint && connection.commitWith) {
+        await connection.commitWith(last)
+        return result
+      }
+      for (const { sql, params } of last) await connection.run(sql, params)
       await (savepoint ? connection.execute(`RELEASE SAVEPOINT ${savepoint}`) : connection.commit())
       return result
     } catch (error) {
@@ -88,13 +104,13 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
     }
   }
 
-  function scopeOver(add: StepQueue['add'], nested: boolean): Scope {
+  function scopeOver(add: StepQueue['add'], nested: boolean): Omit<TransactionScope, 'step'> {
     const step: StepQueue['add'] = (work) =>
       add(() => {
         if (uncertain) throw new Error(UNCERTAIN)
         return work()
       })
-    const scope: Scope = {
+    const scope: Omit<TransactionScope, 'step'> = {
       query: <Row>(sql: string, params?: SqlValue[]) => step(() => connection.query(sql, params)) as Promise<Row[]>,
       run: (sql, params) => step(() => connection.run(sql, params)),
       execute: (sql) => step(() => connection.execute(sql)),

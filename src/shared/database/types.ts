@@ -14,3 +14,8 @@ export interface Scope {
   transaction<Result>(body: (scope: Scope) => Promise<Result>): Promise<Result>
   runBatch(statements: Statement[]): Promise<RunResult>
 }
+
+export interface Transaction extends Scope {
+  /** Runs the statements last, together with the commit: to another process, that is a single call. */
+  finish(statements: readonly Statement[]): void
+}

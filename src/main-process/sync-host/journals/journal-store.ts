@@ -36,7 +36,7 @@ function openDatabase(folder: string, identity: string): Connection {
   }
 }
 
-function runCommand(connection: Connection, command: JournalCommand): SqlRow[] | RunResult | null {
+export function runJournalCommand(connection: Connection, command: JournalCommand): SqlRow[] | RunResult | null {
   switch (command.kind) {
     case 'query': {
       const statement = connection.prepare(command.sql)
@@ -52,6 +52,11 @@ function runCommand(connection: Connection, command: JournalCommand): SqlRow[] |
       return null
     case 'begin':
       connection.exec('BEGIN IMMEDIATE')
+      return null
+    case 'finish':
+      if (command.begins) connection.exec('BEGIN IMMEDIATE')
+      for (const { sql, params = [] } of command.statements) connection.prepare(sql).run(...params)
+      connection.exec('COMMIT')
       return null
     case 'commit':
     case 'rollback':
@@ -81,7 +86,7 @@ export function createJournalStore(folder: string) {
       const lease = leases.get(id)
       if (!lease) throw new Error('journal_connection_closed')
       guardJournalCommand(command)
-      return runCommand(lease.connection, command)
+      return runJournalCommand(lease.connection, command)
     },
 
     /** A transaction that is still open is rolled back. */

@@ -66,9 +66,9 @@ export class FileApply {
   }
 
   async applyNext(run: RunToken, revision: number): Promise<ApplyResult> {
-    const [change] = await this.#journal.readyIncoming(run, 1, { revision })
-    if (!change) return { outcome: 'idle' }
-    const incoming = change.itemType === 'file' ? await this.#journal.incoming(run, revision) : null
+    const [change] = await this.#journal.readyIncoming(run, 1, { fileOnly: true })
+    if (change?.revision !== revision) return { outcome: 'waiting' }
+    const incoming = await this.#journal.incoming(run, revision)
     if (!incoming) return { outcome: 'waiting' }
     const item = await this.#currentItem(run, change, incoming)
     if (item === 'busy') return { outcome: 'waiting' }
@@ -212,9 +212,10 @@ export class FileApply {
     const paths = [...new Set([sourcePath, targetPath])].filter((path) => path !== null)
     const applied: ApplyResult = { outcome: 'applied', itemId, revision, paths }
 
-    const item = await this.#journal.item(run, itemId)
     const expected = measureOf(this.#versions.describe(itemId, before))
-    if (keepsLocal(item, incoming, intent)) {
+    const { itemType, current, base } = await this.#journal.itemFingerprints(run, itemId)
+    const content = incoming.kind === 'put' ? incoming.fingerprint : null
+    if (!merged && itemType && (content === base || content === current)) {
       if (!(await this.#stillCurrent(run, id))) return this.#review(run, intent, 'generation_changed')
       if (sourcePath !== null && !isSameContent(await this.#files.measure(sourcePath), expected)) {
         const bytes = await this.#files.read(sourcePath)

@@ -47,6 +47,15 @@ export class VaultFiles {
     return this.#at(path, (absolute) => this.#files.hashStableFile(absolute))
   }
 
+  /** For a file that must be there. */
+  async measurePlaced(path: string): Promise<FileMeasure | null> {
+    try {
+      return await this.#files.hashStableFile(this.absolute(path))
+    } catch {
+      return this.measure(path)
+    }
+  }
+
   async read(path: string): Promise<Uint8Array | null> {
     if (!(await this.exists(path))) return null
     return this.#at(path, (absolute) => this.#files.readStableFileBytes(absolute))
@@ -58,6 +67,16 @@ export class VaultFiles {
 
   async move(from: string, to: string): Promise<void> {
     await this.#at(to, (absolute) => this.#files.renameNoReplace(this.absolute(from), absolute))
+  }
+
+  /** Whether it succeeded. */
+  async tryMove(from: string, to: string): Promise<boolean> {
+    try {
+      await this.#files.renameNoReplace(this.absolute(from), this.absolute(to))
+      return true
+    } catch {
+      return false
+    }
   }
 
   async createFolderOf(path: string): Promise<void> {

@@ -137,9 +137,7 @@ export class VaultPublisher {
         throw new Obstacle(current ? 'preimage_changed' : 'missing_source', place)
       }
       if (isSameContent(before, after)) return
-      await this.#files.createFolderOf(quarantine)
-      await this.#assertCurrent()
-      await this.#files.move(path, quarantine)
+      await this.#move(path, quarantine)
       step.displaced = await this.#files.measure(quarantine)
       step.current = await this.#files.measure(path)
     }
@@ -155,13 +153,21 @@ export class VaultPublisher {
       const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
       throw new Obstacle(after ? 'path_occupied' : 'preimage_changed', place)
     }
-    await this.#files.createFolderOf(path)
+    await this.#move(stage, path)
+  }
+
+  /** Into a folder that is there more often than not. */
+  async #move(from: string, to: string): Promise<void> {
     await this.#assertCurrent()
-    await this.#files.move(stage, path)
+    if (await this.#files.tryMove(from, to)) return
+    await this.#files.createFolderOf(to)
+    await this.#assertCurrent()
+    await this.#files.move(from, to)
   }
 
   async #verify({ path, after }: Step): Promise<void> {
-    if (isSameContent(await this.#files.measure(path), after)) return
+    const found = after ? await this.#files.measurePlaced(path) : await this.#files.measure(path)
+    if (isSameContent(found, after)) return
     const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
     throw new Obstacle(after ? 'publication_changed' : 'preimage_changed', place)
   }

@@ -3,12 +3,13 @@ import { normalizeSyncPath } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
-import { inRun, queryInRun } from './control.ts'
-import { type ItemFingerprints, itemFingerprints } from './item-fingerprints.ts'
+import { assertRun, inRun } from './control.ts'
+import { type ItemFingerprints, itemSummary } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { incomingAncestor } from './receiving.ts'
-import type { ApplyIntentRow, InboxRow, IncomingRow } from './rows.ts'
+import { type CapturedIncoming, INCOMING_CAPTURE, stagedVersion } from './received-versions.ts'
+import type { ApplyIntentRow, InboxRow } from './rows.ts'
 import { deserialize, serialize } from './stored-capture.ts'
 
 const REVIEW_REASONS = [
@@ -64,7 +65,7 @@ export function validateReason(reason: unknown): asserts reason is ReviewReason 
 const contentOf = (capture: ItemCapture | null) => (capture?.kind === 'put' ? capture.fingerprint : null)
 
 async function readApply(journal: JournalContext, tx: Scope, row: ApplyIntentRow): Promise<ApplyIntent> {
-  const [received] = await tx.query<IncomingRow>('SELECT * FROM sf_incoming WHERE revision=?', [row.revision])
+  const [received] = await tx.query<CapturedIncoming>(INCOMING_CAPTURE, [row.revision])
   assertJournal(received, 'missing-incoming-snapshot')
   const read = (text: string | null) => (text === null ? null : deserialize(journal, text))
   return {
@@ -84,14 +85,15 @@ async function readApply(journal: JournalContext, tx: Scope, row: ApplyIntentRow
   }
 }
 
+export async function openIntent(tx: Scope, itemId: string): Promise<ApplyIntentRow | undefined> {
+  const sql = "SELECT * FROM sf_apply_intents WHERE item_id=? AND state IN ('prepared','review')"
+  return (await tx.query<ApplyIntentRow>(sql, [itemId]))[0]
+}
+
 /** What is under way for the item, also if it waits for the user. */
 export async function applyIntent(journal: JournalContext, run: RunToken, itemId: string): Promise<ApplyIntent | null> {
-  const [row] = await queryInRun<ApplyIntentRow>(
-    journal,
-    run,
-    "SELECT * FROM sf_apply_intents WHERE item_id=? AND state IN ('prepared','review')",
-    [itemId],
-  )
+  await assertRun(journal, run)
+  const row = await openIntent(journal.db, itemId)
   return row ? readApply(journal, journal.db, row) : null
 }
 
@@ -137,10 +139,7 @@ export async function prepareApply(
   return inRun(journal, run, async (tx) => {
     const [received] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE revision=? AND applied=0', [revision])
     assertJournal(received, 'incoming-not-pending')
-    const [staged] = await tx.query<{ content: string | null }>(
-      "SELECT iif(kind='put',fingerprint,NULL) AS content FROM sf_incoming WHERE revision=?",
-      [revision],
-    )
+    const staged = await stagedVersion(tx, revision)
     assertJournal(staged, 'incoming-not-staged')
     const incoming = staged.content
     const [stored] = await tx.query<ApplyIntentRow>('SELECT * FROM sf_apply_intents WHERE id=?', [id])
@@ -151,7 +150,7 @@ export async function prepareApply(
     }
 
     const change = JSON.parse(received.change_json) as SyncChange
-    const item = await itemFingerprints(tx, change.itemId)
+    const item = await itemSummary(tx, change.itemId)
     assertJournal(!item.pending, 'pending-outgoing-operation')
     const isExpected = item.generation === expectedGeneration && item.baseRevision === expectedBaseRevision
     assertJournal(isExpected, 'apply-precondition-changed')
@@ -160,11 +159,7 @@ export async function prepareApply(
     assertJournal(follows && isSameType, 'incoming-ancestry-not-applied')
     // Nobody has seen this local file but its owner, so only they may let it go.
     if (expectedBaseRevision === 0 && change.kind === 'delete' && item.current !== null) review = 'diverged'
-    const earlier = await tx.query('SELECT 1 FROM sf_inbox WHERE item_id=? AND applied=0 AND revision<? LIMIT 1', [
-      change.itemId,
-      revision,
-    ])
-    assertJournal(earlier.length === 0, 'earlier-incoming-not-applied')
+    assertJournal(staged.isLater === 0, 'earlier-incoming-not-applied')
     if (review === null) assertJournal(contentOf(request.before) === item.current, 'unrecorded-preimage')
     if (request.merged) {
       assertJournal(review === null, 'invalid-merge-input')
@@ -182,10 +177,12 @@ export async function prepareApply(
       reason: review,
     }
     const columns = Object.keys(intent)
-    await tx.run(
-      `INSERT INTO sf_apply_intents (${columns.join(',')}) VALUES (${columns.map(() => '?').join(',')})`,
-      Object.values(intent) as (string | number | null)[],
-    )
+    tx.finish([
+      {
+        sql: `INSERT INTO sf_apply_intents (${columns.join(',')}) VALUES (${columns.map(() => '?').join(',')})`,
+        params: Object.values(intent) as (string | number | null)[],
+      },
+    ])
     return readApply(journal, tx, intent)
   })
 }

@@ -1,10 +1,10 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { Scope, Statement } from '#shared/database/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import type { ItemType } from '../protocol/index.ts'
 import { LOCATIONS, type ObservationLocation, type ReviewReason, validateReason } from './apply-intents.ts'
 import { capturedColumns, VERSION_COLUMNS } from './captures.ts'
-import { advanceApplied, assertRun, inRun } from './control.ts'
-import { type ItemFingerprints, itemFingerprints } from './item-fingerprints.ts'
+import { ADVANCE_APPLIED, assertRun, inRun } from './control.ts'
+import { type ItemFingerprints, itemSummary } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import type { ApplyIntentRow, ApplyObservationRow } from './rows.ts'
@@ -13,19 +13,25 @@ import { deserialize, serialize } from './stored-capture.ts'
 /** Which version becomes the local one; in each case the received one becomes its base. */
 export type CommitMode = 'adopt' | 'merge' | 'keep_local'
 
-/** An intent without the contents of its versions. */
+/** An intent and the received change, without the contents of their versions. */
 interface IntentVersions extends Pick<ApplyIntentRow, 'id' | 'revision' | 'item_id' | 'state'> {
   expected_generation: number
   expected_base_revision: number
   merged: 'put' | 'delete' | null
   isOccupied: 0 | 1
+  /** Null when it is not received, or was applied. */
+  itemType: ItemType | null
+  content: string | null
 }
 
 async function intentVersions(tx: Scope, id: string): Promise<IntentVersions | undefined> {
   const [row] = await tx.query<IntentVersions>(
-    `SELECT id, revision, item_id, state, expected_generation, expected_base_revision,
-      merged_json->>'$.kind' AS merged, target_before_json IS NOT NULL AS isOccupied
-    FROM sf_apply_intents WHERE id=?`,
+    `SELECT a.id, a.revision, a.item_id, a.state, a.expected_generation, a.expected_base_revision,
+      a.merged_json->>'$.kind' AS merged, a.target_before_json IS NOT NULL AS isOccupied,
+      iif(r.revision IS NULL,NULL,c.change_json->>'$.itemType') AS itemType,
+      iif(r.kind='put',r.fingerprint,NULL) AS content
+    FROM sf_apply_intents a LEFT JOIN sf_inbox c ON c.revision=a.revision AND c.applied=0
+    LEFT JOIN sf_incoming r ON r.revision=a.revision WHERE a.id=?`,
     [id],
   )
   return row
@@ -34,7 +40,7 @@ async function intentVersions(tx: Scope, id: string): Promise<IntentVersions | u
 /** Fails unless the intent is still to be carried out on the very item that it was made for. */
 async function applyPrecondition(tx: Scope, intent: IntentVersions | undefined) {
   assertJournal(intent?.state === 'prepared', 'apply-not-pending')
-  const item = await itemFingerprints(tx, intent.item_id)
+  const item = await itemSummary(tx, intent.item_id)
   const isUnchanged =
     item.generation === intent.expected_generation && item.baseRevision === intent.expected_base_revision
   assertJournal(isUnchanged && !item.pending, 'apply-precondition-changed')
@@ -62,45 +68,44 @@ export const commitApply = (journal: JournalContext, run: RunToken, id: string, 
     const { intent, item } = await applyPrecondition(tx, stored)
     assertJournal(['adopt', 'merge', 'keep_local'].includes(mode), 'invalid-apply-mode')
     assertJournal((intent.merged !== null) === (mode === 'merge'), 'merge-mode-mismatch')
-    const { revision, item_id: itemId } = intent
-    const [received] = await tx.query<{ itemType: ItemType; content: string | null }>(
-      `SELECT c.change_json->>'$.itemType' AS itemType, iif(r.kind='put',r.fingerprint,NULL) AS content
-      FROM sf_inbox c JOIN sf_incoming r USING (revision) WHERE revision=? AND c.applied=0`,
-      [revision],
-    )
-    assertJournal(received, 'incoming-not-pending')
-    assertJournal(suits(mode, item, received.content, intent.merged === 'put'), 'apply-needs-review')
+    const { revision, item_id: itemId, itemType, content } = intent
+    assertJournal(itemType !== null, 'incoming-not-pending')
+    assertJournal(suits(mode, item, content, intent.merged === 'put'), 'apply-needs-review')
     assertJournal(intent.isOccupied === 0, 'occupied-target-needs-review')
 
+    const writes: Statement[] = []
     if (mode !== 'keep_local') {
       const generation = item.generation + 1
       assertJournal(Number.isSafeInteger(generation), 'generation-exhausted')
-      await tx.run(
-        `INSERT INTO sf_items (item_id, item_type, generation) VALUES (?,?,?)
-        ON CONFLICT (item_id) DO UPDATE SET generation=excluded.generation`,
-        [itemId, received.itemType, generation],
-      )
       const [column, table, key] =
         mode === 'merge' ? ['merged_json', 'sf_apply_intents', 'id'] : ['capture_json', 'sf_incoming', 'revision']
-      await tx.run(
-        `INSERT INTO sf_versions (${VERSION_COLUMNS}) SELECT item_id, ?, ${capturedColumns(column!)}
-        FROM ${table} WHERE ${key}=?`,
-        [generation, mode === 'merge' ? id : revision],
+      writes.push(
+        {
+          sql: `INSERT INTO sf_items (item_id, item_type, generation) VALUES (?,?,?)
+          ON CONFLICT (item_id) DO UPDATE SET generation=excluded.generation`,
+          params: [itemId, itemType, generation],
+        },
+        {
+          sql: `INSERT INTO sf_versions (${VERSION_COLUMNS}) SELECT item_id, ?, ${capturedColumns(column!)}
+          FROM ${table} WHERE ${key}=?`,
+          params: [generation, mode === 'merge' ? id : revision],
+        },
       )
     }
-    await setRemoteBase(tx, itemId, revision)
-    await tx.run("UPDATE sf_apply_intents SET state='committed', reason=NULL WHERE id=?", [id])
-    await tx.run('UPDATE sf_inbox SET applied=1 WHERE revision=?', [revision])
-    await advanceApplied(tx)
+    tx.finish([
+      ...writes,
+      setRemoteBase(itemId, revision),
+      { sql: "UPDATE sf_apply_intents SET state='committed', reason=NULL WHERE id=?", params: [id] },
+      { sql: 'UPDATE sf_inbox SET applied=1 WHERE revision=?', params: [revision] },
+      { sql: ADVANCE_APPLIED },
+    ])
   })
 
-export async function setRemoteBase(tx: Scope, itemId: string, revision: number): Promise<void> {
-  await tx.run(
-    `UPDATE sf_items SET base_revision=?, base_generation=NULL, base_remote_revision=?, attention=NULL
+export const setRemoteBase = (itemId: string, revision: number): Statement => ({
+  sql: `UPDATE sf_items SET base_revision=?, base_generation=NULL, base_remote_revision=?, attention=NULL
     WHERE item_id=?`,
-    [revision, revision, itemId],
-  )
-}
+  params: [revision, revision, itemId],
+})
 
 async function moveToReview(tx: Scope, id: string, reason: ReviewReason): Promise<void> {
   const { changes } = await tx.run(

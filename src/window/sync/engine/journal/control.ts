@@ -1,5 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import type { Scope } from '#shared/database/index.ts'
+import type { Scope, Transaction } from '#shared/database/index.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import type { ControlRow } from './rows.ts'
@@ -72,16 +72,16 @@ export function setPaused(journal: JournalContext, paused: boolean): Promise<voi
 }
 
 /** Recomputes up to where everything is applied. Follows each change of what the inbox holds or has applied. */
-export async function advanceApplied(tx: Scope): Promise<void> {
-  await tx.run(`UPDATE sf_control SET applied_cursor=
-    coalesce((SELECT min(revision)-1 FROM sf_inbox WHERE applied=0), received_cursor)`)
-}
+export const ADVANCE_APPLIED = `UPDATE sf_control SET applied_cursor=
+  coalesce((SELECT min(revision)-1 FROM sf_inbox WHERE applied=0), received_cursor)`
+
+export const advanceApplied = (tx: Scope) => tx.run(ADVANCE_APPLIED)
 
 /** A transaction of a run. Nothing is written when the run is no longer the newest, or when `work` throws. */
 export function inRun<Result>(
   journal: JournalContext,
   token: RunToken,
-  work: (tx: Scope) => Promise<Result>,
+  work: (tx: Transaction) => Promise<Result>,
 ): Promise<Result> {
   return journal.db.transaction(async (tx) => {
     await fence(journal, tx, token)

@@ -2,12 +2,12 @@ import type { Scope } from '#shared/database/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import type { ItemType, RejectionReason } from '../protocol/index.ts'
+import { openIntent } from './apply-intents.ts'
 import { baseline, version } from './captures.ts'
 import { inRun } from './control.ts'
+import { itemSummary } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
-import { hasPendingOperation } from './local-changes.ts'
-import type { ItemRow } from './rows.ts'
 import { captureFromRow } from './stored-capture.ts'
 
 export interface ItemState {
@@ -26,20 +26,19 @@ export interface ItemState {
 }
 
 export async function itemState(journal: JournalContext, tx: Scope, itemId: string): Promise<ItemState | null> {
-  const [item] = await tx.query<ItemRow & { pending: 0 | 1 }>(
-    `SELECT i.*, ${hasPendingOperation('i.item_id')} AS pending FROM sf_items i WHERE i.item_id=?`,
-    [itemId],
-  )
-  if (!item) return null
+  const { itemType, generation, baseRevision, baseGeneration, baseRemoteRevision, pending, attention } =
+    await itemSummary(tx, itemId)
+  if (itemType === null) return null
+  const base = { item_id: itemId, base_generation: baseGeneration, base_remote_revision: baseRemoteRevision }
   return {
     itemId,
-    itemType: item.item_type,
-    generation: item.generation,
-    baseRevision: item.base_revision,
-    current: captureFromRow(journal, await version(tx, itemId, item.generation)),
-    base: await baseline(journal, tx, item),
-    pending: item.pending === 1,
-    attention: item.attention,
+    itemType,
+    generation,
+    baseRevision,
+    current: captureFromRow(journal, await version(tx, itemId, generation)),
+    base: await baseline(journal, tx, base),
+    pending,
+    attention,
   }
 }
 
@@ -53,22 +52,12 @@ export async function fileApplyScope(
   itemId: string,
 ): Promise<{ metadata: string[]; paths: string[] }> {
   assertJournal(isUuidV4(itemId), 'invalid-item-id')
-  const [row] = await inRun(journal, run, (tx) =>
-    tx.query<Record<'current' | 'base' | 'source' | 'target', string | null>>(
-      `SELECT v.metadata_ciphertext AS current, a.source_path AS source, a.target_path AS target,
-        coalesce(own.metadata_ciphertext, r.capture_json->>'$.metadata') AS base
-      FROM (SELECT ? AS item_id) wanted
-      LEFT JOIN sf_items i ON i.item_id=wanted.item_id
-      LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
-      LEFT JOIN sf_versions own ON own.item_id=i.item_id AND own.generation=i.base_generation
-      LEFT JOIN sf_incoming r ON r.revision=i.base_remote_revision
-      LEFT JOIN sf_apply_intents a ON a.item_id=wanted.item_id AND a.state IN ('prepared','review')`,
-      [itemId],
-    ),
-  )
-  const { current, base, source, target } = row!
-  return {
-    metadata: [current, base].filter((text) => text !== null),
-    paths: [source, target].filter((path) => path !== null),
-  }
+  return inRun(journal, run, async (tx) => {
+    const { currentMetadata, baseMetadata } = await itemSummary(tx, itemId)
+    const intent = await openIntent(tx, itemId)
+    return {
+      metadata: [currentMetadata, baseMetadata].filter((text) => text !== null),
+      paths: [intent?.source_path, intent?.target_path].filter((path) => typeof path === 'string'),
+    }
+  })
 }

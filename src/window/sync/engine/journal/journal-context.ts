@@ -1,4 +1,4 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { TransactionScope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import type { CaptureStaging } from './capture-staging.ts'
@@ -8,7 +8,7 @@ import type { CaptureStaging } from './capture-staging.ts'
  * all others open their own.
  */
 export interface JournalContext {
-  readonly db: Scope
+  readonly db: TransactionScope
   readonly binding: Readonly<SyncBinding>
   readonly limits: Readonly<ProtocolLimits>
   readonly staging: CaptureStaging

@@ -1,4 +1,4 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { Scope, TransactionScope } from '#shared/database/index.ts'
 import { isServerOrigin, isUuidV4, type SyncBinding, validateSyncScope } from '#shared/sync/binding/index.ts'
 import {
   FIRST_JOURNAL_VERSION,
@@ -75,7 +75,11 @@ async function createOrUpgrade(tx: Scope, bindingText: string): Promise<void> {
 }
 
 /** Creates or upgrades the journal in the database, and proves that it belongs to the binding. */
-export async function openJournal(db: Scope, binding: SyncBinding, limits: ProtocolLimits): Promise<JournalContext> {
+export async function openJournal(
+  db: TransactionScope,
+  binding: SyncBinding,
+  limits: ProtocolLimits,
+): Promise<JournalContext> {
   const checked = Object.freeze(checkedBinding(binding))
   requireLimits(limits)
   await requireDurability(db)

@@ -155,6 +155,8 @@ test('content that the service lost is found in the history', async () => {
   await journal.capture(note, 'file', fileCapture('two'))
   expect(text(await journal.ciphertextForRepair(run, change))).toBe('one')
   handle.exec("UPDATE sf_versions SET ciphertext_base64='' WHERE generation=1")
+  // The journal remembers what it has read until it writes.
+  await journal.observeHead(run, 1)
   expect(await journal.ciphertextForRepair(run, change)).toBeNull()
   await expect(journal.ciphertextForRepair(run, { ...change, ciphertextBytes: 0 })).rejects.toThrow('invalid-repair')
 })

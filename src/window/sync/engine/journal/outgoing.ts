@@ -16,7 +16,7 @@ import {
   type SyncChange,
 } from '../protocol/index.ts'
 import { version } from './captures.ts'
-import { advanceApplied, changeRuns, inRun } from './control.ts'
+import { ADVANCE_APPLIED, changeRuns, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasOpenApply, hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
@@ -152,10 +152,13 @@ export const prepare = (
     )
     const request_digest = sha256Hex(request_json)
     const { generation } = item
-    await tx.run(
-      'INSERT INTO sf_operations (operation_id, item_id, generation, request_json, request_digest) VALUES (?,?,?,?,?)',
-      [operationId, itemId, generation, request_json, request_digest],
-    )
+    tx.finish([
+      {
+        sql: `INSERT INTO sf_operations (operation_id, item_id, generation, request_json, request_digest)
+          VALUES (?,?,?,?,?)`,
+        params: [operationId, itemId, generation, request_json, request_digest],
+      },
+    ])
     return operation(journal, tx, {
       operation_id: operationId,
       item_id: itemId,
@@ -240,23 +243,28 @@ export const acknowledge = (
     const [echo] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE operation_id=?', [operationId])
     if (echo) checkEcho(JSON.parse(echo.change_json) as SyncChange, request, receipt)
 
-    await tx.run('UPDATE sf_operations SET state=?, receipt_json=? WHERE operation_id=?', [
-      receipt.outcome,
-      text,
-      operationId,
-    ])
+    const settle = {
+      sql: 'UPDATE sf_operations SET state=?, receipt_json=? WHERE operation_id=?',
+      params: [receipt.outcome, text, operationId],
+    }
     if (receipt.outcome === 'accepted') {
-      await tx.run(
-        `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
-        WHERE item_id=?`,
-        [receipt.revision, row.generation, row.item_id],
-      )
-      await tx.run('UPDATE sf_control SET observed_head=max(observed_head,?)', [receipt.revision])
+      tx.finish([
+        settle,
+        {
+          sql: `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
+            WHERE item_id=?`,
+          params: [receipt.revision, row.generation, row.item_id],
+        },
+        { sql: 'UPDATE sf_control SET observed_head=max(observed_head,?)', params: [receipt.revision] },
+      ])
       if (echo) {
-        await tx.run('UPDATE sf_inbox SET applied=1 WHERE revision=?', [echo.revision])
-        await advanceApplied(tx)
+        tx.finish([
+          { sql: 'UPDATE sf_inbox SET applied=1 WHERE revision=?', params: [echo.revision] },
+          { sql: ADVANCE_APPLIED },
+        ])
       }
     } else {
+      await tx.run(settle.sql, settle.params)
       await tx.run('UPDATE sf_items SET attention=? WHERE item_id=?', [
         (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason,
         row.item_id,

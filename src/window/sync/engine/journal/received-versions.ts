@@ -1,11 +1,16 @@
+import type { Scope } from '#shared/database/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
-import { inRun, queryInRun } from './control.ts'
+import { assertRun, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasPendingOperation } from './local-changes.ts'
 import type { IncomingRow, InboxRow } from './rows.ts'
 import { type CaptureSnapshot, deserialize, type JournalCapture, snapshot } from './stored-capture.ts'
+
+export type CapturedIncoming = Pick<IncomingRow, 'capture_json'>
+/** One statement for all who ask for it: an answer that is known need not be asked for again. */
+export const INCOMING_CAPTURE = 'SELECT capture_json FROM sf_incoming WHERE revision=?'
 
 function isVersionOf(change: SyncChange, { kind }: ItemCapture, stored: CaptureSnapshot): boolean {
   if (change.kind === 'delete' || kind === 'delete') return change.kind === kind
@@ -30,39 +35,43 @@ export async function stageIncoming(
     const [received] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE revision=? AND applied=0', [revision])
     assertJournal(received, 'incoming-not-pending')
     assertJournal(isVersionOf(JSON.parse(received.change_json) as SyncChange, capture, stored), 'incoming-mismatch')
-    const [staged] = await tx.query<{ same: 0 | 1 }>(
-      'SELECT capture_json=? AS same FROM sf_incoming WHERE revision=?',
-      [text, revision],
-    )
+    const [staged] = await tx.query<CapturedIncoming>(INCOMING_CAPTURE, [revision])
     if (staged) {
-      assertJournal(staged.same === 1, 'incoming-mismatch')
+      assertJournal(staged.capture_json === text, 'incoming-mismatch')
       return
     }
-    await tx.run('INSERT INTO sf_incoming (revision, item_id, kind, fingerprint, capture_json) VALUES (?,?,?,?,?)', [
-      revision,
-      received.item_id,
-      capture.kind,
-      stored.fingerprint,
-      text,
+    tx.finish([
+      {
+        sql: 'INSERT INTO sf_incoming (revision, item_id, kind, fingerprint, capture_json) VALUES (?,?,?,?,?)',
+        params: [revision, received.item_id, capture.kind, stored.fingerprint, text],
+      },
     ])
   })
 }
 
+/** The fingerprint of a downloaded version, null for a deletion, and whether an earlier one of its item waits. */
+export async function stagedVersion(
+  tx: Scope,
+  revision: number,
+): Promise<{ content: string | null; isLater: 0 | 1 } | undefined> {
+  const [row] = await tx.query<{ content: string | null; isLater: 0 | 1 }>(
+    `SELECT iif(r.kind='put',r.fingerprint,NULL) AS content, EXISTS(SELECT 1 FROM sf_inbox e
+      WHERE e.item_id=r.item_id AND e.applied=0 AND e.revision<r.revision) AS isLater
+    FROM sf_incoming r WHERE r.revision=?`,
+    [revision],
+  )
+  return row
+}
+
 /** The downloaded version of a received change, or null. */
 export async function incoming(journal: JournalContext, run: RunToken, revision: number): Promise<ItemCapture | null> {
-  const sql = 'SELECT capture_json FROM sf_incoming WHERE revision=?'
-  const [row] = await queryInRun<Pick<IncomingRow, 'capture_json'>>(journal, run, sql, [revision])
+  const [row] = await queryInRun<CapturedIncoming>(journal, run, INCOMING_CAPTURE, [revision])
   return row ? deserialize(journal, row.capture_json) : null
 }
 
 export async function isIncomingStaged(journal: JournalContext, run: RunToken, revision: number): Promise<boolean> {
-  return (await queryInRun(journal, run, 'SELECT 1 FROM sf_incoming WHERE revision=?', [revision])).length > 0
-}
-
-export interface ReadyOptions {
-  revision?: number
-  /** Only files that have no operation on its way. */
-  fileOnly?: boolean
+  await assertRun(journal, run)
+  return (await stagedVersion(journal.db, revision)) !== undefined
 }
 
 /** The changes that may be applied next: the oldest of each item, unless the item has a conflict. */
@@ -70,22 +79,21 @@ export async function readyIncoming(
   journal: JournalContext,
   run: RunToken,
   limit = 100,
-  { revision, fileOnly }: ReadyOptions = {},
+  /** Files that have no operation on its way. */
+  { fileOnly = false } = {},
 ): Promise<SyncChange[]> {
   assertJournal(isIntegerIn(limit, 1, 100), 'invalid-limit')
-  assertJournal(revision === undefined || isIntegerIn(revision, 1), 'invalid-revision')
   const conditions = [
     'c.applied=0',
     'NOT EXISTS(SELECT 1 FROM sf_inbox e WHERE e.item_id=c.item_id AND e.applied=0 AND e.revision<c.revision)',
     "NOT EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=c.item_id AND a.state='review')",
   ]
-  if (revision !== undefined) conditions.push('c.revision=?')
   if (fileOnly) conditions.push("c.change_json->>'$.itemType'='file'", `NOT ${hasPendingOperation('c.item_id')}`)
   const rows = await queryInRun<{ change_json: string }>(
     journal,
     run,
     `SELECT c.change_json FROM sf_inbox c WHERE ${conditions.join(' AND ')} ORDER BY c.revision LIMIT ?`,
-    revision === undefined ? [limit] : [revision, limit],
+    [limit],
   )
   return rows.map(({ change_json }) => JSON.parse(change_json) as SyncChange)
 }

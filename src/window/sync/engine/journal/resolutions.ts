@@ -7,7 +7,7 @@ import { isSha256Hex } from '../protocol/index.ts'
 import { type ReviewReason, validateReason } from './apply-intents.ts'
 import { setRemoteBase } from './apply-outcome.ts'
 import { captureIn } from './captures.ts'
-import { advanceApplied, inRun, queryInRun } from './control.ts'
+import { ADVANCE_APPLIED, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { assertReviewInventory, type CaseRows, readCase } from './review-cases.ts'
@@ -282,9 +282,11 @@ export const commitResolution = (journal: JournalContext, run: RunToken, id: str
       assertJournal(!(await itemExists(tx, copy.itemId)), 'copy-identity-used')
       await captureIn(journal, tx, copy.itemId, 'file', copy.capture)
     }
-    await setRemoteBase(tx, itemId, remoteRevision)
-    await tx.run("UPDATE sf_resolutions SET state='committed', reason=NULL WHERE id=?", [id])
-    await tx.run("UPDATE sf_apply_intents SET state='superseded', reason=NULL WHERE id=?", [row!.case_id])
-    await tx.run('UPDATE sf_inbox SET applied=1 WHERE item_id=? AND revision<=?', [itemId, remoteRevision])
-    await advanceApplied(tx)
+    tx.finish([
+      setRemoteBase(itemId, remoteRevision),
+      { sql: "UPDATE sf_resolutions SET state='committed', reason=NULL WHERE id=?", params: [id] },
+      { sql: "UPDATE sf_apply_intents SET state='superseded', reason=NULL WHERE id=?", params: [row!.case_id] },
+      { sql: 'UPDATE sf_inbox SET applied=1 WHERE item_id=? AND revision<=?', params: [itemId, remoteRevision] },
+      { sql: ADVANCE_APPLIED },
+    ])
   })

@@ -1,4 +1,4 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { TransactionScope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import { activateSetup } from './activate-setup.ts'
@@ -16,7 +16,7 @@ import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileHeads } from './file-heads.ts'
 import { fileApplyScope, item } from './item-state.ts'
-import { isPathTaken } from './item-fingerprints.ts'
+import { isPathTaken, itemFingerprints } from './item-fingerprints.ts'
 import type { JournalContext } from './journal-context.ts'
 import { captureObservation, localMoveReceipt, observation } from './observations.ts'
 import { openJournal } from './open-journal.ts'
@@ -101,6 +101,7 @@ function functionsOf(journal: JournalContext) {
     ciphertextForRepair: of(ciphertextForRepair),
 
     item: of(item),
+    itemFingerprints: of(itemFingerprints),
     fileHeads: of(fileHeads),
     fileApplyScope: of(fileApplyScope),
     observation: of(observation),
@@ -148,6 +149,6 @@ function functionsOf(journal: JournalContext) {
 export type SyncJournal = ReturnType<typeof functionsOf>
 
 export const SyncJournal = {
-  open: async (db: Scope, binding: SyncBinding, limits: ProtocolLimits): Promise<SyncJournal> =>
+  open: async (db: TransactionScope, binding: SyncBinding, limits: ProtocolLimits): Promise<SyncJournal> =>
     functionsOf(await openJournal(db, binding, limits)),
 }

@@ -52,6 +52,17 @@ test('a journal has one user at a time, and is free again when its page is left'
   await expect(left).rejects.toThrow('journal_native_operation_failed')
 })
 
+test('statements that end a transaction are all kept, or none', async () => {
+  const { db } = await platform.openDatabase(id(1))
+  await db.execute(ACCOUNT_GATE_SCHEMA)
+  const insert = { sql: "INSERT INTO sf_account_gate VALUES(1,1,0,'empty',NULL,NULL)" }
+  const write = (count: number) => db.transaction(async (tx) => tx.finish(Array(count).fill(insert)))
+  await expect(write(2)).rejects.toThrow('journal_native_operation_failed')
+  expect(await db.query('SELECT state FROM sf_account_gate')).toEqual([])
+  await write(1)
+  expect(await db.query('SELECT state FROM sf_account_gate')).toEqual([{ state: 'empty' }])
+})
+
 test.each([
   ['SELECT * FROM pragma_user_version; DELETE FROM sqlite_master', []],
   ['VACUUM', []],

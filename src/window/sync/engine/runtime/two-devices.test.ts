@@ -53,7 +53,7 @@ async function connect(
   const folder = tempFolder()
   write(folder, files)
   const data = newDeviceData()
-  const { platform, kill } = devicePlatform(service, data)
+  const { platform, kill, callCount } = devicePlatform(service, data)
   const runtime = await openFoundationRuntime({ ...platform, ...parts })
   await runtime.adoptAuthenticatedSession(session, service.origin)
   const handle = await runtime.openConnectionPreview(folder, target)
@@ -74,7 +74,7 @@ async function connect(
   }
 
   const rename = (from: string, to: string) => renameInProgram(data, folder, from, to)
-  return { folder, runtime, preview, entry, lease, rename, startAgain, sync: () => syncAll(lease) }
+  return { folder, runtime, preview, entry, lease, rename, startAgain, callCount, sync: () => syncAll(lease) }
 }
 
 /** As the controller does: until nothing is left. */
@@ -104,6 +104,23 @@ test('notes, changes, renames and deletions reach the other device', async () =>
   expect((await a.sync()).state).toBe('caught_up')
   expect(read(a.folder)).toEqual({ 'One.md': 'one, changed', 'New/Deep/Three.md': 'three', 'Moved.md': 'two' })
   expect(existsSync(join(a.folder, 'Empty.md'))).toBe(false)
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('each note costs few calls to the main process', async () => {
+  const session = await newSession(service)
+  const count = 20
+  const notes = Object.fromEntries(Array.from({ length: count }, (_, index) => [`Note ${index}.md`, `${index}`]))
+  const a = await connect(session, notes, newVault('Many'))
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  const callsOf = async (device: typeof a) => {
+    const earlier = device.callCount()
+    expect((await device.sync()).state).toBe('caught_up')
+    return (device.callCount() - earlier) / count
+  }
+  await b.sync()
+  expect(await callsOf(a)).toBeLessThan(14)
+  expect(await callsOf(b)).toBeLessThan(36)
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
