@@ -160,10 +160,11 @@ export async function startBlobPair(devices: Devices, notes: DriverOptions['note
 /** The first one makes the account and the cloud vault; the folders of the others are empty. */
 export async function connectBlobDevices([first, ...others]: Driver[], service: SyncService): Promise<void> {
   await signUp(first!, service)
-  const signedIn = Promise.all(others.map((device) => signIn(device)))
   const settings = await openSettings(first!, 'Sync')
   await settings.getByRole('button', { name: 'Sync this vault' }).click()
-  await Promise.all([confirmConnection(first!, 'Upload these files'), signedIn])
+  await confirmConnection(first!, 'Upload these files')
+  // Not before: who signs in before there is a vault password has to sign in again.
+  await Promise.all(others.map((device) => signIn(device)))
   for (const device of others) {
     const own = await openSettings(device, 'Sync')
     await own.getByRole('button', { name: 'Connect vault' }).click()
