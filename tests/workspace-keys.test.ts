@@ -36,6 +36,20 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
   }
 })
 
+test('the shortcuts of the window work while a name is typed, which is kept', async () => {
+  await yorv.press('Control+n')
+  await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.type('Gamma')
+  await yorv.press('Control+p')
+  await yorv.page.locator('[aria-label="Command palette"]:focus').waitFor()
+  await yorv.row('Gamma').waitFor()
+  await yorv.press('Escape')
+  await yorv.row('Gamma').press('F2')
+  await yorv.page.locator('[role="tree"] [aria-label="Name"]:focus').waitFor()
+  await yorv.press('Control+p')
+  await yorv.page.locator('[aria-label="Command palette"]:focus').waitFor()
+})
+
 test("a click on the first pane's note shows it, from another view and in the second pane", async () => {
   await yorv.press('Control+j')
   await yorv.page.getByRole('tablist', { name: 'Dashboard lens' }).waitFor()

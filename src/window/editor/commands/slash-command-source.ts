@@ -45,6 +45,13 @@ export function registerSlashCommands(): void {
 }
 registerSlashCommands()
 
+/** The other word of a command that was typed, if any: the completion drops labels that don't hold what was typed. */
+function typedKeyword({ trigger, title, keywords }: SlashCommand, query: string): string | undefined {
+  const typed = query.toLowerCase()
+  const begins = (word: string) => word.toLowerCase().startsWith(typed)
+  return begins(trigger) ? undefined : [...keywords, ...title.split(' ')].find(begins)
+}
+
 async function run(command: SlashCommand, context: SlashCommandContext): Promise<void> {
   recordSlashCommandUse(command.id)
   try {
@@ -77,25 +84,28 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
       .filter((commands) => commands.length)
       .flatMap((commands, rank) => {
         const section = { name: SLASH_CATEGORY_TITLES[commands[0]!.category], rank }
-        return commands.map((command, place): Completion => ({
-          label: `/${command.trigger}`,
-          displayLabel: command.title,
-          detail: command.shortcut,
-          type: 'keyword',
-          section,
-          // Otherwise those that fit equally well would stand by their labels.
-          boost: -place,
-          apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
-            void run(command, {
-              view,
-              from: start,
-              pos: end,
-              selectedText,
-              notePath: getNotePath(),
-              vaultPath: getVaultPath(),
-              source: 'slash',
-            }),
-        }))
+        return commands.map((command, place): Completion => {
+          const keyword = typedKeyword(command, query)
+          return {
+            label: `/${keyword ?? command.trigger}`,
+            displayLabel: command.title,
+            detail: command.shortcut,
+            type: 'keyword',
+            section,
+            // Otherwise those that fit equally well would stand by their labels.
+            boost: keyword ? -99 : -place,
+            apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
+              void run(command, {
+                view,
+                from: start,
+                pos: end,
+                selectedText,
+                notePath: getNotePath(),
+                vaultPath: getVaultPath(),
+                source: 'slash',
+              }),
+          }
+        })
       })
     return options.length ? { from, to: pos, options, filter: true } : null
   }

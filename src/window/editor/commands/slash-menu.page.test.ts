@@ -28,6 +28,9 @@ test('a slash lists the sections in their order, and what was used leads its own
 test('Enter runs the command that was typed, also below others that begin like it', async () => {
   await type('|', '/time')
   await expect.poll(() => selected().innerText()).toContain('Current Time')
+  // By another word for it.
+  await type('|', '/grid')
+  await expect.poll(() => selected().innerText()).toContain('Table')
 })
 
 test('a new table is written in its cells, a timeline in its text', async () => {

@@ -2,7 +2,7 @@ import { Bookmark, Check } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import { Icon, IconButton, isWindowKey, Spinner } from '#core/ui/index.ts'
+import { Icon, IconButton, isShortcutPress, Spinner } from '#core/ui/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -134,7 +134,7 @@ export function EditableTitle(props: EditableTitleProps) {
           // A refused name left alone stays as the note was named.
           onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
           onKeyDown={(event) => {
-            if (!isWindowKey(event)) event.stopPropagation()
+            if (!isShortcutPress(event)) event.stopPropagation()
             if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
             event.preventDefault()
             if (event.key === 'Enter') return void commit(edited)

@@ -27,6 +27,10 @@ const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND', saving
 export const defaultCaptureMode = (): CaptureMode =>
   settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
 
+/** What was written and not saved is there again the next time, however the form was closed. */
+let unsaved = ''
+export const hasUnsavedText = (): boolean => unsaved.trim() !== ''
+
 interface CaptureFormProps {
   initialContent?: string
   initialMode: CaptureMode
@@ -34,17 +38,16 @@ interface CaptureFormProps {
   /** The small window: there a change of the mode leaves the focus where it is. */
   isWholeWindow?: boolean
   onAppend?(): void
-  /** The text must stay until `onClose`: saving it may fail. */
-  onSave?(): void
   onClose(): void
 }
 
 /** One thought, and where it goes: a new note of the inbox or the end of another one. */
 export function CaptureForm(props: CaptureFormProps) {
-  const { initialContent = '', initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
+  const { initialContent, initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
   const words = useThemeInfo().isArcade ? ARCADE : PLAIN
   const [mode, setMode] = useState(initialMode)
-  const [content, setContent] = useState(initialContent)
+  const [initialText] = useState(() => initialContent || unsaved)
+  const [content, setContent] = useState(initialText)
   const [target, setTarget] = useState<NoteRecord | null>(null)
   const [isCleared, setCleared] = useState(false)
   const [isSaving, setSaving] = useState(false)
@@ -59,6 +62,10 @@ export function CaptureForm(props: CaptureFormProps) {
   })
   useEffect(() => focusEditorFirst(), [])
 
+  function write(text: string) {
+    setContent(text)
+    if (!initialContent) unsaved = text
+  }
   function changeMode(next: CaptureMode) {
     setMode(next)
     setCleared(false)
@@ -87,13 +94,14 @@ export function CaptureForm(props: CaptureFormProps) {
   async function submit() {
     if (isBusy.current || isBlank) return
     isBusy.current = true
-    props.onSave?.()
     setSaving(true)
     setFailure('')
     try {
       const { success, error } = await save()
-      if (success) onClose()
-      else setFailure(error ?? 'The text could not be saved.')
+      if (success) {
+        if (!initialContent) unsaved = ''
+        onClose()
+      } else setFailure(error ?? 'The text could not be saved.')
     } catch (error) {
       console.error('[QuickCapture] Error:', error)
       setFailure(errorText(error))
@@ -152,9 +160,9 @@ export function CaptureForm(props: CaptureFormProps) {
       <CaptureEditor
         ref={editor}
         label="Text"
-        initialText={initialContent}
+        initialText={initialText}
         notePath={target?.path ?? null}
-        onChange={setContent}
+        onChange={write}
         onSubmit={() => void submit()}
       />
       <footer className={styles.foot}>

@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { captureShown } from '#core/registry/capture-shown.ts'
-import { CaptureForm, defaultCaptureMode } from './capture-form.tsx'
+import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import styles from './capture.module.css'
 
@@ -17,12 +17,10 @@ const SETTLED = 300
 export default function QuickCaptureOverlay() {
   const [isReady, setReady] = useState(false)
   const [form, setForm] = useState(0)
-  /** A text that could not be saved stays; the window may have been hidden meanwhile. */
-  const isUnsaved = useRef(false)
 
-  // Each showing takes over what has changed, and begins with an empty form.
+  // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
   useEffect(() => {
-    const renew = () => isUnsaved.current || setForm((last) => last + 1)
+    const renew = () => hasUnsavedText() || setForm((last) => last + 1)
     let typed = -MOMENT
     const type = () => (typed = performance.now())
     async function refresh() {
@@ -50,7 +48,6 @@ export default function QuickCaptureOverlay() {
     }
   }, [])
   async function close() {
-    isUnsaved.current = false
     await quickCaptureFacade.hide()
     // Now, so that the first keys of the next showing find their place.
     setForm((last) => last + 1)
@@ -64,7 +61,6 @@ export default function QuickCaptureOverlay() {
         initialMode={defaultCaptureMode()}
         isWholeWindow
         onAppend={loadNotes}
-        onSave={() => void (isUnsaved.current = true)}
         onClose={() => void close()}
       />
     </main>

@@ -16,6 +16,8 @@ const LONGEST_SENTENCE = 50
 const LONGEST = 40
 /** A cut at a blank leaves more than this. */
 const LEAST = 20
+/** Before ".md" they would look like a slip; file names can't hold a question mark. */
+const LAST_MARKS = /[\s.,?]+$/
 
 /** The first sentence, or as many words as a name has room for; null when there are none. */
 function titleFromContent(content: string): string | null {
@@ -33,7 +35,7 @@ function titleFromContent(content: string): string | null {
 }
 
 export function titleForContent(content: string, now = new Date()): string {
-  const title = titleFromContent(content)
+  const title = titleFromContent(content)?.replace(LAST_MARKS, '')
   if (title) return title
   const time = now.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
   return `Quick Note ${now.toLocaleDateString()} ${time}`

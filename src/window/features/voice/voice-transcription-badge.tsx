@@ -2,7 +2,7 @@ import { Settings, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import { localTextStorage } from '#core/platform/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
+import { appStore, focusedPath, recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
 import {
@@ -25,7 +25,13 @@ const BadgeIcon = ({ state }: Pick<BadgeGroup, 'state'>) => {
 
 /** How the voice notes are doing that are being written down in the background. */
 export default function VoiceTranscriptionBadge() {
-  const statuses = recordingStatusStore((state) => state.statusByRecordingId)
+  const shownNote = appStore((state) => (state.currentView === 'files' ? focusedPath(state) : null))
+  // The note that the user looks at tells it itself.
+  const statuses = new Map(
+    [...recordingStatusStore((state) => state.statusByRecordingId)].filter(
+      ([, { notePath }]) => notePath === null || notePath !== shownNote,
+    ),
+  )
   const [dismissed, setDismissed] = useState(() => parseDismissals(localTextStorage.get(KEY)))
   const group = badgeGroupOf(statuses)
   if (!group || keysOf(group).every((key) => dismissed.has(key))) return null

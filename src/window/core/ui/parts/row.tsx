@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
 import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
 import { Icon, type IconShape } from './icon.tsx'
-import { isWindowKey } from './window-keys.ts'
+import { isShortcutPress } from './window-keys.ts'
 import './row.css'
 
 export interface RowProps extends ComponentProps<'button'> {
@@ -99,7 +99,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       onBlur={(event) => finish(event.target.value)}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        if (!isWindowKey(event)) event.stopPropagation()
+        if (!isShortcutPress(event)) event.stopPropagation()
         if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
         // The focus may move immediately, and the newly focused element must not get the same key press.
         event.preventDefault()

@@ -10,3 +10,7 @@ interface KeyPress {
  */
 export const isWindowKey = ({ key, ctrlKey, metaKey }: KeyPress): boolean =>
   (ctrlKey || metaKey) && /^[wntr]$/i.test(key)
+
+/** A field inside a list keeps the other keys from it, but the window's shortcuts work everywhere. */
+export const isShortcutPress = ({ key, ctrlKey, metaKey }: KeyPress): boolean =>
+  (ctrlKey || metaKey) && key.length === 1 && key !== ' '
