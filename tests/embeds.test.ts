@@ -21,10 +21,16 @@ flowchart LR
 
 test('a note shows the parts of others that it names, and two that embed each other are no trouble', async () => {
   const embeds = ['Project plan#Risks', 'Project plan#^abc1', '#Summary', 'Missing note', 'Project plan|All of it']
-  const text = `# Start\n\n${embeds.map((name) => `![[${name}]]`).join('\n\n')}\n\n## Summary\nAll is well\n`
-  yorv = await Driver.start({ notes: { 'Start.md': text, 'Work/Project plan.md': plan } })
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50" />'
+  const text = `# Start\n\n![[heron.svg]]\n\n${embeds.map((name) => `![[${name}]]`).join('\n\n')}\n\n## Summary\nAll is well\n`
+  yorv = await Driver.start({
+    notes: { 'Start.md': text, 'Work/Project plan.md': plan, 'Pictures/2026/heron.svg': picture },
+  })
   const { page } = yorv
   await yorv.openNote('Start', 'All is well')
+  // By its name alone, like a note.
+  const width = () => page.getByAltText('heron.svg').evaluate((image: HTMLImageElement) => image.naturalWidth)
+  await expect.poll(width).toBe(70)
   const embedded = page.locator('.cm-note-embed-body')
   await expect.poll(() => embedded.nth(4).textContent()).toContain('Project plan')
   const shown = await embedded.allTextContents()

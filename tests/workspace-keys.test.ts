@@ -44,7 +44,7 @@ test('the shortcuts of the window work while a name is typed, which is kept', as
   await yorv.page.locator('[aria-label="Command palette"]:focus').waitFor()
   await yorv.row('Gamma').waitFor()
   await yorv.press('Escape')
-  await yorv.row('Gamma').press('F2')
+  await yorv.chooseFor('Gamma', 'Rename')
   await yorv.page.locator('[role="tree"] [aria-label="Name"]:focus').waitFor()
   await yorv.press('Control+p')
   await yorv.page.locator('[aria-label="Command palette"]:focus').waitFor()

@@ -108,6 +108,7 @@ export async function listOllamaModels(url?: string): Promise<OllamaModels> {
     const { models = [] } = (await response.json()) as { models?: { name?: unknown }[] }
     return { ok: true, models: models.map(({ name }) => name).filter((name) => typeof name === 'string') }
   } catch (error) {
-    return { ok: false, models: [], error: errorText(error) || 'Connection failed' }
+    console.warn('[Ollama] Could not list models:', errorText(error))
+    return { ok: false, models: [], error: 'Ollama could not be reached' }
   }
 }

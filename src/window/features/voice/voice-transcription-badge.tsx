@@ -25,7 +25,8 @@ const BadgeIcon = ({ state }: Pick<BadgeGroup, 'state'>) => {
 
 /** How the voice notes are doing that are being written down in the background. */
 export default function VoiceTranscriptionBadge() {
-  const shownNote = appStore((state) => (state.currentView === 'files' ? focusedPath(state) : null))
+  const isAmongFiles = appStore(({ currentView }) => currentView === 'files')
+  const shownNote = appStore(focusedPath)
   // The note that the user looks at tells it itself.
   const statuses = new Map(
     [...recordingStatusStore((state) => state.statusByRecordingId)].filter(
@@ -33,7 +34,8 @@ export default function VoiceTranscriptionBadge() {
     ),
   )
   const [dismissed, setDismissed] = useState(() => parseDismissals(localTextStorage.get(KEY)))
-  const group = badgeGroupOf(statuses)
+  // A chat and the graph have their own controls in its place.
+  const group = isAmongFiles ? badgeGroupOf(statuses) : null
   if (!group || keysOf(group).every((key) => dismissed.has(key))) return null
 
   const { state, recordings } = group

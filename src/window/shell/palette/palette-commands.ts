@@ -34,6 +34,7 @@ const ORDER = [
   'view-chat',
   'view-insight',
   'view-dashboard',
+  'view-kanban',
   'view-visual-maps',
   'view-diary',
   'toggle-outline',

@@ -30,11 +30,14 @@ async function openAttachment(target: string) {
 export class AttachmentWidget extends PlainWidget {
   readonly target: string
   readonly alias: string | null
+  /** Its path from the vault's top, which the target may leave out. */
+  readonly file: string
 
-  constructor(target: string, alias: string | null) {
+  constructor(target: string, alias: string | null, file: string) {
     super()
     this.target = target
     this.alias = alias
+    this.file = file
   }
 
   override get estimatedHeight() {
@@ -42,7 +45,7 @@ export class AttachmentWidget extends PlainWidget {
   }
 
   override toDOM(view: EditorView) {
-    const { target } = this
+    const { target, file } = this
     const label = this.alias ?? target
     const kind = embedKindOf(target)
     const { className, missing } = looks[kind]
@@ -53,11 +56,11 @@ export class AttachmentWidget extends PlainWidget {
       view.requestMeasure()
     }
     if (kind === 'image') container.append(this.#picture(view, notFound))
-    else if (kind === 'audio') container.append(audioPlayer(target, label, view, notFound))
-    else if (kind === 'video') container.append(videoPlayer(target, label, view, notFound))
+    else if (kind === 'audio') container.append(audioPlayer(file, label, view, notFound))
+    else if (kind === 'video') container.append(videoPlayer(file, label, view, notFound))
     else if (kind === 'pdf') container.append(...this.#document(view, label))
     else {
-      const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(target))
+      const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(file))
       chip.prepend(icon('paperclip'))
       container.append(chip)
     }
@@ -79,7 +82,7 @@ export class AttachmentWidget extends PlainWidget {
     }
     image.onload = () => view.requestMeasure()
     image.onerror = notFound
-    showPicture(image, vaultAssetUrl(target))
+    showPicture(image, vaultAssetUrl(this.file))
     return image
   }
 
@@ -89,8 +92,8 @@ export class AttachmentWidget extends PlainWidget {
     frame.loading = 'lazy'
     frame.onload = () => view.requestMeasure()
     // The viewer's list of pages would take half of the width.
-    frame.src = `${drawnAddress(vaultAssetUrl(this.target))}#navpanes=0`
-    return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.target))]
+    frame.src = `${drawnAddress(vaultAssetUrl(this.file))}#navpanes=0`
+    return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.file))]
   }
 
   /** A click opens the embed for editing, but players and buttons keep theirs. */
