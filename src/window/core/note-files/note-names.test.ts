@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { FileIndex, vaultFileOf } from './file-index.ts'
 
-const paths = ['Budget.md', 'Work/Plan.md', 'Home/Plan.md', 'C.md', 'C# notes.md', 'Pictures/lamp.png']
+const paths = [
+  'Budget.md',
+  'Work/Plan.md',
+  'Home/Plan.md',
+  'C.md',
+  'C# notes.md',
+  'Pictures/lamp.png',
+  'Safe/Will.md.yorv-lock',
+]
 const { names } = new FileIndex(
   '/v',
   paths.map((path) => vaultFileOf({ path: `/v/${path}`, isDirectory: false })),
@@ -17,6 +25,8 @@ test.each([
   ['C# notes', 'C# notes.md', ''],
   ['C# notes#Types', 'C# notes.md', 'Types'],
   ['lamp.png', 'Pictures/lamp.png', ''],
+  ['will#Heirs', 'Safe/Will.md.yorv-lock', 'Heirs'],
+  ['Safe/Will.md', 'Safe/Will.md.yorv-lock', ''],
   ['Garden/Plan', undefined, undefined],
   ['#Lamps', undefined, undefined],
 ])('[[%s]] leads to %s, %s', (target, path, anchor) => {

@@ -1,10 +1,13 @@
-import { forwardSlashPath, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { forwardSlashPath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 interface NamedFile {
   name: string
   path: string
 }
+
+/** A note keeps its links when it is protected. */
+export const linkName = (path: string) => withoutNoteSuffix(stripLockedSuffix(path))
 
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
@@ -14,7 +17,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   add(file: File): void {
     this.#found.clear()
-    const key = withoutNoteSuffix(file.name).toLowerCase()
+    const key = linkName(file.name).toLowerCase()
     const namesakes = this.#files.get(key)
     if (namesakes) namesakes.push(file)
     else this.#files.set(key, [file])
@@ -22,7 +25,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   remove(file: File): void {
     this.#found.clear()
-    const key = withoutNoteSuffix(file.name).toLowerCase()
+    const key = linkName(file.name).toLowerCase()
     const left = this.#files.get(key)?.filter(({ path }) => path !== file.path)
     if (left?.length) this.#files.set(key, left)
     else this.#files.delete(key)
@@ -46,8 +49,8 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     if (this.#found.has(wanted)) return this.#found.get(wanted)
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
     const isMeant = ({ path }: File) =>
-      [path, withoutNoteSuffix(path)].some((one) => one.toLowerCase().endsWith(wanted))
-    const file = this.filesNamed(withoutNoteSuffix(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
+      [path, stripLockedSuffix(path), linkName(path)].some((one) => one.toLowerCase().endsWith(wanted))
+    const file = this.filesNamed(linkName(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
     if (name.length < wanted.length - 1) this.#found.set(wanted, file)
     return file
   }

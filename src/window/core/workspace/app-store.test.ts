@@ -97,6 +97,15 @@ test('the key of a protected folder is dropped after the last text in it was sav
   remove()
 })
 
+test('another view stays when an open note behind it is locked', () => {
+  vi.stubGlobal('window', {})
+  const store = createAppStore()
+  for (const path of ['/v/open.md', '/v/Secret/a.md']) store.getState().openNote(path, true)
+  store.setState({ activeTabId: null, currentView: 'kanban-manager' })
+  store.getState().lockProtectedRoot('/v/Secret')
+  expect([store.getState().tabs.length, store.getState().activeTabId]).toEqual([1, null])
+})
+
 test('only a protected note that was unlocked by itself is locked with its tab', async () => {
   const locked: string[] = []
   vi.stubGlobal('window', { appBridge: { closeProtectedPath: async (path: string) => void locked.push(path) } })

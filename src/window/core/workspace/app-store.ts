@@ -109,7 +109,9 @@ function leaveProtectedRoot(state: WorkspaceState, root: string): WorkspaceChang
   const { splitView, activeTabId } = state
   return {
     tabs: left,
-    activeTabId: isOpen(activeTabId) ? activeTabId : (tabsOfPane(left, 'primary').at(-1)?.id ?? null),
+    // Null where another view is on show, which stays.
+    activeTabId:
+      activeTabId === null || isOpen(activeTabId) ? activeTabId : (tabsOfPane(left, 'primary').at(-1)?.id ?? null),
     splitView: isOpen(splitView.activeSecondaryTabId) ? splitView : { ...splitView, activeSecondaryTabId: null },
     unlockedProtectedRoots: state.unlockedProtectedRoots.filter((path) => path !== root),
     // The records still hold the decrypted text.

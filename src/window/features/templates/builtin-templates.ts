@@ -1,10 +1,13 @@
 type Section = [heading: string, ...lines: string[]]
 
+/** Whoever clicks behind the mark of an empty item goes on writing; an empty task is drawn only with the blank. */
+const withBlank = (line: string) => (/^(?:- \[ \]|[->]|\d\.)$/.test(line) ? `${line} ` : line)
+
 /** An empty section gets two empty lines, as room to write. */
 function write(heading: string, facts: readonly string[], sections: readonly Section[]): string {
   const body = sections.flatMap(([title, ...lines], at) => [
     `## ${title}`,
-    ...lines,
+    ...lines.map(withBlank),
     ...(lines.length || at === sections.length - 1 ? [''] : ['', '']),
   ])
   return [`# ${heading}`, '', ...(facts.length ? [...facts, ''] : []), ...body].join('\n')

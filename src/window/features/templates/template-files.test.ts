@@ -51,7 +51,7 @@ test('the built-in templates take the place of none', async () => {
   expect(files.get(`/v/${FOLDER}/Meeting Notes.md`)).toBe('mine')
   expect(files.get(`/v/${FOLDER}/Reading Notes.md`)).toBe(
     '# {{title}}\n\n**Date read:** {{date}}\n**Author:**\n**Rating:** /5\n\n## Summary\n\n\n' +
-      '## Key Takeaways\n1.\n2.\n3.\n\n## Favorite Quotes\n>\n\n## How this applies to me\n',
+      '## Key Takeaways\n1. \n2. \n3. \n\n## Favorite Quotes\n> \n\n## How this applies to me\n',
   )
   expect((await templatesApi.index()).templates).toHaveLength(8)
 })

@@ -5,7 +5,7 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import {
-  canSubmit,
+  findMissing,
   submitProtectedItem,
   type ProtectedItemCallbacks,
   type ProtectedItemInput,
@@ -57,10 +57,11 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
   const changeQuestion = (at: number, changes: Partial<ProtectedItemInput['questions'][number]>) =>
     change({ questions: input.questions.with(at, { ...input.questions[at]!, ...changes }) })
   const close = () => !isBusy && onClose()
+  const missing = findMissing(props, input)
 
   async function submit(event: FormEvent) {
     event.preventDefault()
-    if (isBusy || !canSubmit(props, input)) return
+    if (isBusy || missing) return
     setError(null)
     setBusy(true)
     try {
@@ -147,7 +148,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
           <Button disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" kind="main" disabled={isBusy || !canSubmit(props, input)}>
+          <Button type="submit" kind="main" disabled={isBusy || missing !== null} data-tip={missing ?? undefined}>
             {isBusy ? <Spinner /> : action}
           </Button>
         </div>

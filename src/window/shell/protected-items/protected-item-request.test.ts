@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { protectedFilesService } from '#core/notes/index.ts'
 import {
-  canSubmit,
+  findMissing,
   submitProtectedItem,
   type ProtectedItemInput,
   type ProtectedItemTarget,
@@ -16,16 +16,17 @@ const input: ProtectedItemInput = {
 }
 const folder: ProtectedItemTarget = { mode: 'protect', path: '/v/Secret', isDirectory: true, info: null }
 
-test.each<[Partial<ProtectedItemTarget>, Partial<ProtectedItemInput>, boolean]>([
-  [{}, {}, true],
-  [{}, { password: 'short', confirmation: 'short' }, false],
-  [{}, { confirmation: 'long Enough' }, false],
-  [{}, { questions: [{ question: 'Who?', answer: '  ' }] }, false],
-  [{ mode: 'access' }, { password: 'x' }, true],
-  [{ mode: 'remove' }, { method: 'recovery' }, false],
-  [{ mode: 'remove' }, { method: 'recovery', answers: ['one', ' '] }, false],
-])('%j with %j can be sent: %s', (target, changes, expected) => {
-  expect(canSubmit({ ...folder, ...target }, { ...input, ...changes })).toBe(expected)
+test.each<[Partial<ProtectedItemTarget>, Partial<ProtectedItemInput>, RegExp | null]>([
+  [{}, {}, null],
+  [{}, { password: 'short', confirmation: 'short' }, /8 characters/],
+  [{}, { confirmation: 'long Enough' }, /differ/],
+  [{}, { questions: [{ question: 'Who?', answer: '  ' }] }, /questions/],
+  [{ mode: 'access' }, { password: 'x' }, null],
+  [{ mode: 'remove' }, { method: 'recovery' }, /questions/],
+  [{ mode: 'remove' }, { method: 'recovery', answers: ['one', ' '] }, /questions/],
+])('%j with %j lacks %s', (target, changes, expected) => {
+  const missing = findMissing({ ...folder, ...target }, { ...input, ...changes })
+  expect(missing).toEqual(expected && expect.stringMatching(expected))
 })
 
 test('a success without an opened folder is told as a failure', async () => {

@@ -31,13 +31,17 @@ const SHORTEST_PASSWORD = 8
 const FAILED = 'Could not complete this action.'
 const isFilled = (text: string) => text.trim() !== ''
 
-export function canSubmit({ mode }: ProtectedItemTarget, input: ProtectedItemInput): boolean {
+/** What the user still has to fill in before the request can be made, or null. */
+export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemInput): string | null {
   const { password, confirmation, questions, answers, method } = input
   if (mode === 'protect') {
+    if ([...password].length < SHORTEST_PASSWORD) return `The password needs ${SHORTEST_PASSWORD} characters or more`
+    if (password !== confirmation) return 'The passwords differ'
     const areAnswered = questions.every(({ question, answer }) => isFilled(question) && isFilled(answer))
-    return [...password].length >= SHORTEST_PASSWORD && password === confirmation && areAnswered
+    return areAnswered ? null : 'Answer the recovery questions'
   }
-  return method === 'password' ? password !== '' : answers.length > 0 && answers.every(isFilled)
+  if (method === 'password') return password ? null : 'Enter the password'
+  return answers.length > 0 && answers.every(isFilled) ? null : 'Answer the recovery questions'
 }
 
 /** Answers what went wrong, or null. */

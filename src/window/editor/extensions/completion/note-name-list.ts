@@ -1,5 +1,4 @@
-import type { NoteNames } from '#core/note-files/note-names.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { linkName, type NoteNames } from '#core/note-files/note-names.ts'
 import { bestOf } from './best-of.ts'
 
 // Several times quicker than a collator for plain letters.
@@ -18,6 +17,6 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): { 
   const best = bestOf(beginning, limit, compareNames)
   if (best.length < limit) best.push(...bestOf(holding, limit - best.length, compareNames))
   const spellingsOf = (lower: string) =>
-    [...new Set(known.filesNamed(lower).map(({ name }) => withoutNoteSuffix(name)))].sort(compareNames)
+    [...new Set(known.filesNamed(lower).map(({ name }) => linkName(name)))].sort(compareNames)
   return { names: best.flatMap(spellingsOf).slice(0, limit), isKnown: known.has(query) }
 }
