@@ -14,6 +14,8 @@ export interface WindowEvents {
   'open-ai-settings': Nothing
   'open-inbox-settings': Nothing
   'open-integrations-settings': Nothing
+  /** Asks for the password. */
+  'yorv:open-protected-item': { path: string }
   /** The calendar was connected or disconnected. */
   'calendar-changed': Nothing
   // Handled by the sidebar, the floating menu, the toolbox and the editors.

@@ -3,7 +3,7 @@ import './note.css'
 import '../panels/register-panels.ts'
 import './toolbar/register-toolbar.tsx'
 import './vim-status.tsx'
-import { ArrowLeft, ArrowRight, FileX, Lock } from 'lucide-react'
+import { ArrowLeft, ArrowRight, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ComponentProps } from 'react'
 import { createStore, useStore } from 'zustand'
 import {
@@ -19,6 +19,7 @@ import {
   uiStore,
   unsavedNotes,
 } from '#core/workspace/index.ts'
+import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
@@ -214,14 +215,6 @@ const OnlyReadable = () => (
   </div>
 )
 
-const Locked = () => (
-  <div className="middle">
-    <EmptyState icon={Lock} title="This protected item is locked.">
-      Click it in the sidebar to unlock it with your password.
-    </EmptyState>
-  </div>
-)
-
 /** Whether a note is saved concerns only these two, so that typing draws nothing else. */
 function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving'>) {
   const hasChanges = unsavedNotes(({ paths }) => paths.has(props.path))
@@ -312,7 +305,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
                 <IndexingSpinner />
               </div>
             )}
-            {state === 'locked' && <Locked />}
+            {state === 'locked' && <LockedItem path={path} />}
             {state === 'unreadable' && <Unreadable path={path} />}
             {parts(noteParts.overText)}
             {zenMode && (

@@ -1,7 +1,9 @@
+import { useEffect } from 'react'
 import { create } from 'zustand'
 import { notesController, protectedFilesService } from '#core/notes/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
 import { isNoteLikePath } from '#shared/paths/index.ts'
 import { setExpanded } from '../shell-store.ts'
@@ -45,6 +47,13 @@ export function protectionActions(path: string): MenuEntry[] {
 /** Stands once in the window. */
 export function ProtectedItemLayer() {
   const { target } = useRequest()
+  useEffect(
+    () =>
+      onWindowEvent('yorv:open-protected-item', (detail) => {
+        if (typeof detail?.path === 'string') void askForProtection('access', detail.path)
+      }),
+    [],
+  )
   if (!target) return null
   /** The dialog is done, and the vault has other entries than before. */
   const finish = (message: string) => {

@@ -1,8 +1,7 @@
-import { Lock } from 'lucide-react'
 import { useMemo, useState, useSyncExternalStore } from 'react'
+import { LockedItem } from '#core/notes/locked-item.tsx'
 import type { FileViewProps } from '#core/registry/views.ts'
 import { protectedFilesService } from '#core/notes/index.ts'
-import { EmptyState } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { Tray, type TrayActions } from '../cards/tray.tsx'
@@ -63,15 +62,7 @@ export default function BrainstormBoardEditor(props: FileViewProps) {
   const isOpen = appStore(() => !isLockedFilePath(path) || protectedFilesService.isUnlocked(path))
   return (
     <div className={styles.board} data-brainstorm-active-area>
-      {isOpen ? (
-        <OpenBoard {...props} />
-      ) : (
-        <div className={styles.locked}>
-          <EmptyState icon={Lock} title="This protected item is locked.">
-            Click it in the sidebar to unlock it with your password.
-          </EmptyState>
-        </div>
-      )}
+      {isOpen ? <OpenBoard {...props} /> : <LockedItem path={path} />}
     </div>
   )
 }
