@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import { openSettings, startPair, untilSynced } from './sync-service/sync-steps.ts'
+import { openSettings, startPair, untilArrived, untilSynced } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -40,13 +40,10 @@ test('attachments, captures and the theme reach another device, a key does not',
   await settings.getByRole('combobox', { name: 'Color Mode' }).selectOption('light')
   await openSettings(a, 'Sync')
 
-  await b.until('the attachment', async () => (await attachmentsOf(b, 'Plan.md'))['map.pdf'] === '%PDF a map', 120_000)
-  await b.until(
-    'the large one',
-    async () => (await attachmentsOf(b, 'Plan.md'))['full.bin']?.length === LARGEST,
-    120_000,
-  )
-  await b.until('the capture', async () => (await b.query('SELECT * FROM inbox_captures')).length === 1, 120_000)
+  const untilHere = (what: string, ask: () => Promise<boolean>) => untilArrived([a, b], what, ask)
+  await untilHere('the attachment', async () => (await attachmentsOf(b, 'Plan.md'))['map.pdf'] === '%PDF a map')
+  await untilHere('the large one', async () => (await attachmentsOf(b, 'Plan.md'))['full.bin']?.length === LARGEST)
+  await untilHere('the capture', async () => (await b.query('SELECT * FROM inbox_captures')).length === 1)
   await b.page.locator('html.theme-light').waitFor()
   const received = await b.page.evaluate(() => window.appBridge!.loadSettings())
   expect(received!['ai.openai.apiKey'] || null).toBe(null)
