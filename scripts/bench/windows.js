@@ -61,7 +61,18 @@ export async function withPage({ command, args = [], environment, profile, addre
   }
 }
 
-function benchFolder(count) {
+/** What the main process and all of the browser's hold for themselves, in MB. */
+export async function memoryOfAll(page) {
+  const session = await page.context().browser().newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  await session.detach()
+  const status = (id, pattern) => pattern.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]
+  const held = (id) => Number(status(id, /^RssAnon:\s*(\d+)/m) ?? 0) / 1024
+  const main = status(processInfo.find(({ type }) => type === 'browser').id, /^PPid:\s*(\d+)/m)
+  return { main: held(main), browser: processInfo.reduce((sum, { id }) => sum + held(id), 0) }
+}
+
+export function benchFolder(count) {
   process.on('SIGINT', () => process.exit(1))
   if (process.env.YORV_BENCH_FOLDER) return resolve(process.env.YORV_BENCH_FOLDER, String(count))
   const folder = mkdtempSync(join(tmpdir(), 'yorv-bench-'))
@@ -69,19 +80,25 @@ function benchFolder(count) {
   return folder
 }
 
-/** The program as its user starts it, on a vault of so many notes that it has indexed before. "Note 0" is open. */
-export async function indexedProgram(count) {
-  const folder = benchFolder(count)
+/** The program as its user starts it, with all it keeps in this folder. */
+export function programIn(folder) {
   const data = join(folder, 'Yorv')
-  const vault = join(folder, 'vault')
-  const program = {
+  return {
     folder,
-    vault,
+    data,
+    vault: join(folder, 'vault'),
     command: join(root, 'yorv'),
     environment: { HOME: folder, XDG_CONFIG_HOME: folder, YORV_TEST_USER_DATA_PATH: data },
     profile: join(data, 'chromium'),
     address: 'http://yorv.localhost/?',
   }
+}
+
+/** The program as its user starts it, on a vault of so many notes that it has indexed before. "Note 0" is open. */
+export async function indexedProgram(count) {
+  const folder = benchFolder(count)
+  const program = programIn(folder)
+  const { data, vault } = program
   const done = join(folder, 'indexed')
   if (existsSync(done)) return program
 

@@ -20,6 +20,8 @@ export interface IndexScope extends Scope {
    * Written without a turn, its rows would vanish when a transaction that is open just then rolls back.
    */
   step<Result>(work: () => Result): Promise<Result>
+  /** Whether others wait for the step that has the turn. A long one can then end early. */
+  isAwaited(): boolean
   /**
    * The scope as one owner sees it. Its "BEGIN" waits for the queue's exclusive turn; until its "COMMIT" or
    * "ROLLBACK" the owner's calls run inside that transaction and everybody else waits. The transaction is rolled

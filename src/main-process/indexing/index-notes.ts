@@ -1,7 +1,8 @@
 import { collectNoteTags } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { FULL_TEXT_PATH_IS, type IndexDatabase, noteFileFailure } from '../database/index.ts'
+import { FULL_TEXT_PATH_IS, getTransactionScope, type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
+import { keepTurnShort } from '../vault/files/index.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
 import type { SuggestedTags } from './tag-suggestions.ts'
 import { rebuildVoiceSidecar } from './voice-sidecar.ts'
@@ -26,14 +27,26 @@ export interface IndexedNote extends IndexEntry {
   modified: number | null
 }
 
+type Reconciled = ReturnType<IndexDatabase['ingestTaskLinesForNote']>
+
+interface Written {
+  note: Note
+  /** Null when the note is to be indexed again at the next start. */
+  reconciled: Reconciled | null
+}
+
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
-/** So much text takes the full-text table some 8 ms, which nobody notices. */
-const TEXT_IN_A_TURN = 80_000
+/** Their texts are written after this, so the transaction lasts about twice as long. */
+const LONGEST_READING_MS = 250
 
-/** Rebuilds what the index holds of notes, in one transaction for as many as one short turn can take. */
+/**
+ * Rebuilds what the index holds of notes. Each commit writes out the words collected so far and every page touched, so
+ * many notes share one transaction. It lasts several short turns, and ends early for whoever waits for the database.
+ */
 export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   const connection = index.getDb()
+  const scope = getTransactionScope(connection)
   // Without the full-text table everything but searching still works.
   const sql = prepareOnFirstUse(connection)
   const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
@@ -66,8 +79,6 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     }
   }
 
-  type Reconciled = ReturnType<IndexDatabase['ingestTaskLinesForNote']>
-
   /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
   function writeRows(note: Note): Reconciled | null {
     const { path, text, modified } = note
@@ -94,25 +105,21 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, text)
   }
 
-  const write = connection.transaction((notes: Note[]) => {
-    const reconciled = notes.map(writeRows)
-    // Last and together: each savepoint of the steps above would write out the full-text table's collected words.
-    return notes.map((note, at) =>
-      attempt('[FTS5] Error indexing', note, () => writeFullText(note)) ? reconciled[at]! : null,
-    )
-  })
-
-  /** As many notes from the front of the list as one turn can take. */
-  function readSome(entries: readonly IndexEntry[]): { notes: Note[]; taken: number } {
-    const notes: Note[] = []
+  async function write(entries: readonly IndexEntry[]): Promise<{ taken: number; written: Written[] }> {
+    const written: Written[] = []
+    const start = performance.now()
     let taken = 0
-    for (let length = 0; taken < entries.length && length < TEXT_IN_A_TURN; taken++) {
-      const note = read(entries[taken]!)
-      if (!note) continue
-      notes.push(note)
-      length += note.text.length
+    do {
+      const note = read(entries[taken++]!)
+      if (note) written.push({ note, reconciled: writeRows(note) })
+      await keepTurnShort()
+    } while (taken < entries.length && performance.now() - start < LONGEST_READING_MS && !scope.isAwaited())
+    // Last and together: each savepoint of the steps above would write out the full-text table's collected words.
+    for (const one of written) {
+      if (!attempt('[FTS5] Error indexing', one.note, () => writeFullText(one.note))) one.reconciled = null
+      await keepTurnShort()
     }
-    return { notes, taken }
+    return { taken, written }
   }
 
   const storeSuggestions = connection.transaction(
@@ -132,21 +139,14 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
 
   return {
     /** Answers how many notes it took from the front of the list, and which of them can be found now. */
-    indexNotes(entries: readonly IndexEntry[]): { taken: number; indexed: IndexedNote[] } {
-      const { notes, taken } = readSome(entries)
-      if (notes.length === 0) return { taken, indexed: [] }
-      let reconciled: (Reconciled | null)[]
-      try {
-        reconciled = write(notes)
-      } catch (error) {
-        for (const note of notes) report(note, error)
-        return { taken, indexed: [] }
-      }
-      const indexed = notes.map((note, at) => {
-        const result = reconciled[at]
-        if (result) attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, result))
+    async indexNotes(entries: readonly IndexEntry[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
+      const { taken, written } = await scope.transaction(() => write(entries))
+      const indexed = written.map(({ note, reconciled }) => {
+        if (reconciled) {
+          attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, reconciled))
+        }
         onIndexed(note.path)
-        return { path: note.path, title: note.title, modified: result ? note.modified : null }
+        return { path: note.path, title: note.title, modified: reconciled ? note.modified : null }
       })
       return { taken, indexed }
     },

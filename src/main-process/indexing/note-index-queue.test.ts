@@ -9,7 +9,7 @@ test('a note that comes while the queue is about to rest is indexed', async () =
   const queue = new NoteIndexQueue({
     connection,
     indexer: {
-      indexNotes(notes: readonly IndexEntry[]) {
+      async indexNotes(notes: readonly IndexEntry[]) {
         found.push(...notes.map(({ title }) => title))
         return { taken: notes.length, indexed: [] }
       },

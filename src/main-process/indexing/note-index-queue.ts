@@ -11,10 +11,10 @@ interface Options {
   checkpoints: Checkpoints
 }
 
-/** Notes that are locked and written together; more would hold up the windows, fewer cost more each. */
-const NOTES_AT_ONCE = 25
-/** A large index or a slow machine gets fewer, so that they take about so long. */
-const USUAL_TURN_MS = 22
+/** Notes that are locked and written together; more would hold up whoever saves one of them, fewer cost more each. */
+const NOTES_AT_ONCE = 200
+/** Suggested tags are stored in a single turn. */
+const NOTES_IN_A_TURN = 25
 
 /** More than anybody saves at once. */
 const FEW_NOTES = 8
@@ -37,7 +37,6 @@ export class NoteIndexQueue {
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
-  private msPerNote = 0
   private onComplete: (() => void) | null = null
 
   constructor(options: Options) {
@@ -64,8 +63,7 @@ export class NoteIndexQueue {
     let count = 0
     do {
       while (this.waiting.size > 0) {
-        const fitting = Math.max(FEW_NOTES, Math.floor(USUAL_TURN_MS / this.msPerNote))
-        const batch = firstOf(this.waiting, Math.min(fitting, NOTES_AT_ONCE))
+        const batch = firstOf(this.waiting, NOTES_AT_ONCE)
         for (const [path] of batch) this.waiting.delete(path)
         count += batch.length
         // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
@@ -96,14 +94,24 @@ export class NoteIndexQueue {
   private async suggestTags(): Promise<void> {
     const { connection, indexer, tagger, checkpoints } = this.options
     const isBulk = this.indexed.size > FEW_NOTES
-    while (this.indexed.size > 0 && this.waiting.size === 0) {
-      const notes = firstOf(this.indexed, NOTES_AT_ONCE).map(([, note]) => note)
+
+    const next = () => {
+      const notes = firstOf(this.indexed, NOTES_IN_A_TURN).map(([, note]) => note)
       for (const { path } of notes) this.indexed.delete(path)
+      const suggested = tagger.suggestTags(notes).catch((error) => {
+        console.error('[AutoTag] Error suggesting tags:', error)
+        return notes.map((note) => ({ ...note, tags: [] }))
+      })
+      return { notes, suggested }
+    }
+
+    const mayGoOn = () => this.indexed.size > 0 && this.waiting.size === 0
+    for (let current = mayGoOn() ? next() : null; current;) {
+      const { notes } = current
+      const suggested = await current.suggested
+      // The worker goes on with these while the last ones are stored.
+      current = mayGoOn() ? next() : null
       try {
-        const suggested = await tagger.suggestTags(notes).catch((error) => {
-          console.error('[AutoTag] Error suggesting tags:', error)
-          return notes.map((note) => ({ ...note, tags: [] }))
-        })
         await getTransactionScope(connection).step(() => indexer.storeSuggestions(notes, suggested))
         if (isBulk) await checkpoints.wrote(notes.length)
       } catch (error) {
@@ -133,17 +141,12 @@ export class NoteIndexQueue {
   }
 
   private async writeLocked(): Promise<void> {
-    const { connection, indexer } = this.options
+    const { indexer } = this.options
     const notes = this.locked.splice(0)
     while (notes.length > 0) {
       let taken = notes.length
       try {
-        const result = await getTransactionScope(connection).step(() => {
-          const start = performance.now()
-          const written = indexer.indexNotes(notes)
-          this.msPerNote += ((performance.now() - start) / written.taken - this.msPerNote) / 10
-          return written
-        })
+        const result = await indexer.indexNotes(notes)
         taken = result.taken
         for (const note of result.indexed) this.indexed.set(note.path, note)
       } catch (error) {

@@ -24,6 +24,8 @@ export interface TransactionScope extends Scope {
   transaction<Result>(body: (scope: Transaction) => Promise<Result>): Promise<Result>
   /** Runs `work` as one step of the queue, outside any transaction. */
   step<Result>(work: () => Result | Promise<Result>): Promise<Result>
+  /** Whether others wait for the step that has the turn. A long one can then end early. */
+  isAwaited(): boolean
 }
 
 const UNCERTAIN = 'Database transaction outcome is uncertain; reopen the connection'
@@ -151,5 +153,6 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
         if (uncertain) throw new Error(UNCERTAIN)
         return work()
       }),
+    isAwaited: () => waiting > 1,
   }
 }
