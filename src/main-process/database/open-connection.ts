@@ -9,6 +9,10 @@ import { recordTaskChanges } from './task-changes.ts'
 import type { Connection } from './types.ts'
 
 const CHECKPOINT_INTERVAL_MS = 300_000
+/** By default the word index is merged so often that this takes a fifth of the time in which a vault is indexed. */
+const MERGE_LATER = `
+  INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
+  INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`
 /** The preference that says that the tasks in the notes have their present form. */
 export const TASKS_MIGRATION_DONE = 'tasksMigrationV2Done'
 
@@ -44,6 +48,7 @@ function prepareConnection(connection: Connection): void {
   try {
     connection.exec(FULL_TEXT_TABLE)
     connection.exec(FULL_TEXT_PATH_INDEX)
+    if (isNew) connection.exec(MERGE_LATER)
   } catch {
     // Everything but searching works without it, and searches report their own failure.
   }

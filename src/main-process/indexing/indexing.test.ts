@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
-import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
+import { getTransactionScope, type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import { createIndexing, type Indexing } from './indexing.ts'
 
@@ -120,6 +121,20 @@ test('a whole vault can be searched before tags are suggested for it', async () 
   expect([count('notes_fts'), count('auto_tags')]).toEqual([60, 0])
   await whenFound()
   expect([count('auto_tags'), count('notes WHERE indexed_modified IS NULL')]).toEqual([60, 0])
+})
+
+test('whoever waits for the database need not wait for a whole group of notes', async () => {
+  for (let number = 0; number < 150; number++) save(`${number}.md`, `garden ${number}`)
+  const complete = whenFound()
+  const connection = index.getDb()
+  const count = () => connection.prepare('SELECT count(*) FROM notes_fts').pluck().get()
+  while (!connection.inTransaction) await nextTurn()
+  const found = await getTransactionScope(connection).step(count)
+  expect(found).toBeGreaterThan(0)
+  expect(found).toBeLessThan(150)
+  await complete
+  expect(count()).toBe(150)
+  await whenFound()
 })
 
 test('a step that fails leaves the others, and the note is due again', async () => {
