@@ -106,13 +106,13 @@ export function createTransactionScope(connection: SqlConnection): TransactionSc
     }
   }
 
-  function scopeOver(add: StepQueue['add'], nested: boolean): Omit<TransactionScope, 'step'> {
+  function scopeOver(add: StepQueue['add'], nested: boolean): Omit<TransactionScope, 'step' | 'isAwaited'> {
     const step: StepQueue['add'] = (work) =>
       add(() => {
         if (uncertain) throw new Error(UNCERTAIN)
         return work()
       })
-    const scope: Omit<TransactionScope, 'step'> = {
+    const scope: Omit<TransactionScope, 'step' | 'isAwaited'> = {
       query: <Row>(sql: string, params?: SqlValue[]) => step(() => connection.query(sql, params)) as Promise<Row[]>,
       run: (sql, params) => step(() => connection.run(sql, params)),
       execute: (sql) => step(() => connection.execute(sql)),
