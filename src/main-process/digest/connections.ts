@@ -1,6 +1,6 @@
 import type { ConnectionItem } from '#shared/channels/digest.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
-import { noteTitle } from './note-title.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 
 const ORPHANS = 5
 const PAIRS = 3
@@ -72,16 +72,16 @@ export async function findConnections(query: IndexQuery): Promise<ConnectionItem
   const items: ConnectionItem[] = orphans.map(({ path }) => ({
     type: 'orphan',
     notePath: path,
-    noteTitle: noteTitle(path),
+    noteTitle: noteBaseName(path),
   }))
   for (const [path, relatedPath] of await findPairs(query)) {
     const shared = await rowsOf<{ name: string }>(query, SHARED_TAGS, [path, relatedPath])
     items.push({
       type: 'suggested_link',
       notePath: path,
-      noteTitle: noteTitle(path),
+      noteTitle: noteBaseName(path),
       relatedPath,
-      relatedTitle: noteTitle(relatedPath),
+      relatedTitle: noteBaseName(relatedPath),
       sharedTags: shared.map(({ name }) => name),
     })
   }

@@ -3,7 +3,7 @@ import type { ListedActionItem } from '#shared/tasks'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { LIST_OPEN_TASKS } from '../database/repositories/action-items.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
-import { noteTitle } from './note-title.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 import { WEEK } from './weeks.ts'
 
 const MOST = 10
@@ -22,7 +22,7 @@ export async function findOpenLoops(query: IndexQuery, now: number): Promise<Dig
     ...captures.map(({ path, modified }) => ({
       type: 'stale_capture' as const,
       notePath: path,
-      noteTitle: noteTitle(path),
+      noteTitle: noteBaseName(path),
       detail: 'Quick capture - never expanded',
       daysOld: Math.floor((now - modified) / DAY_MS),
     })),
@@ -31,7 +31,7 @@ export async function findOpenLoops(query: IndexQuery, now: number): Promise<Dig
       .map(({ note_path, text, days_open }) => ({
         type: 'unchecked_todo' as const,
         notePath: note_path,
-        noteTitle: noteTitle(note_path),
+        noteTitle: noteBaseName(note_path),
         detail: text,
         daysOld: days_open,
       })),

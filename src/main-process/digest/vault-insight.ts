@@ -2,7 +2,7 @@ import type { BuriedGem, SignatureStat, VaultInsightReport, VaultOverview } from
 import { DAY_MS } from '#shared/paths/index.ts'
 import { countOrphans, findConnections } from './connections.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
-import { noteTitle } from './note-title.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
 import { WEEK, weekOf } from './weeks.ts'
@@ -36,7 +36,7 @@ async function findBuriedGems(query: IndexQuery, now: number): Promise<BuriedGem
   )
   return rows.map(({ path, modified }) => ({
     notePath: path,
-    noteTitle: noteTitle(path),
+    noteTitle: noteBaseName(path),
     daysSinceModified: Math.floor((now - modified) / DAY_MS),
   }))
 }

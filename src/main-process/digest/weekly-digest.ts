@@ -10,7 +10,7 @@ import { DAY_MS, isLockedFilePath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { findConnections } from './connections.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
-import { noteTitle } from './note-title.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
 import { weekOf, type Week } from './weeks.ts'
@@ -110,7 +110,7 @@ async function findRediscoveries(query: IndexQuery, now: Date): Promise<Rediscov
     ({ path, modified }: Row) => ({
       type,
       notePath: path,
-      noteTitle: noteTitle(path),
+      noteTitle: noteBaseName(path),
       lastModified: modified,
     })
   return [...revived.map(item('revived')), ...lastMonth.map(item('this_week_last_month'))]

@@ -6,7 +6,7 @@ export const InsightOverviewStats = ({ overview }: { overview: VaultOverview }) 
     isOneColumnWhenNarrow
     tiles={[
       { label: 'Total Notes', value: overview.totalNotes.toLocaleString() },
-      { label: 'Time Span', value: `${overview.timeSpanWeeks} weeks` },
+      { label: 'Time Span', value: `${overview.timeSpanWeeks} ${overview.timeSpanWeeks === 1 ? 'week' : 'weeks'}` },
       { label: 'Avg / Week', value: overview.avgNotesPerWeek.toFixed(1) },
     ]}
   />

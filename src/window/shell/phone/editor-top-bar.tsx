@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 
 interface MobileEditorTopBarProps {
   onOpenDrawer(): void
@@ -27,7 +27,7 @@ function shareNote(path: string) {
 }
 
 function DeleteQuestion({ path, onClose }: { path: string; onClose(): void }) {
-  const name = pathBaseName(path).replace(/\.md$/i, '')
+  const name = noteBaseName(path)
   const remove = () => {
     onClose()
     void deleteNote(path)

@@ -6,7 +6,7 @@ import { notesController } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.ts'
 import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
 import styles from './recent-activity.module.css'
 import { useRecentNotes } from './recent-notes.ts'
 
@@ -85,7 +85,7 @@ export default function RecentActivity() {
               onContextMenu={(event) => event.preventDefault()}
             >
               <Icon of={fileKindStyle(path).Icon} />
-              <span className="cut">{pathBaseName(path).replace(/\.md$/i, '')}</span>
+              <span className="cut">{noteBaseName(path)}</span>
               {tasks && <ProgressPill {...tasks} />}
               <time dateTime={modified.toISOString()}>{relativeAgeLabel(modified)}</time>
             </button>
