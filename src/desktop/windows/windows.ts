@@ -48,6 +48,8 @@ interface Target {
 }
 
 const patience = 20_000
+/** A busy machine takes long to start the browser, and giving up would leave the program without a window. */
+const startPatience = 120_000
 const serviceAddress = `${origin}${emptyPage}?service`
 /** Asked for by features; without an answer the browser would show its own question. */
 const permissions = ['clipboard-read', 'clipboard-write', 'microphone']
@@ -167,7 +169,10 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     const ask = () =>
       new Promise<void>((resolve, reject) => {
         if (closing) return reject(new Error('the desktop is closing'))
-        const timer = setTimeout(() => reject(new Error('the browser did not open it')), patience)
+        const timer = setTimeout(
+          () => reject(new Error('the browser did not open it')),
+          browser ? patience : startPatience,
+        )
         let waiting = display ? 2 : 1
         const arrived = () => {
           if (--waiting > 0) return
