@@ -27,6 +27,9 @@ export interface BindingJournalHandle {
   close(): Promise<void>
 }
 
+/** A run asks at each of its steps. The main process compares the folder at every file call, too. */
+const INSPECTION_HOLDS_MS = 200
+
 const refuse = (code: string): never => {
   throw new FoundationBindingError(code)
 }
@@ -154,11 +157,18 @@ export class BindingRegistryOwner {
   ): BindingJournalHandle {
     let closing: Promise<void> | null = null
     const close = () => (closing ??= this.#release(connection))
+    let inspectedAt = -Infinity
     const assertOpen = () => closing && refuse('lease-closed')
     const assertCurrent = async () => {
       try {
         assertOpen()
+        const now = performance.now()
+        if (now - inspectedAt < INSPECTION_HOLDS_MS) {
+          this.#account(allocation.binding, context)
+          return
+        }
         await this.#assertCurrent(allocation, context)
+        inspectedAt = now
         assertOpen()
       } catch (error) {
         await close().catch(() => {})
