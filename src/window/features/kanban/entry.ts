@@ -26,8 +26,6 @@ const isBoardView = (view: string) => view === 'kanban-manager' || view === 'kan
 registerCommand({
   id: 'view-kanban',
   title: 'Kanban Boards',
-  description: 'Boards of tasks in columns',
-  category: 'view',
   icon: Columns3,
   shortcut: 'shortcuts.kanban',
   menu: {

@@ -34,7 +34,6 @@ const ORDER = [
   'view-chat',
   'view-insight',
   'view-dashboard',
-  'view-kanban',
   'view-visual-maps',
   'view-diary',
   'toggle-outline',
