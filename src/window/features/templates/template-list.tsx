@@ -97,7 +97,8 @@ export function TemplateList(props: TemplateListProps) {
       )}
       <footer>
         <span className="number" aria-live="polite">
-          {found.length} {found.length === 1 ? 'template' : 'templates'} {words ? 'matching' : 'available'}
+          {templates &&
+            `${found.length} ${found.length === 1 ? 'template' : 'templates'} ${words ? 'matching' : 'available'}`}
         </span>
         {hint}
       </footer>

@@ -79,7 +79,8 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
       <form className="protected-item" onSubmit={(event) => void submit(event)}>
         <p className="item-name">
           <Icon of={mode === 'protect' ? Lock : LockOpen} />
-          <b className="cut">{nameOf(path)}</b>
+          {/* One password opens the whole folder of a note. */}
+          <b className="cut">{info?.kind === 'folder' ? info.label : nameOf(path)}</b>
         </p>
         {notice && <p>{notice}</p>}
         {mode !== 'protect' && info?.hasRecovery && (
