@@ -1,5 +1,5 @@
 import type { ConnectionItem } from '#shared/channels/digest.ts'
-import { type IndexQuery, rowsOf } from './index-query.ts'
+import { type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 
 const ORPHANS = 5
@@ -9,7 +9,8 @@ const NOTES_AT_ONCE = 500
 const COMPARED = 10
 
 const IS_ORPHAN = `
-  NOT EXISTS (SELECT 1 FROM backlinks WHERE source_path = path)
+  ${IS_NOTE}
+  AND NOT EXISTS (SELECT 1 FROM backlinks WHERE source_path = path)
   AND NOT EXISTS (SELECT 1 FROM backlinks WHERE target_path = path)
   AND NOT EXISTS (SELECT 1 FROM note_tags WHERE note_path = path)`
 const TAGGED_NOTES = `

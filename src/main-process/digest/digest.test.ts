@@ -89,6 +89,7 @@ test('an empty vault has a report, and six lonely notes are its news', async () 
     signatureStat: vaultSize,
   })
   for (let count = 0; count < 6; count++) note(`${count}.md`, at(count + 1))
+  note('lamp.PNG', at(1))
   const { signatureStat, connections } = await generateVaultInsight(query, now)
   expect(signatureStat).toMatchObject({ label: 'Orphan Notes', value: '6' })
   expect(connections).toHaveLength(5)

@@ -9,7 +9,7 @@ import type {
 import { DAY_MS, isLockedFilePath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { findConnections } from './connections.ts'
-import { type IndexQuery, rowsOf } from './index-query.ts'
+import { type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
@@ -46,14 +46,15 @@ const ACTIVITY = `
     count(*) FILTER (WHERE modified BETWEEN start AND end) AS edited,
     count(*) FILTER (WHERE modified BETWEEN startBefore AND endBefore) AS editedBefore,
     count(DISTINCT iif(modified BETWEEN start AND end, CAST((modified - start) / ${DAY_MS} AS INTEGER), NULL)) AS days
-  FROM notes, weeks`
+  FROM notes, weeks WHERE ${IS_NOTE}`
 
 async function measureActivity(query: IndexQuery, week: Week, before: Week): Promise<DigestActivity> {
   const weeks = [week.start, week.end, before.start, before.end]
-  const created = await rowsOf<{ path: string }>(query, 'SELECT path FROM notes WHERE created BETWEEN ? AND ?', [
-    week.start,
-    week.end,
-  ])
+  const created = await rowsOf<{ path: string }>(
+    query,
+    `SELECT path FROM notes WHERE created BETWEEN ? AND ? AND ${IS_NOTE}`,
+    [week.start, week.end],
+  )
   const [counts] = await rowsOf<Record<'createdBefore' | 'edited' | 'editedBefore' | 'days', number>>(
     query,
     ACTIVITY,
@@ -97,12 +98,12 @@ async function findRediscoveries(query: IndexQuery, now: Date): Promise<Rediscov
   type Row = { path: string; modified: number }
   const revived = await rowsOf<Row>(
     query,
-    'SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? AND created < ? ORDER BY rowid',
+    `SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? AND created < ? AND ${IS_NOTE} ORDER BY rowid`,
     [week.start, week.end, now.getTime() - REVIVED_AFTER],
   )
   const lastMonth = await rowsOf<Row>(
     query,
-    'SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? ORDER BY modified DESC LIMIT 3',
+    `SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? AND ${IS_NOTE} ORDER BY modified DESC LIMIT 3`,
     [month.start, month.end],
   )
   const item =

@@ -2,7 +2,7 @@ import { withoutFrontMatter } from './front-matter.ts'
 
 const TAGS_LINE = /^tags?:(.*)$/
 const LIST_ITEM = /^\s+-\s+(.*\S)/
-const INLINE_TAG = /#([A-Za-z][A-Za-z0-9_/-]*)/g
+const INLINE_TAG = /#(\p{L}[\p{L}\p{M}\p{N}_/-]*)/gu
 /** Colour codes and short hashes. */
 const HEX = /^[0-9a-f]{3,8}$/i
 

@@ -1,5 +1,6 @@
 import { ShareCard, ShareOverlay } from '#features/digest/index.ts'
 import type { VaultInsightReport } from '#shared/channels/digest.ts'
+import { weeksText } from './insight-overview-stats.tsx'
 
 interface VaultInsightShareProps {
   report: VaultInsightReport
@@ -13,7 +14,7 @@ const VaultInsightShareCard = ({
 }) => (
   <ShareCard
     title="Vault Insight"
-    fact={`${overview.totalNotes} notes - ${overview.timeSpanWeeks} weeks`}
+    fact={`${overview.totalNotes} notes - ${weeksText(overview.timeSpanWeeks)}`}
     figures={[
       { label: 'Notes', value: overview.totalNotes },
       { label: 'Span', value: `${overview.timeSpanWeeks}w` },
