@@ -56,6 +56,11 @@ test('suggestions of one tag strengthen each other, and ten are kept', () => {
   ])
 })
 
+test('a tag that is an ordinary word is not found in other notes', () => {
+  const { runHeuristicTagging } = tagger([], ['if', 'a', 'ux'])
+  expect(brief(runHeuristicTagging('see if a draft of the ux is there', ''))).toEqual([['ux', 'propagation', 0.85]])
+})
+
 test('tags are found however their parts are joined', () => {
   const find = createTagMatcher(['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work'])
   expect([

@@ -4,7 +4,7 @@ import { computeFinalScores, type AutoTagSuggestion } from './auto-tags/suggesti
 import { createTagMatcher } from './auto-tags/tag-matcher.ts'
 import { suggestFromEntities, suggestFromHeadings, suggestFromTitle } from './auto-tags/text-suggesters.ts'
 import { VaultStatistics } from './auto-tags/vault-statistics.ts'
-import { tokenizeForTags } from './auto-tags/words.ts'
+import { isTelling, tokenizeForTags } from './auto-tags/words.ts'
 
 export { type AutoTagSuggestion } from './auto-tags/suggestion.ts'
 
@@ -40,7 +40,11 @@ export function createAutoTagger({ getAllTags, getTagsForNote, iterateFtsContent
   }
 
   function refreshTagVocabulary(): void {
-    findTags = createTagMatcher(getAllTags().map(({ name }) => name))
+    findTags = createTagMatcher(
+      getAllTags()
+        .map(({ name }) => name)
+        .filter(isTelling),
+    )
   }
 
   /** Reads the vault's words in short turns; until that is done, notes are tagged without them. */

@@ -15,10 +15,11 @@ const STOP_WORDS = new Set(
   without won would wouldn yes yet you your yours yourself yourselves`.split(/\s+/),
 )
 
+/** A tag such as "#if", from a line of code, would be found in every other note. */
+export const isTelling = (word: string): boolean => word.length >= 2 && !STOP_WORDS.has(word.toLowerCase())
+
 /** Words that may become tags. */
-export function isTagWord(word: string): boolean {
-  return word.length >= 3 && !STOP_WORDS.has(word.toLowerCase())
-}
+export const isTagWord = (word: string): boolean => word.length >= 3 && isTelling(word)
 
 /** The words of a text in lower case. Letters of every language count, or "Übung" would suggest "bung". */
 export function tokenizeForTags(text: string): string[] {
