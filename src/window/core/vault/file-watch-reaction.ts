@@ -239,21 +239,25 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   async function refreshPaths(paths: readonly string[]): Promise<void> {
     await listing?.catch(() => {})
     const records = await whileReading(async (isGone) => {
-      const read: NoteRecord[] = []
+      const entries: Described[] = []
       for (const path of new Set(paths)) {
         if (!isAtOrBelow(path, vaultPath)) throw new Error('Rename path is outside the connected vault.')
         if (!isVaultContentFile(path) || path.slice(vaultPath.length).split('/').includes('.yorv')) continue
         const entry = await events.inspectFile(path)
-        if (!entry || entry.isDirectory) continue
-        const row = await events.findNote(path)
-        if (row) knownRows.set(path, row)
-        else knownRows.delete(path)
-        const record = recordOf(entry)
-        if (row?.modified !== +record.modified) await events.bulkUpsertNotes([upsertOf(record)])
-        if (!isLive) return []
-        if (isMarkdownNotePath(path)) await index(path, record.name, entry.size)
-        read.push(record)
+        if (entry && !entry.isDirectory) entries.push(entry)
       }
+      if (!isLive || !entries.length) return []
+      const rows = await events.findNotes(entries.map(({ path }) => path))
+      for (const { path } of entries) knownRows.delete(path)
+      for (const row of rows) knownRows.set(row.path, row)
+      const work: IndexWork = { stale: [], unread: [] }
+      const read = entries.map((entry) => {
+        const record = recordOf(entry)
+        if (knownRows.get(entry.path)?.modified !== +record.modified) work.stale.push(upsertOf(record))
+        if (isMarkdownNotePath(entry.path)) work.unread.push({ record, size: entry.size })
+        return record
+      })
+      await updateIndex(work)
       return read.filter(({ path }) => !isGone(path))
     })
     if (!isLive || !records.length) return
