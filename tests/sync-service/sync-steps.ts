@@ -133,7 +133,7 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
       await version.getByRole('button', { name: 'Use this version' }).click()
     }
     // The next one may stand in its place.
-    await yorv.until('the choice', async () => !(await card.isVisible()) || (await card.innerText()) !== heading)
+    await yorv.until('the choice', async () => (await card.allInnerTexts())[0] !== heading)
   }
 }
 
