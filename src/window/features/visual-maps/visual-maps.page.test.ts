@@ -81,10 +81,7 @@ test('a note is chosen, dragged and opened, and stays where it is while Activity
 
   await page.keyboard.press('Escape')
   await inspectorOf(page).waitFor({ state: 'detached' })
-  // The notes around may still be coming back.
-  await untilArranging(page, false)
-  const found = await placeOfHub(page)
-  await page.mouse.dblclick(found.x, found.y)
+  await page.mouse.dblclick(moved.x, moved.y)
   await page.getByText('Open: /vault/Harbour.md').waitFor()
 })
 
