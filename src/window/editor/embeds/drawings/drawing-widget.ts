@@ -1,7 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { plannerThemeName, sketchThumbnail } from '#core/drawings/index.ts'
 import { createNewestOnly, throttledReload } from '#core/lib/index.ts'
-import { displayName } from '#core/note-files/note-titles.ts'
 import { notesController } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { errorText } from '#shared/result.ts'
@@ -49,7 +48,8 @@ export class DrawingWidget extends PlainWidget {
   }
 
   get #name() {
-    return (this.alias ?? displayName(this.target)) || this.target
+    const name = this.alias ?? this.target
+    return name.slice(name.lastIndexOf('/') + 1) || this.target
   }
 
   override get estimatedHeight() {
