@@ -2,12 +2,13 @@
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 
 const quick = process.argv[2] === 'quick'
 const results = mkdtempSync(join(tmpdir(), 'yorv-test-'))
 let passed = 0
 let failed = 0
+const failures = []
 
 function run(name, command, args) {
   return new Promise((resolve) => {
@@ -49,6 +50,10 @@ async function tests(project, ...wrapper) {
     const report = JSON.parse(readFileSync(file, 'utf8'))
     passed += report.numPassedTests
     failed += report.numFailedTests
+    for (const { name, assertionResults } of report.testResults)
+      for (const { status, fullName, failureMessages } of assertionResults)
+        if (status === 'failed')
+          failures.push(`${relative('.', name)} > ${fullName}\n  ${failureMessages.join('\n').slice(0, 500)}`)
     // A file that could not even be loaded has no test to fail.
     if (code !== 0 && report.numFailedTests === 0) failed++
     if (report.numPassedTests + report.numFailedTests === 0) failed++
@@ -70,5 +75,7 @@ if (!quick) {
   await tests('program')
 }
 rmSync(results, { recursive: true, force: true })
+// Once more in short: the programs' logs are long.
+if (failures.length) console.log(`\n${failures.join('\n')}\n`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

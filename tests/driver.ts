@@ -83,8 +83,17 @@ export class Driver {
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 120_000 })
     this.page = await this.window()
     this.page.setDefaultTimeout(60_000)
+    await this.slowDown()
     await this.page.waitForFunction(() => Boolean(window.appBridge))
     if (!this.isFirstDay) await this.untilListening()
+  }
+
+  /** YORV_TEST_SLOWDOWN=4 gives the page a fourth of the processor: faults that busy machines see show on any. */
+  private async slowDown(): Promise<void> {
+    const rate = Number(process.env.YORV_TEST_SLOWDOWN)
+    if (!(rate > 1)) return
+    const session = await this.page.context().newCDPSession(this.page)
+    await session.send('Emulation.setCPUThrottlingRate', { rate })
   }
 
   /** Loads the window's page again, as after a crash of the page. */

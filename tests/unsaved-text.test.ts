@@ -73,6 +73,18 @@ test('what is typed while a new note gets its name belongs to its text', async (
   await yorv.untilSaved('Herons.md', 'They stand in the river.')
 })
 
+test('what is typed while the next note is still being read belongs to it', async () => {
+  yorv = await Driver.start({ notes: { 'First.md': 'first\n', 'Second.md': 'second\n' } })
+  await open('Second', 'second')
+  await yorv.openNote('First', 'first', { inNewTab: true })
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+Tab')
+    await yorv.type('new ')
+  })
+  await yorv.untilSaved('Second.md', 'new second\n')
+  expect(await yorv.read('First.md')).toBe('first\n')
+})
+
 test('a note that cannot be read takes no text, and none is written over it', async () => {
   yorv = await Driver.start({ notes: { 'First.md': 'first\n' } })
   const { page } = yorv

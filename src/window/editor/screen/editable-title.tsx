@@ -107,6 +107,8 @@ export function EditableTitle(props: EditableTitleProps) {
       // What is typed while the file gets its name belongs to the text already.
       if (document.activeElement === field.current) write(true)
       if (!next || next === name) return stop(true)
+      // What is typed while its text is still being read can only stand in a note that keeps its place until then.
+      await editor?.untilRead()
       const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
       if (refusal === null) return stop(true)
       setError(refusal)

@@ -7,23 +7,22 @@ const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && 
 /** Other commands may be for the window. */
 const isTravel = (event: KeyboardEvent) => /^[yz]$/.test(shortcutKeyOf(event))
 
-/** Keys pressed while a note's file is on its way to another name or place: they count once it has arrived. */
+/** Keys pressed while a note is being read, or its file gets another name or place: they count once that is done. */
 export class HeldKeys {
   #events: KeyboardEvent[] = []
 
   /** For an editor that can't be written in for a moment: it keeps the focus and takes the keys. */
-  readonly extension: Extension = [
-    EditorView.contentAttributes.of({ tabindex: '0' }),
-    Prec.highest(
-      EditorView.domEventHandlers({
-        keydown: (event) => {
-          if (modifiers.has(event.key) || (isCommand(event) && !isTravel(event))) return false
-          this.#events.push(event)
-          return true
-        },
-      }),
-    ),
-  ]
+  readonly extension: Extension = [EditorView.contentAttributes.of({ tabindex: '0' }), this.when(() => true)]
+
+  when(isHeld: () => boolean): Extension {
+    return Prec.highest(EditorView.domEventHandlers({ keydown: (event) => isHeld() && this.#take(event) }))
+  }
+
+  #take(event: KeyboardEvent): boolean {
+    if (modifiers.has(event.key) || (isCommand(event) && !isTravel(event))) return false
+    this.#events.push(event)
+    return true
+  }
 
   /** They were meant for a note that is gone. */
   drop() {

@@ -102,16 +102,19 @@ export class MarkdownEditor {
       return this.shown.setState({ path })
     }
     this.#leave(tabId)
+    // They were meant for the note before.
+    this.#heldKeys.drop()
     this.tabId = tabId
     if (tabId === null || !mayRead) return this.#showNothing(path === null ? 'none' : 'locked')
+    const wasEmpty = this.shown.getState().state !== 'loaded'
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
       // Until the text is on show it is the session that takes changes in.
       follow: (changes) => this.#viewer === viewer && this.#take(changes),
       lock: (locked) => this.#hold(locked),
     }
-    // What is typed before the next note is there would belong to none.
-    const waits = setTimeout(() => this.#setLocked(true), 100)
+    // What is typed before the next note is there counts once it is.
+    const waits = setTimeout(() => this.#setLocked(true, this.#held(true)), wasEmpty ? 0 : 100)
     const session = await joinNote(path, viewer)
     clearTimeout(waits)
     if (request !== this.#requests) {
@@ -123,14 +126,18 @@ export class MarkdownEditor {
     this.#session = session
     this.#viewer = viewer
     const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
+    const hadFocus = document.activeElement === this.view.contentDOM
     this.view.setState(state)
     if (this.#isLocked) this.#hold(true)
+    if (hadFocus) this.view.focus()
     if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.#scrollToTop()
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
     this.shown.setState({ state: 'loaded', path, isWritable: session.isWritable, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
+    if (!session.isWritable) this.#heldKeys.drop()
+    else if (!session.locked) this.#heldKeys.replay(this.view)
   }
 
   #scrollToTop() {
@@ -141,7 +148,7 @@ export class MarkdownEditor {
   }
 
   #showNothing(state: 'none' | 'locked' | 'unreadable') {
-    this.view.setState(EditorState.create({ extensions: asLocked(true) }))
+    this.view.setState(EditorState.create({ extensions: this.#lock.of(asLocked(true)) }))
     this.shown.setState({ state, path: null, text: '' })
   }
 
@@ -153,7 +160,6 @@ export class MarkdownEditor {
     const isOpen = tabId !== null && tabId !== nextTabId && findTab(appStore.getState(), tabId) !== undefined
     if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path)
     this.#session = this.#viewer = null
-    this.#heldKeys.drop()
     leaveNote(session, viewer)
   }
 
@@ -209,7 +215,10 @@ export class MarkdownEditor {
   }
 
   /** What is typed while something happens to the file counts later, unless nobody may type at all. */
-  #held = (): Extension => [asLocked(true), this.#session?.isWritable ? this.#heldKeys.extension : []]
+  #held = (isWritable = this.#session?.isWritable): Extension => [
+    asLocked(true),
+    isWritable ? this.#heldKeys.extension : [],
+  ]
 
   #hold(locked: boolean) {
     const isWritable = this.#session?.isWritable ?? true
@@ -245,6 +254,7 @@ export class MarkdownEditor {
     const { previewMode, rawMode } = uiStore.getState()
     if (getSetting('editor.vimMode') && !this.#vim) void this.#loadVim()
     return [
+      this.#heldKeys.when(() => this.isReading),
       noteExtensions({
         get: (key) => settingsStore.getState().getSetting(key),
         previewMode,
