@@ -27,8 +27,12 @@ const showings = async (notes) =>
       await capture.keyboard.press('x')
       await capture.waitForFunction(() => document.querySelector('.cm-content').textContent === 'x')
       if (round >= 0) times.push(now() - started)
+      // The form keeps its text for the next showing.
+      await capture.keyboard.press('Backspace')
+      await capture.waitForFunction(() => document.querySelector('.cm-placeholder'))
       await capture.keyboard.press('Escape')
-      await capture.waitForFunction(() => document.querySelector('.cm-placeholder'), null, { polling: 50 })
+      // A hidden window draws no frames to wait for.
+      await capture.waitForFunction(() => !document.hasFocus(), null, { polling: 50 })
     }
     return median(times)
   })

@@ -2,28 +2,34 @@ import { useEffect, useState } from 'react'
 import { searchController } from './search-controller.ts'
 
 const EVERY = 1000
+const EVERY_AT_REST = 5000
 
 type Listener = (length: number) => void
 
 const listeners = new Set<Listener>()
-let timer: ReturnType<typeof setInterval> | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
 
-const ask = () =>
-  void searchController.getIndexQueueLength().then(
-    (length) => listeners.forEach((listener) => listener(length)),
-    (error: unknown) => console.warn('[indexing] failed to poll indexing state', error),
-  )
+async function ask(): Promise<void> {
+  clearTimeout(timer)
+  let next = EVERY_AT_REST
+  try {
+    const length = await searchController.getIndexQueueLength()
+    if (length > 0) next = EVERY
+    for (const listener of listeners) listener(length)
+  } catch (error) {
+    console.warn('[indexing] failed to poll indexing state', error)
+  }
+  clearTimeout(timer)
+  if (listeners.size > 0) timer = setTimeout(ask, next)
+}
 
 /** Reports how many notes wait for the index, again and again. All listeners share one timer. */
 export function followIndexQueue(listener: Listener): () => void {
   listeners.add(listener)
-  timer ??= setInterval(ask, EVERY)
-  ask()
+  void ask()
   return () => {
     listeners.delete(listener)
-    if (listeners.size > 0) return
-    clearInterval(timer)
-    timer = undefined
+    if (listeners.size === 0) clearTimeout(timer)
   }
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { captureShown } from '#core/registry/capture-shown.ts'
 import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
@@ -17,10 +18,12 @@ const SETTLED = 300
 export default function QuickCaptureOverlay() {
   const [isReady, setReady] = useState(false)
   const [form, setForm] = useState(0)
+  // With its focus at once: a key pressed before that would be lost.
+  const beginAnew = () => flushSync(() => setForm((last) => last + 1))
 
   // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
   useEffect(() => {
-    const renew = () => hasUnsavedText() || setForm((last) => last + 1)
+    const renew = () => hasUnsavedText() || beginAnew()
     let typed = -MOMENT
     const type = () => (typed = performance.now())
     async function refresh() {
@@ -50,7 +53,7 @@ export default function QuickCaptureOverlay() {
   async function close() {
     await quickCaptureFacade.hide()
     // Now, so that the first keys of the next showing find their place.
-    setForm((last) => last + 1)
+    beginAnew()
   }
 
   if (!isReady) return null
