@@ -9,11 +9,15 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 async function openDraft(answers: boolean[] = []) {
-  const note = { text: 'Before' }
+  const note = { text: 'Before', readingTime: 0 }
   const saves: string[] = []
   const reported: number[] = []
   const draft = createReflectionDraft({
-    load: async () => note.text,
+    async load() {
+      const { text, readingTime } = note
+      if (readingTime) await new Promise((resolve) => setTimeout(resolve, readingTime))
+      return text
+    },
     async save(text) {
       await new Promise((resolve) => setTimeout(resolve, 100))
       saves.push(text)
@@ -67,6 +71,24 @@ test('a change from elsewhere appears, unless something is being typed', async (
   note.text = 'Another one'
   await draft.load()
   expect(draft.store.getState().text).toBe('My own')
+})
+
+test('a load never brings back what a save replaces, and a word taken back during a save is gone', async () => {
+  const { draft, note } = await openDraft()
+  const text = () => draft.store.getState().text
+  note.readingTime = 200
+  draft.change('One two')
+  void draft.flush()
+  // The mood of the day was written to the same note.
+  void draft.load()
+  await vi.advanceTimersByTimeAsync(250)
+  expect(text()).toBe('One two')
+  await vi.advanceTimersByTimeAsync(1000)
+  draft.change('One two three')
+  void draft.flush()
+  draft.change('One two')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([text(), note.text]).toEqual(['One two', 'One two'])
 })
 
 test('the week of moods is compared with the one before', () => {

@@ -24,20 +24,23 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   const { getState, setState } = store
   let savedText = ''
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastSave: Promise<unknown> = Promise.resolve()
+  /** Loads and saves follow each other: the newest text is written last, and no load brings back an older one. */
+  let lastAccess: Promise<unknown> = Promise.resolve()
   let wasReported = false
   const startSaving = createNewestOnly()
 
-  /** One after the other, so that the newest text is written last. */
-  function write(text: string): Promise<boolean> {
-    const saving = lastSave.then(async () => {
+  function inTurn<Answer>(access: () => Promise<Answer>): Promise<Answer> {
+    const answer = lastAccess.then(access)
+    lastAccess = answer
+    return answer
+  }
+
+  const write = (text: string) =>
+    inTurn(async () => {
       const isSaved = text === savedText || (await save(text))
       if (isSaved) savedText = text
       return isSaved
     })
-    lastSave = saving
-    return saving
-  }
 
   async function saveAfterPause(): Promise<void> {
     timer = undefined
@@ -59,22 +62,19 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
     store,
 
     /** Also when the note was changed elsewhere. What is being typed stays. */
-    async load(): Promise<void> {
-      const before = getState().text
-      const text = await load().catch(() => null)
-      const isUntouched = getState().text === before && before === savedText
-      if (text !== null && isUntouched) {
-        savedText = text
-        setState({ text })
-      }
-      setState({ isLoaded: true })
-    },
+    load: () =>
+      inTurn(async () => {
+        const text = await load().catch(() => null)
+        if (text !== null && getState().text === savedText) {
+          savedText = text
+          setState({ text })
+        }
+        setState({ isLoaded: true })
+      }),
 
     change(text: string): void {
-      setState({ text })
-      if (text === savedText) return
       clearTimeout(timer)
-      setState({ status: 'dirty' })
+      setState({ text, status: 'dirty' })
       timer = setTimeout(() => void saveAfterPause(), REFLECTION_SAVE_DELAY_MS)
     },
 
