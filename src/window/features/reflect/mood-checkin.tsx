@@ -20,12 +20,14 @@ export function MoodCheckin({ onOpenDailyNote }: { onOpenDailyNote(): void }) {
     dailyNotesController.fetchMoodHistory(vaultPath, dailyNoteSettings()).then(
       (entries) => {
         const today = entries.find(({ date }) => date === todayDateString())
-        if (isWanted) setLevel(today?.mood ?? null)
+        // One that was chosen meanwhile is newer.
+        if (isWanted) setLevel((chosen) => chosen ?? today?.mood ?? null)
       },
       (error: unknown) => console.error('[MoodCheckin] fetch failed', error),
     )
     return () => {
       isWanted = false
+      setLevel(null)
     }
   }, [vaultPath])
 
