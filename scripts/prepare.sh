@@ -25,24 +25,9 @@ command -v node >/dev/null && node -e '
   process.exit((major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22 ? 0 : 1)' ||
   fail "Yorv needs Node.js 20.19 or 22.12, or later: install it and start again."
 
-if ! node scripts/packages-current.js; then
-  # npm empties the folder first; a linked one belongs to another copy of the project.
-  [ -L node_modules ] && rm node_modules
-  # The database compiles. Node.js mostly comes with the headers for that; without this they would be fetched again.
-  prefix=$(node -p 'path.resolve(fs.realpathSync(process.execPath), "../..")')
-  grep -qs "define NODE_MODULE_VERSION $(node -p process.versions.modules)\$" "$prefix/include/node/node_version.h" &&
-    export npm_config_nodedir="$prefix"
-  # The machine-learning runtime brings its own binaries; its installer would fetch more that nobody here uses.
-  ONNXRUNTIME_NODE_INSTALL=skip step "Installing packages (some two minutes, once)…" npm ci --no-audit --no-fund || exit 1
-fi
-
-# Debian's packages can be installed without a question as root, or with sudo that asks for no password.
-as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo -n "$@"; fi; }
-may_install() { command -v apt-get >/dev/null && { [ "$(id -u)" = 0 ] || sudo -n true 2>/dev/null; }; }
-install() {
-  [ -n "$(find /var/lib/apt/lists -name '*_Packages*' -mtime -7 -print -quit 2>/dev/null)" ] || as_root apt-get update -q
-  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "$@"
-}
+# One at a time: an earlier start may still be at work, or was killed while npm went on.
+exec 9<scripts/prepare.sh
+flock -n 9 || { echo "Waiting for another start that is still preparing…" >&2; flock 9; }
 
 find_browser() {
   local name
@@ -52,34 +37,56 @@ find_browser() {
   return 1
 }
 
+# The Debian packages of missing programs, all at once, so that nobody who must install them by hand is stopped twice.
+missing=()
+while read -r need program package; do
+  case " $* " in *" $need "*) command -v "$program" >/dev/null || missing+=("$package") ;; esac
+done <<'LIST'
+desktop Xvfb xvfb
+desktop openbox openbox
+desktop dbus-run-session dbus
+desktop gnome-keyring-daemon gnome-keyring
+desktop xdotool xdotool
+desktop xprop x11-utils
+desktop zenity zenity
+desktop gio libglib2.0-bin
+desktop pdftotext poppler-utils
+desktop pkill procps
+LIST
+case " $* " in *" browser "*) find_browser || missing+=(chromium fonts-noto-color-emoji) ;; esac
+node scripts/packages-current.js && current=true || current=false
+# The database compiles.
+$current || for program in python3 make g++; do command -v $program >/dev/null || missing+=($program); done
+
+# They can be installed without a question as root, or with sudo that asks for no password.
+as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo -n "$@"; fi; }
+may_install() { command -v apt-get >/dev/null && as_root true 2>/dev/null; }
+install() {
+  [ -n "$(find /var/lib/apt/lists -name '*_Packages*' -mtime -7 -print -quit 2>/dev/null)" ] || as_root apt-get update -q
+  # An installation that was killed has to be finished first.
+  as_root env DEBIAN_FRONTEND=noninteractive sh -c 'dpkg --configure -a; exec "$@"' sh \
+    apt-get install -y -q --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
+}
+if [ ${#missing[@]} != 0 ]; then
+  may_install || fail "Yorv needs some programs that it can't install without your password. Install them and start again:
+  sudo apt install ${missing[*]}
+Instead of chromium, YORV_BROWSER can name another Chromium-based browser."
+  step "Installing ${missing[*]}…" install "${missing[@]}" 9<&- || exit 1
+fi
+
+if ! $current; then
+  # npm empties the folder first; a linked one belongs to another copy of the project.
+  [ -L node_modules ] && rm node_modules
+  # Node.js mostly comes with the headers that the database needs; without this they would be fetched again.
+  prefix=$(node -p 'path.resolve(fs.realpathSync(process.execPath), "../..")')
+  grep -qs "define NODE_MODULE_VERSION $(node -p process.versions.modules)\$" "$prefix/include/node/node_version.h" &&
+    export npm_config_nodedir="$prefix"
+  # The machine-learning runtime brings its own binaries; its installer would fetch more that nobody here uses.
+  ONNXRUNTIME_NODE_INSTALL=skip step "Installing packages (some two minutes, once)…" npm ci --no-audit --no-fund || exit 1
+fi
+
 for need in "$@"; do
   case $need in
-    browser)
-      find_browser || {
-        may_install && step "Installing the browser that draws the windows…" install chromium fonts-noto-color-emoji
-        find_browser
-      } || fail "Yorv draws its windows with a Chromium-based browser: install the package \"chromium\", or name yours in YORV_BROWSER."
-      ;;
-    desktop)
-      missing=()
-      while read -r program package; do command -v "$program" >/dev/null || missing+=("$package"); done <<'LIST'
-Xvfb xvfb
-xvfb-run xvfb
-openbox openbox
-dbus-run-session dbus
-gnome-keyring-daemon gnome-keyring
-xdotool xdotool
-xprop x11-utils
-zenity zenity
-gio libglib2.0-bin
-pdftotext poppler-utils
-pkill procps
-LIST
-      [ ${#missing[@]} = 0 ] || {
-        may_install || fail "The desktop tests need these packages: ${missing[*]}"
-        step "Installing what the desktop tests need…" install "${missing[@]}" || exit 1
-      }
-      ;;
     build)
       stamp=$(mktemp)
       step "Building…" node scripts/build.js || { rm -f "$stamp"; exit 1; }
