@@ -125,7 +125,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   ]
   const map = () => {
     writeHints()
-    configure(placed ? normal : { width: normal.width, height: normal.height })
+    // Window managers choose the place when the hints name none; without one it would stay away.
+    configure(normal)
     X.ChangeProperty(0, id, atoms._NET_WM_STATE, atoms.ATOM, 32, wantedStates(), ignore)
     X.MapWindow(id, ignore)
   }
