@@ -168,6 +168,13 @@ test('who starts with a folder of notes sees them, and no release notes', async 
   expect(await settings()).toMatchObject({ 'advanced.lastSeenWhatsNew': version })
 })
 
+test('a folder that is not there yet is made and opened', async () => {
+  const folder = join(tempFolder(), 'My', 'Notes')
+  yorv = await Driver.start({ isFirstDay: true, args: ['--graphics-safe-mode', folder] })
+  await yorv.page.getByText('An empty folder').waitFor()
+  expect(await readdir(folder)).toEqual([])
+})
+
 test('the release notes open once after an update', async () => {
   yorv = await Driver.start({ settings: { 'advanced.lastSeenWhatsNew': '4.6.1-beta' } })
   const news = () => yorv.page.getByRole('dialog', { name: "What's New" })

@@ -1,5 +1,5 @@
-import { existsSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { dirname, extname, resolve } from 'node:path'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import { resolveTarget } from '../shell/launch-arguments.ts'
 import { choosePathInPage } from '../shell/questions.ts'
@@ -75,7 +75,21 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
 }
 
-function chooseFirstVault({ argv, cwd }: LaunchArguments, { version, settings, context }: Core) {
+/** Makes the folder that an argument names: a new machine has no ~/Notes yet. */
+function createNamedFolder({ argv, cwd }: LaunchArguments): string | null {
+  const name = argv.find((argument) => argument && !/^-|:\/\//.test(argument) && !extname(argument))
+  if (!name) return null
+  const folder = resolve(cwd, name)
+  try {
+    mkdirSync(folder, { recursive: true })
+    return folder
+  } catch (error) {
+    console.error(`[Main] Could not create the folder ${folder}:`, error)
+    return null
+  }
+}
+
+function chooseFirstVault(launch: LaunchArguments, { version, settings, context }: Core) {
   const { index, getVaultPath } = context
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) index.setPreference('vaultPath', testVault)
@@ -86,6 +100,7 @@ function chooseFirstVault({ argv, cwd }: LaunchArguments, { version, settings, c
       .writePortableSettings({ 'advanced.lastSeenWhatsNew': version })
       .catch((error) => console.error('[Settings] Error saving settings:', error))
   // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
-  const target = argv.map((argument) => resolveTarget(argument, cwd)).find((path) => path !== null)
+  const named = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
+  const target = named ?? createNamedFolder(launch)
   if (target) index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
 }
