@@ -39,8 +39,12 @@ find_browser() {
 
 # The Debian packages of missing programs, all at once, so that nobody who must install them by hand is stopped twice.
 missing=()
+# An installation that was killed leaves programs that can't run yet.
+unfinished=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' 2>/dev/null | sed -nE 's/^(unpacked|half-.*) //p')
+is_unfinished() { grep -qx "$1" <<<"$unfinished"; }
+need_program() { command -v "$1" >/dev/null && ! is_unfinished "$2" || missing+=("$2"); }
 while read -r need program package; do
-  case " $* " in *" $need "*) command -v "$program" >/dev/null || missing+=("$package") ;; esac
+  case " $* " in *" $need "*) need_program "$program" "$package" ;; esac
 done <<'LIST'
 desktop Xvfb xvfb
 desktop openbox openbox
@@ -53,19 +57,18 @@ desktop gio libglib2.0-bin
 desktop pdftotext poppler-utils
 desktop pkill procps
 LIST
-case " $* " in *" browser "*) find_browser || missing+=(chromium fonts-noto-color-emoji) ;; esac
+case " $* " in *" browser "*) find_browser && ! is_unfinished chromium || missing+=(chromium fonts-noto-color-emoji) ;; esac
 node scripts/packages-current.js && current=true || current=false
 # The database compiles.
-$current || for program in python3 make g++; do command -v $program >/dev/null || missing+=($program); done
+$current || for program in python3 make g++; do need_program $program $program; done
 
 # They can be installed without a question as root, or with sudo that asks for no password.
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo -n "$@"; fi; }
 may_install() { command -v apt-get >/dev/null && as_root true 2>/dev/null; }
 install() {
   [ -n "$(find /var/lib/apt/lists -name '*_Packages*' -mtime -7 -print -quit 2>/dev/null)" ] || as_root apt-get update -q
-  # An installation that was killed has to be finished first.
   as_root env DEBIAN_FRONTEND=noninteractive sh -c 'dpkg --configure -a; exec "$@"' sh \
-    apt-get install -y -q --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
+    apt-get install -f -y -q --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
 }
 if [ ${#missing[@]} != 0 ]; then
   may_install || fail "Yorv needs some programs that it can't install without your password. Install them and start again:
