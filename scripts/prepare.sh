@@ -66,15 +66,16 @@ $current || for program in python3 make g++; do need_program $program $program; 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo -n "$@"; fi; }
 may_install() { command -v apt-get >/dev/null && as_root true 2>/dev/null; }
 install() {
-  [ -n "$(find /var/lib/apt/lists -name '*_Packages*' -mtime -7 -print -quit 2>/dev/null)" ] || as_root apt-get update -q
   as_root env DEBIAN_FRONTEND=noninteractive sh -c 'dpkg --configure -a; exec "$@"' sh \
     apt-get install -f -y -q --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
 }
+# apt's lists are missing on a new machine, and may be old or half fetched on another.
+install_with_lists() { install "$@" || { as_root apt-get update -q && install "$@"; }; }
 if [ ${#missing[@]} != 0 ]; then
   may_install || fail "Yorv needs some programs that it can't install without your password. Install them and start again:
   sudo apt install ${missing[*]}
 Instead of chromium, YORV_BROWSER can name another Chromium-based browser."
-  step "Installing ${missing[*]}…" install "${missing[@]}" 9<&- || exit 1
+  step "Installing ${missing[*]}…" install_with_lists "${missing[@]}" 9<&- || exit 1
 fi
 
 if ! $current; then
