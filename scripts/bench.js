@@ -7,7 +7,20 @@ import { buildAll } from './build.js'
 const wanted = process.argv.slice(2)
 const names = wanted.length
   ? wanted
-  : ['vault', 'bridge', 'editor', 'start', 'workspace', 'finding', 'views', 'graph', 'capture', 'memory', 'large-vault']
+  : [
+      'vault',
+      'bridge',
+      'editor',
+      'start',
+      'workspace',
+      'finding',
+      'ticking',
+      'views',
+      'graph',
+      'capture',
+      'memory',
+      'large-vault',
+    ]
 
 const started = new Date()
 await buildAll(['main', 'processes', 'bridge', 'page', ...(names.includes('sync') ? ['blob'] : [])])

@@ -22,8 +22,8 @@ export function needDisplay() {
 
 export const now = () => performance.timeOrigin + performance.now()
 
-export async function until(what, ask, within = 600_000) {
-  for (const end = now() + within; now() < end; await delay(50)) {
+export async function until(what, ask, within = 600_000, every = 50) {
+  for (const end = now() + within; now() < end; await delay(every)) {
     const answer = await ask()
     if (answer) return answer
   }

@@ -84,6 +84,17 @@ const Edge = memo(function Edge({ edge, source, target, isSelected, movedEnd, mo
   )
 })
 
+/** One for all cards on a line: beside the cards of a large board there are more than a hundred guides. */
+function joinGuides(guides: readonly SnapGuide[]): SnapGuide[] {
+  const lines = new Map<string, SnapGuide>()
+  for (const guide of guides) {
+    const key = guide.axis + guide.pos
+    const { start, end } = lines.get(key) ?? guide
+    lines.set(key, { ...guide, start: Math.min(start, guide.start), end: Math.max(end, guide.end) })
+  }
+  return [...lines.values()]
+}
+
 interface EdgeLayerProps {
   edges: readonly BrainstormEdge[]
   cards: ReadonlyMap<string, BrainstormNode>
@@ -137,7 +148,7 @@ export const EdgeLayer = memo(function EdgeLayer(props: EdgeLayerProps) {
           d={edgePath(drawn.start, { ...drawn.point, nx: -drawn.start.nx, ny: -drawn.start.ny })}
         />
       )}
-      {guides.map(({ axis, pos, start, end }, index) => (
+      {joinGuides(guides).map(({ axis, pos, start, end }, index) => (
         <path
           key={index}
           className={styles.guide}
