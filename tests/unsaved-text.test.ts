@@ -49,7 +49,8 @@ test('a note that is renamed while it is written keeps its text and its undo his
   yorv = await Driver.start({ notes: { 'Idea.md': 'old\n', 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Idea', 'old')
-  await yorv.type('new ')
+  // All at once: keys that come slowly are undone one by one.
+  await page.keyboard.insertText('new ')
   await page.getByText('Idea', { exact: true }).last().dblclick()
   await page.getByRole('textbox', { name: 'Name' }).fill('Plan')
   await yorv.press('Enter')

@@ -36,6 +36,23 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
   }
 })
 
+test('words typed right after the keys that open a field stand there, and not in the note', async () => {
+  const inField = () =>
+    yorv.page.evaluate(() => {
+      const field = document.activeElement
+      return field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+        ? field.value
+        : field?.textContent
+    })
+  for (const keys of ['Control+.', 'Control+Shift+N', 'Control+Shift+I', 'Control+Alt+t', 'Control+o', 'Control+p']) {
+    await yorv.press(keys)
+    await yorv.type('heron')
+    expect([keys, await inField()]).toEqual([keys, 'heron'])
+    await yorv.press('Escape')
+    await yorv.untilWritingIn('second')
+  }
+})
+
 test('the shortcuts of the window work while a name is typed, which is kept', async () => {
   await yorv.press('Control+n')
   await yorv.page.locator('[aria-label="Name"]:focus').waitFor()

@@ -1,6 +1,6 @@
 import { NotebookPen } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { openOverlays, overlays } from '#core/registry/overlays.ts'
+import { openOverlays, overlays, toggleOverlay } from '#core/registry/overlays.ts'
 import { windowPages } from '#core/registry/views.ts'
 
 declare module '#core/registry/overlays.ts' {
@@ -23,5 +23,5 @@ registerCommand({
     pulse: 'scratchpad',
     useIsActive: () => openOverlays((state) => state.scratchpad !== undefined),
   },
-  run: async () => (await import('./scratchpad-controller.ts')).scratchpadController.toggle(),
+  run: () => toggleOverlay('scratchpad'),
 })

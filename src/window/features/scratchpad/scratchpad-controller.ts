@@ -1,5 +1,5 @@
 import { getPlatformPort } from '#core/platform/index.ts'
-import { closeOverlay, openOverlay, openOverlays } from '#core/registry/overlays.ts'
+import { closeOverlay } from '#core/registry/overlays.ts'
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
@@ -83,16 +83,11 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
       }
     },
 
-    async open(): Promise<void> {
-      openOverlay('scratchpad')
+    async opened(): Promise<void> {
       track('scratchpad_opened', { mode: store().scratchpad.mode })
       await controller.load()
     },
     close: (): void => closeOverlay('scratchpad'),
-    toggle(): void {
-      if (openOverlays.getState().scratchpad) controller.close()
-      else void controller.open()
-    },
     setMode: (mode: ScratchpadMode): void => store().setMode(mode),
 
     async create(text: string): Promise<ScratchpadEntry | null> {

@@ -1,5 +1,5 @@
 import { NotebookPen } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { captureShown } from '#core/registry/capture-shown.ts'
 import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
 import { scratchpadController } from './scratchpad-controller.ts'
@@ -10,10 +10,7 @@ function Jot() {
   const isSaving = useRef(false)
   const field = useRef<HTMLTextAreaElement>(null)
 
-  useEffect(() => {
-    const timer = setTimeout(() => field.current?.focus(), 50)
-    return () => clearTimeout(timer)
-  }, [])
+  useLayoutEffect(() => field.current?.focus(), [])
 
   async function save() {
     const jotted = text.trim()

@@ -38,7 +38,7 @@ test('entries are kept, paged and deleted', async () => {
   expect(told).toEqual([])
   const entry = await controller.create(' milk\n')
   for (let at = 1; at < 150; at++) await controller.create(`entry ${at}`)
-  await controller.open()
+  await controller.opened()
   await controller.load(100, 100)
   expect([entry?.content, scratchpad().entries.length, scratchpad().totalCount]).toEqual(['milk', 150, 150])
   expect([await controller.delete(entry!.id), await controller.delete(entry!.id), scratchpad().totalCount]).toEqual([

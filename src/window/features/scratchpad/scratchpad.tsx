@@ -16,10 +16,8 @@ function JotField() {
   const [text, setText] = useState('')
   const field = useRef<HTMLTextAreaElement>(null)
 
-  useEffect(() => {
-    const timer = setTimeout(() => field.current?.focus(), 100)
-    return () => clearTimeout(timer)
-  }, [])
+  // At once: the next key belongs to it, and not to the note.
+  useLayoutEffect(() => field.current?.focus(), [])
   useLayoutEffect(() => {
     const box = field.current
     if (!box) return
@@ -71,6 +69,7 @@ export default function Scratchpad() {
   const { mode, entries, isLoading, totalCount } = scratchpadStore((state) => state.scratchpad)
   const expanded = mode === 'expanded'
 
+  useEffect(() => void scratchpadController.opened(), [])
   useEffect(followOtherWindows, [])
   useEffect(() => {
     const leave = (event: globalThis.KeyboardEvent) => {

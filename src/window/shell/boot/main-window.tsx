@@ -27,10 +27,20 @@ const termsScreen = lazyComponent(() => import('./gates/terms-screen.tsx'), <Loa
 
 const openAccountSettings = () => openOverlay('settings', { category: 'account' })
 
-/** Words typed right after the keys that open a search must not end in the note. */
+const TAKE_KEYS = [
+  'command-palette',
+  'search',
+  'scratchpad',
+  'quick-capture',
+  'task-capture',
+  'templates',
+  'insert-template',
+]
+
+/** Words typed right after the keys that open a field must not end in the note. */
 function loadWhatTakesKeys() {
-  const searches = ['command-palette', 'search'].map((id) => overlays.find(id))
-  for (const part of [...searches, ...sidebarPanels.entries]) void part?.load?.()
+  const fields = TAKE_KEYS.map((id) => overlays.find(id))
+  for (const part of [...fields, ...sidebarPanels.entries]) void part?.load?.()
 }
 
 /** Any screen may ask for the settings at a category. */
