@@ -118,7 +118,7 @@ async function openVault(program, vault, count) {
         scanVault: send('scan-vault'),
         runtimeDbQuery: send('runtime:db:query'),
         refreshNoteRecords: send('runtime:notes:refresh'),
-        indexNoteContent: (...args) => (stale++, program.request('index-note-content', ...args)),
+        indexNotes: (notes) => ((stale += notes.length), program.request('index-notes', notes)),
         startWatching: async (path) => resolve(await program.request('start-watching', path)),
         stopWatching: async () => {},
       },

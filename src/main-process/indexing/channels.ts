@@ -17,7 +17,10 @@ const mentionSearchSchema = z.object({
   after: z.number(),
   limit: z.number(),
 })
-const noteContentSchema = z.tuple([z.string().min(1), atMost(LONGEST_TITLE), atMost(LARGEST_INDEXED_NOTE)])
+const pathSchema = z.string().min(1)
+const titleSchema = atMost(LONGEST_TITLE)
+const noteContentSchema = z.tuple([pathSchema, titleSchema, atMost(LARGEST_INDEXED_NOTE)])
+const notesSchema = z.array(z.object({ path: pathSchema, title: titleSchema }))
 
 /** Drawings in a note's form are none. */
 const COUNT_MARKDOWN = `
@@ -47,6 +50,11 @@ export function registerIndexingHandlers({
   }
   handleChecked(channels, 'index-note-content', noteContent, (_page, [path, title]) => {
     indexing.indexNoteContent(path, title)
+    return true
+  })
+
+  handleChecked(channels, 'index-notes', { schema: notesSchema, refusal: false }, (_page, notes) => {
+    for (const { path, title } of notes) indexing.indexNoteContent(path, title)
     return true
   })
 

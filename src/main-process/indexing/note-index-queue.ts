@@ -120,7 +120,7 @@ export class NoteIndexQueue {
     }
   }
 
-  /** A window asks for a whole vault note by note: written together, they take a fraction of the time. */
+  /** Changed notes come one by one: written together, they take a fraction of the time. */
   private async gather(): Promise<void> {
     for (let waited = 0; waited < GATHER_MS && this.waiting.size < NOTES_AT_ONCE; waited++) {
       await new Promise((resolve) => setTimeout(resolve, 1))

@@ -24,8 +24,16 @@ test('windows hear of single tasks, and of thousands in one go', () => {
   vi.advanceTimersByTime(1)
   expect(sent.splice(0)).toHaveLength(5)
 
-  for (let note = 0; note < 5000; note++) broadcast(`/v/${note}.md`, changes([`${note}`]))
-  vi.advanceTimersByTime(1000)
-  expect(sent.length).toBeLessThan(250)
-  expect(sent.at(-1)).toBe('action-items-changed')
+  const indexMany = () => {
+    for (let note = 0; note < 5000; note++) broadcast(`/v/${note}.md`, changes([`${note}`]))
+  }
+  indexMany()
+  expect(sent.splice(0).length).toBeLessThan(250)
+  indexMany()
+  vi.advanceTimersByTime(2000)
+  indexMany()
+  vi.advanceTimersByTime(4000)
+  expect(sent.splice(0)).toEqual(Array(3).fill('action-items-changed'))
+  broadcast('/v/a.md', changes(['1']))
+  expect(sent).toContain('task-changed')
 })

@@ -2,21 +2,24 @@ import type { Pages } from '../channels/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 
 const TRAILING_MS = 100
-/** So many changes at once come from indexing a vault: windows then read their lists anew now and then. */
+/** So many changes at once come from indexing a vault: until it ends, windows only read their lists anew now and then. */
 const FEW_TASKS = 100
-const BULK_MS = 1000
+const BULK_MS = 2000
 
 /** Tells every window which tasks the indexing of a note has changed. */
 export function createTaskBroadcasts(index: Pick<IndexDatabase, 'getActionItemById'>, pages: Pick<Pages, 'broadcast'>) {
   const listChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
   let trailing: NodeJS.Timeout | undefined
   let told = 0
+  let isMore = false
 
   function listChangedIn(ms: number): void {
     clearTimeout(trailing)
     trailing = setTimeout(() => {
-      told = 0
       listChanged()
+      if (isMore) listChangedIn(BULK_MS)
+      else told = 0
+      isMore = false
     }, ms)
     trailing.unref()
   }
@@ -24,8 +27,12 @@ export function createTaskBroadcasts(index: Pick<IndexDatabase, 'getActionItemBy
   return (_notePath: string, changes: { insertedIds: string[]; updatedIds: string[]; orphanedIds: string[] }): void => {
     const { insertedIds, updatedIds, orphanedIds } = changes
     const written = [...insertedIds, ...updatedIds]
-    if (told > FEW_TASKS) return
-    told += written.length + orphanedIds.length
+    const count = written.length + orphanedIds.length
+    if (told > FEW_TASKS) {
+      isMore ||= count > 0
+      return
+    }
+    told += count
     for (const id of written) {
       const task = index.getActionItemById(id)
       if (task) pages.broadcast('task-changed', { task })

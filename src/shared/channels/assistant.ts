@@ -95,6 +95,8 @@ export interface ManagedQuotaSnapshot {
 /** Index, search and assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
+  /** The same for many notes at once. */
+  indexNotes: request<(notes: readonly { path: string; title: string }[]) => boolean>()('index-notes'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
   semanticSearch: request<(query: string, limit?: number) => SemanticSearchResult[]>()('semantic-search'),

@@ -162,6 +162,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return { changes: 1, lastInsertRowid: 1 }
     },
     indexNoteContent: async () => true,
+    indexNotes: async () => true,
     semanticSearch: async () => [],
     findInFiles: async (request) => {
       const room = createFindRoom()

@@ -68,7 +68,10 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
       },
       ...port.fs,
     },
-    indexes: { indexNoteContent: async (path) => void log.push(`index ${path}`) },
+    indexes: {
+      indexNoteContent: async (path) => void log.push(`index ${path}`),
+      indexNotes: async (notes) => void log.push(...notes.map(({ path }) => `index ${path}`)),
+    },
   }
   let records: NoteRecord[] = []
   const bus = createRefreshBus()

@@ -51,8 +51,6 @@ export interface FileWatchDependencies {
 }
 
 const BATCH_MS = 300
-/** Each is answered at once; the more are on their way, the more are written together. */
-const WORKERS = 64
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
 const upsertOf = ({ path, name, created, modified }: NoteRecord): NoteUpsert => ({
@@ -175,13 +173,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
    */
   async function updateIndex({ stale, unread }: IndexWork): Promise<void> {
     await events.bulkUpsertNotes(stale)
-    let next = 0
-    const work = async () => {
-      for (let file = unread[next++]; file && isLive; file = unread[next++]) {
-        await index(file.record.path, file.record.name, file.size)
-      }
-    }
-    await Promise.all(Array.from({ length: Math.min(WORKERS, unread.length) }, work))
+    const readable = unread.filter(({ size }) => size <= LARGEST_INDEXED_NOTE)
+    if (isLive) await events.indexNotes(readable.map(({ record }) => ({ path: record.path, title: record.name })))
   }
 
   /** The list of the last time stands at once; reading the disk takes longer. */

@@ -46,6 +46,8 @@ export interface FileWatcherPort {
   }
   indexes?: {
     indexNoteContent?(path: string, title: string, content: string): Promise<unknown>
+    /** Many at once; the first listing of a vault brings all its notes. */
+    indexNotes?(notes: readonly { path: string; title: string }[]): Promise<unknown>
     removeSearchIndex?(path: string): Promise<unknown>
     removeBacklinksForNote?(path: string): Promise<unknown>
     removeTagsForNote?(path: string): Promise<unknown>
@@ -152,6 +154,7 @@ export function getFileWatcherPort(): FileWatcherPort {
     fs: { inspectFile, scanVault: bridge?.scanVault && scanVaultOnce },
     indexes: {
       indexNoteContent: bridge?.indexNoteContent,
+      indexNotes: bridge?.indexNotes,
       removeSearchIndex: searchIndexes.remove,
       removeBacklinksForNote: backlinkIndexes.removeBacklinksForNote,
       removeTagsForNote: manualTags.removeTagsForNote,

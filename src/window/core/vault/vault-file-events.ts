@@ -42,6 +42,11 @@ const vaultIndexAdapter = {
     (await port.fs?.scanVault?.(vaultPath)) ?? [],
   indexNoteContent: async (port: FileWatcherPort, path: string, title: string, content: string): Promise<void> =>
     void (await port.indexes?.indexNoteContent?.(path, title, content)),
+  async indexNotes(port: FileWatcherPort, notes: readonly { path: string; title: string }[]): Promise<void> {
+    for (let at = 0; at < notes.length; at += NOTES_PER_REQUEST) {
+      await port.indexes?.indexNotes?.(notes.slice(at, at + NOTES_PER_REQUEST))
+    }
+  },
   async removeNoteMetadata(port: FileWatcherPort, path: string): Promise<void> {
     await port.notes?.delete?.(path)
     await port.indexes?.removeSearchIndex?.(path)
