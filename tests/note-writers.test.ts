@@ -26,11 +26,13 @@ test('a note in another encoding is shown, and neither a key nor a save changes 
 })
 
 test('who types without a pause is saved all the same', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  // Longer than a busy machine keeps the next key waiting.
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 4000 } })
   await open('Plan', 'old')
-  const end = Date.now() + 9000
-  while (Date.now() < end) await yorv.page.keyboard.type('word ', { delay: 40 })
-  expect(await yorv.read('Plan.md')).toContain('word word')
+  await yorv.until('a save between two keys', async () => {
+    await yorv.page.keyboard.type('word ', { delay: 40 })
+    return (await yorv.read('Plan.md')).includes('word word')
+  })
 })
 
 test('what another program wrote while the user typed is kept as a copy', async () => {

@@ -44,18 +44,21 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
   // One after the other, each on what the last one has saved.
   const saved = useRef(Promise.resolve(props.definition))
   function save(changes: { name?: string; unique?: boolean }) {
-    saved.current = saved.current.then(async (last) => {
+    const saving: Promise<CollectionDefinition> = saved.current.then(async (last) => {
+      // What was changed meanwhile is shown already.
+      const show = (next: CollectionDefinition) => saved.current === saving && setDefinition(next)
       try {
         const next = await collectionsController.updateCollection(last, changes)
-        setDefinition(next)
+        show(next)
         onChanged()
         return next
       } catch (error) {
         showErrorToast(error)
-        setDefinition(last)
+        show(last)
         return last
       }
     })
+    saved.current = saving
   }
 
   const nameField = useDraft(isNameless ? '' : name, (text) => {

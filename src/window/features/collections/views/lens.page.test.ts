@@ -104,8 +104,20 @@ test('a collection is created, renamed and deleted', async () => {
   await page.getByText('You already have a collection called movies 2').waitFor()
   await expect.poll(() => name.inputValue()).toBe('Movies')
   await name.fill('Films')
-  await page.getByRole('switch', { name: 'Prevent duplicates' }).click()
+  const prevents = page.getByRole('switch', { name: 'Prevent duplicates' })
+  const shown = await prevents.evaluateHandle((element: HTMLInputElement) => {
+    const states = [element.checked]
+    const look = () => {
+      if (element.checked !== states.at(-1)) states.push(element.checked)
+      requestAnimationFrame(look)
+    }
+    look()
+    return states
+  })
+  await prevents.click()
   await expect.poll(() => JSON.parse(files.get(definition)!)).toMatchObject({ name: 'Films', unique: false })
+  // The name was still being saved.
+  expect(await shown.jsonValue()).toEqual([true, false])
   expect(await accessibilityFaults(page)).toEqual([])
 
   await page.getByRole('button', { name: 'Delete collection' }).click()
