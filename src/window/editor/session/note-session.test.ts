@@ -13,7 +13,17 @@ afterEach(() => {
 
 /** A disk whose writes end when the test says so, and the log of what the session told. */
 function open(text = 'old', saveDelay = 1000) {
-  const disk = { path: '/v/a.md', text, isOwn: true, broken: false, slow: [] as (() => void)[], hold: false }
+  const disk = {
+    path: '/v/a.md',
+    text,
+    isOwn: true,
+    /** Can't be reached. */
+    broken: false,
+    /** Can be read. */
+    isFull: false,
+    slow: [] as (() => void)[],
+    hold: false,
+  }
   const told: string[] = []
   const copies = new Map<string, string>()
   const others: string[] = []
@@ -32,6 +42,7 @@ function open(text = 'old', saveDelay = 1000) {
       if (disk.broken) throw new Error('disk full')
       if (path !== disk.path) return { current: null }
       if (disk.text !== expected) return { current: present() }
+      if (disk.isFull) throw new Error('disk full')
       if (keepsOther) others.push(disk.text)
       told.push(`write ${path} ${next}`)
       Object.assign(disk, { text: next, isOwn: true })
@@ -140,6 +151,13 @@ test('what another program writes is shown, or kept as a copy when something was
   write('mine!')
   Object.assign(disk, { text: 'mine!', isOwn: false })
   expect([await session.save('manual'), others.length]).toEqual([true, 1])
+
+  // The disk is full at first.
+  write('mine again')
+  Object.assign(disk, { text: 'theirs at last', isOwn: false, isFull: true })
+  expect(await session.save('manual')).toBe(false)
+  disk.isFull = false
+  expect([await session.save('manual'), others.at(-1)]).toEqual([true, 'theirs at last'])
 })
 
 test.each<[string, base: string, typed: [number, string], written: string, merged: string]>([

@@ -65,6 +65,8 @@ export class NoteSession {
   #disk: StoredText
   /** The state of the file that holds this text; null once it is gone. */
   #version: string | null
+  /** Another program has written what nobody here has seen; the save that replaces it leaves a copy. */
+  #keepsOther = false
   #isUtf8: boolean
   /** What the editors hold, unless it is the text of the disk. */
   #doc: Text | null = null
@@ -159,38 +161,38 @@ export class NoteSession {
 
   /** Tries until the file is the one that the text was typed on. */
   async #write(): Promise<boolean> {
-    let keepsOther = false
     for (let attempt = 0; attempt < mostAttempts; attempt++) {
       const { path, text } = this
       const typed = this.#typed
       const edits = this.#edits
       const stored = this.#disk.withText(text, () => textChanges(typed))
       this.#typedSinceWrite = ChangeSet.empty(typed.newLength)
-      const answer = await this.#ports.write(path, stored, { expected: this.#version, keepsOther })
+      const answer = await this.#ports.write(path, stored, {
+        expected: this.#version,
+        keepsOther: this.#keepsOther,
+      })
       if ('version' in answer) {
         // A file that was renamed meanwhile has taken the text along.
         this.#savedEdits = edits
         this.#disk = new StoredText(stored)
         this.#version = answer.version
+        this.#keepsOther = false
         this.#typed = this.#typedSinceWrite
         this.#typedSinceWrite = null
         this.#forgetCopy(this.path)
         if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
         return true
       }
-      if (this.path === path) keepsOther = this.#meet(answer.current, stored)
+      if (this.path === path) this.#meet(answer.current, stored)
     }
     throw new Error('The note kept changing.')
   }
 
-  /** The file is not as it was. True when it holds what nobody here has seen, and typing wins over it. */
-  #meet(current: NoteText | null, written: string): boolean {
-    if (current?.isOwn) {
-      this.#merge(current)
-      return false
-    }
+  /** The file is not as it was. Typing wins over what another program has written. */
+  #meet(current: NoteText | null, written: string) {
+    if (current?.isOwn) return this.#merge(current)
     this.#version = current?.version ?? null
-    return current !== null && current.text !== this.#disk.stored && current.text !== written
+    this.#keepsOther = current !== null && current.text !== this.#disk.stored && current.text !== written
   }
 
   /** The file was written, perhaps by ourselves. What the user has typed wins over other programs. */
@@ -210,6 +212,7 @@ export class NoteSession {
     const old = this.#disk.text
     this.#disk = new StoredText(text)
     this.#version = version
+    this.#keepsOther = false
     this.#typedSinceWrite = null
     if (this.#isUtf8 !== isUtf8) {
       this.#isUtf8 = isUtf8

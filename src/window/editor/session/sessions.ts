@@ -3,18 +3,12 @@ import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
-import {
-  answerSaveRequests,
-  EDITOR_SAVE_REQUIRED,
-  isAtOrBelow,
-  openEditorRegistry,
-  stripKnownNoteSuffix,
-} from '#core/note-files/index.ts'
+import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { notSaved, onNoteChanged, registerSession, tellFailure, tellOtherKept } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { VAULT_GONE, type NoteText, type TextChange } from '#shared/notes/index.ts'
+import type { NoteText, TextChange } from '#shared/notes/index.ts'
 import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
-import { onNoteChanged } from './changed-notes.ts'
 import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
@@ -29,15 +23,13 @@ function setSaving(path: string, saving: boolean) {
 }
 
 const failures: Record<SaveTrigger, string | null> = {
-  auto: 'Could not save this note. Please retry before closing it.',
-  manual: 'Could not save this note. Please retry before closing it.',
+  auto: notSaved('note'),
+  manual: notSaved('note'),
   leave: 'This note could not be saved before navigation',
   // Whoever asked tells what it means.
   step: null,
   registry: null,
 }
-
-const vaultGone = 'The vault folder is gone. Your text is kept here, and saved once the folder is back.'
 
 const sessions = new Map<NoteSession, () => void>()
 const opening = new Map<string, Promise<NoteSession | null>>()
@@ -80,29 +72,14 @@ function start(path: string, stored: NoteText): NoteSession {
     },
     onFailure(_path, trigger, error) {
       const message = failures[trigger]
-      const isGone = error instanceof Error && error.message === VAULT_GONE
-      if (message) uiController.showToast(isGone ? vaultGone : message, 'error')
+      if (message) tellFailure(error, message, 'text')
     },
-    onOtherKept(copy) {
-      const title = stripKnownNoteSuffix(pathBaseName(copy))
-      uiController.showToast(`This note was changed by another program. Its text is now in "${title}"`, 'warning')
-    },
+    onOtherKept: (copy) => tellOtherKept('note', copy),
     onResult(trigger, outcome) {
       if (trigger === 'auto' || trigger === 'manual') notesController.editorSaveCompleted({ trigger, outcome })
     },
   })
-  const remove = openEditorRegistry.register({
-    path: () => session.path,
-    lock: (locked) => session.lock(locked),
-    async flush(accepts) {
-      if (accepts(session.path) && !(await session.save('registry'))) throw new Error(EDITOR_SAVE_REQUIRED)
-    },
-    rename(oldPath, newPath) {
-      if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
-    },
-    keepCopy: () => session.keepCopy(),
-  })
-  sessions.set(session, remove)
+  sessions.set(session, registerSession(session, 'note'))
   return session
 }
 
@@ -170,5 +147,4 @@ function followFiles() {
   if (isFollowing) return
   isFollowing = true
   onNoteChanged(({ path, version }) => void find(path)?.fileChanged(version))
-  answerSaveRequests(() => uiController.showToast(failures.manual!, 'error'))
 }

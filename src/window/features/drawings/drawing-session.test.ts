@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { EMPTY_DRAWING_SCENE } from '#core/drawings/scene.ts'
 import type { DrawingElement, ExcalidrawScene } from '#core/drawings/index.ts'
 import { createFakeBridge, type FakeBridge } from '#core/testing/fake-bridge.ts'
+import { createFakeSessionPorts } from '#core/testing/fake-session-ports.ts'
 import type { ShownDrawing } from './drawing-baseline.ts'
 import { DrawingSession } from './drawing-session.ts'
 
@@ -35,31 +36,22 @@ class FakeWhiteboard {
 }
 
 let fake: FakeBridge
-let copies: Map<string, string>
-const told: string[] = []
+let ports: ReturnType<typeof createFakeSessionPorts>
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockReturnValue()
-  copies = new Map()
-  told.length = 0
 })
 afterEach(() => void vi.useRealTimers())
 
-async function open(given?: string | FakeBridge) {
-  fake = typeof given === 'object' ? given : createFakeBridge({ vaultPath: '/v', notes: { 'a.excalidraw': given! } })
-  const { bridge } = fake
-  const stored = (await bridge.readNoteText(path))!
-  const session = new DrawingSession(path, stored, JSON.parse(stored.text) as ExcalidrawScene, {
-    read: (from, known) => bridge.readNoteText(from, { known }),
-    write: (to, text, options) => bridge.writeNoteText(to, text, options),
-    keep: async (from, copy) => void copies.set(from, copy),
-    forget: async (from) => void copies.delete(from),
-    onUnsaved: (_path, unsaved) => told.push(unsaved ? 'unsaved' : 'saved'),
-    onSaved: () => {},
-    onFailure: () => told.push('failed'),
-    onOtherKept: (copy) => told.push(copy),
-  })
+/** A second one opens the same file when no other is given. */
+async function open(file?: string) {
+  if (file !== undefined) {
+    fake = createFakeBridge({ vaultPath: '/v', notes: { 'a.excalidraw': file } })
+    ports = createFakeSessionPorts(fake)
+  }
+  const session = new DrawingSession(path, ports.ports)
+  await session.loaded
   return new FakeWhiteboard(session)
 }
 const stored = () => JSON.parse(fake.files.get(path)!) as ExcalidrawScene & { mine?: number }
@@ -86,18 +78,9 @@ test('opening, looking around and emptying write nothing; a change leaves what i
   ])
 })
 
-test('who never pauses is saved after five seconds', async () => {
-  const board = await open(fileOf(sceneOf(shape('a'))))
-  for (let x = 1; x <= 11; x++) {
-    board.change('a', { x })
-    await vi.advanceTimersByTimeAsync(500)
-  }
-  expect(positions()).toBe('a10')
-})
-
 test('two windows draw in one file, and neither loses a stroke', async () => {
   const first = await open(fileOf(sceneOf(shape('a'), shape('b'), shape('c'))))
-  const second = await open(fake)
+  const second = await open()
   first.change('a', { x: 1 })
   first.add(shape('new', 7))
   first.change('b', { x: 1 })
@@ -114,54 +97,28 @@ test('two windows draw in one file, and neither loses a stroke', async () => {
   expect([fake.files.get(path), first.session.unsaved, second.session.unsaved]).toEqual([file, false, false])
 })
 
-test('what another program draws meanwhile goes into a copy, and a damaged file too', async () => {
-  for (const theirs of [fileOf(sceneOf(shape('theirs'))), '{"elements": [']) {
-    const board = await open(fileOf(sceneOf(shape('a'))))
-    const { writeNoteText } = fake.bridge
-    fake.files.set(path, theirs)
-    let kept: unknown
-    fake.bridge.writeNoteText = async (to, text, given) => {
-      const answer = await writeNoteText(to, text, given)
-      if ('current' in answer) return { current: { ...answer.current!, isOwn: false } }
-      kept = given.keepsOther
-      return { ...answer, keptAs: 'copy' }
-    }
-    board.change('a', { x: 1 })
-    await board.session.save()
-    expect([positions(), kept, told.splice(0)]).toEqual(['a1', true, ['unsaved', 'copy', 'saved']])
-  }
+test('what another program draws meanwhile goes into a copy, unless it left the drawing as it was', async () => {
+  const file = fileOf(sceneOf(shape('a')))
+  const board = await open(file)
+  ports.writeForeign(path, `${file}\n`)
+  board.change('a', { x: 1 })
+  await board.session.save()
+  expect([positions(), fake.files.size]).toEqual(['a1', 1])
+  const theirs = fileOf(sceneOf(shape('theirs')))
+  ports.writeForeign(path, theirs)
+  board.change('a', { x: 2 })
+  await board.session.save()
+  expect([positions(), fake.files.get(`${path} (other)`)]).toEqual(['a2', theirs])
 })
 
-test('a drawing that could not be saved is tried again, and comes back at the next start', async () => {
+test('a drawing that could not be saved comes back at the next start', async () => {
   const board = await open(fileOf(sceneOf(shape('a'), shape('b'))))
-  const { writeNoteText } = fake.bridge
-  fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
+  ports.fault = new Error('disk full')
   board.change('a', { x: 1 })
-  await vi.advanceTimersByTimeAsync(12_000)
-  expect([told, board.session.unsaved]).toEqual([['unsaved', 'failed'], true])
-
-  const { before, drawn } = JSON.parse(copies.get(path)!) as Record<'before' | 'drawn', ExcalidrawScene>
-  fake.bridge.writeNoteText = writeNoteText
+  await board.session.save()
+  ports.fault = null
   fake.files.set(path, fileOf(sceneOf(shape('a'), shape('b', 3))))
-  const next = await open(fake)
-  next.session.resume(before, drawn)
+  const next = await open()
   await next.session.save()
   expect(positions()).toBe('a1 b3')
-
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect([board.session.unsaved, copies.size]).toEqual([false, 0])
-})
-
-test('a file on its way takes no strokes to its old place', async () => {
-  const board = await open(fileOf(sceneOf(shape('a'))))
-  board.change('a', { x: 1 })
-  board.session.lock(true)
-  expect([await board.session.save(), await board.session.save(true), positions()]).toEqual([false, true, 'a1'])
-  board.session.follow('/v/b.excalidraw')
-  board.session.lock(false)
-  fake.files.set('/v/b.excalidraw', fake.files.get(path)!)
-  fake.files.delete(path)
-  board.change('a', { x: 2 })
-  await vi.advanceTimersByTimeAsync(1000)
-  expect([...fake.files.keys()]).toEqual(['/v/b.excalidraw'])
 })

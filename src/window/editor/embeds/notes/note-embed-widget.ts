@@ -4,7 +4,7 @@ import { isBoardPath, isDrawingPath, isLockedFilePath } from '#shared/paths/inde
 import { element } from '../../extensions/element.ts'
 import type { LinkPlace } from '../../extensions/links-and-menus/link-resolver.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
-import { onNoteChanged } from '../../session/changed-notes.ts'
+import { onNoteChanged } from '#core/open-files/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 import { titleButton } from './embedded-names.ts'
 import { sectionOfNote } from './note-section.ts'

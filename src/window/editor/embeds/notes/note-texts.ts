@@ -1,7 +1,7 @@
 import type { Text } from '@codemirror/state'
 import { notesController } from '#core/notes/index.ts'
 import { docOf } from '#editor/dialect/index.ts'
-import { onNoteChanged } from '../../session/changed-notes.ts'
+import { onNoteChanged } from '#core/open-files/index.ts'
 
 const KEPT_MS = 10_000
 const MOST = 40

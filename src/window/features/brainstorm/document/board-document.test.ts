@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { brainstormBoardFile, type BrainstormBoard, type BrainstormNode } from '#core/brainstorm/index.ts'
 import { createFakeBridge, type FakeBridge } from '#core/testing/fake-bridge.ts'
+import { createFakeSessionPorts } from '#core/testing/fake-session-ports.ts'
 import { BoardDocument } from './board-document.ts'
 
 const path = '/v/Mind.brain'
 let fake: FakeBridge
-let copies: Map<string, string>
-const told: string[] = []
+let session: ReturnType<typeof createFakeSessionPorts>
 
 const fileOf = (...texts: string[]) =>
   JSON.stringify(brainstormBoardFile.createEmpty(texts.map((text) => ({ type: 'text', text }))))
@@ -22,20 +22,11 @@ const change = (index: number, changes: Partial<BrainstormNode>) => (board: Brai
 })
 
 async function open(file?: string) {
-  if (file !== undefined) fake = createFakeBridge({ vaultPath: '/v', notes: { 'Mind.brain': file } })
-  const { bridge } = fake
-  const document = new BoardDocument(path, {
-    getVaultPath: () => '/v',
-    read: (from, known) => bridge.readNoteText(from, known === undefined ? {} : { known }),
-    write: (to, text, given) => bridge.writeNoteText(to, text, given),
-    keep: async (from, copy) => void copies.set(from, copy),
-    forget: async (from) => void copies.delete(from),
-    findCopy: async (from) => copies.get(from) ?? null,
-    onUnsaved: (_path, unsaved) => told.push(unsaved ? 'unsaved' : 'saved'),
-    onSaved: () => {},
-    onFailure: () => told.push('failed'),
-    onOtherKept: (copy) => told.push(copy),
-  })
+  if (file !== undefined) {
+    fake = createFakeBridge({ vaultPath: '/v', notes: { 'Mind.brain': file } })
+    session = createFakeSessionPorts(fake)
+  }
+  const document = new BoardDocument(path, session.ports, () => '/v')
   await document.ready
   return document
 }
@@ -43,8 +34,6 @@ async function open(file?: string) {
 beforeEach(() => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockReturnValue()
-  copies = new Map()
-  told.length = 0
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -57,7 +46,7 @@ test('looking at a board writes nothing, and a change is saved soon', async () =
   await vi.advanceTimersByTimeAsync(699)
   expect([stored(), document.saveState]).toEqual(['a', 'saving'])
   await vi.advanceTimersByTimeAsync(1)
-  expect([stored(), document.saveState, told]).toEqual(['a b', 'saved', ['unsaved', 'saved']])
+  expect([stored(), document.saveState, session.told]).toEqual(['a b', 'saved', ['unsaved', 'saved']])
 })
 
 test('cards that others add meanwhile stay, and show', async () => {
@@ -73,25 +62,13 @@ test('cards that others add meanwhile stay, and show', async () => {
   expect([texts(other.board), other.unsaved]).toEqual(['a theirs mine', false])
 })
 
-test('a deleted board stays deleted, and a moved one is saved at its new place', async () => {
+test('a deleted board is written again for a new card, but not for another view', async () => {
   const document = await open(fileOf('a'))
-  document.update(withCard('b'))
-  const text = fake.files.get(path)!
   fake.files.delete(path)
-  expect([await document.save(), fake.files.size, document.unsaved, document.saveState]).toEqual([
-    true,
-    0,
-    false,
-    'error',
-  ])
-
-  fake.files.set('/v/Plan.brain', text)
-  document.follow('/v/Plan.brain')
-  expect([await document.save(), [...fake.files.keys()], stored('/v/Plan.brain')]).toEqual([
-    true,
-    ['/v/Plan.brain'],
-    'a b',
-  ])
+  document.update((board) => ({ ...board, viewport: { x: 7, y: 0, zoom: 1 } }))
+  expect([await document.save(), fake.files.size, document.saveState]).toEqual([true, 0, 'saved'])
+  document.update(withCard('b'))
+  expect([await document.save(), stored()]).toEqual([true, 'a b'])
 })
 
 test('a file without a board is never written, and shows once it is repaired', async () => {
@@ -99,24 +76,23 @@ test('a file without a board is never written, and shows once it is repaired', a
   expect(document.readError).toContain('JSON')
   document.update(withCard('kept'))
   await vi.advanceTimersByTimeAsync(20_000)
-  expect([await document.save(true), fake.files.get(path), told]).toEqual([true, '{"nodes": [', []])
+  expect([await document.save('registry'), fake.files.get(path), session.told]).toEqual([true, '{"nodes": [', []])
   fake.files.set(path, fileOf('a'))
   await document.fileChanged()
   await vi.advanceTimersByTimeAsync(1000)
   expect([document.readError, stored()]).toEqual([null, 'kept a'])
 })
 
-test('a board that could not be saved is tried again, and comes back at the next start', async () => {
+test('a board that could not be saved says so, and comes back at the next start', async () => {
   const document = await open(fileOf('a'))
-  const { writeNoteText } = fake.bridge
-  fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
+  session.fault = new Error('disk full')
   document.update(withCard('b'))
-  await vi.advanceTimersByTimeAsync(12_000)
-  expect([told, document.saveState]).toEqual([['unsaved', 'failed'], 'error'])
-  fake.bridge.writeNoteText = writeNoteText
+  await document.save()
+  expect(document.saveState).toBe('error')
+  session.fault = null
   const next = await open()
   await next.save()
-  expect([stored(), copies.size]).toEqual(['a b', 0])
+  expect(stored()).toBe('a b')
   await vi.advanceTimersByTimeAsync(10_000)
   expect([stored(), document.saveState]).toEqual(['a b', 'saved'])
 })

@@ -1,5 +1,5 @@
-import { findAppBridge } from '#core/runtime/index.ts'
-import { vaultFileEvents } from '#core/vault/index.ts'
+import { findAppBridge } from '../runtime/bridge.ts'
+import { vaultFileEvents } from '../vault/vault-file-events.ts'
 
 export interface ChangedNote {
   path: string

@@ -1,0 +1,258 @@
+import type { NoteText, NoteWriteAnswer } from '#shared/notes/index.ts'
+
+export interface FileSessionPorts {
+  /** Null if the file is gone, or still has the known version. */
+  read(path: string, known?: string): Promise<NoteText | null>
+  write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
+  /** Keeps what could not be saved until the next start. */
+  keep(path: string, copy: string): Promise<void>
+  forget(path: string): Promise<void>
+  findCopy(path: string): Promise<string | null>
+  onUnsaved(path: string, unsaved: boolean): void
+  onFailure(error: unknown): void
+  /** Another program had left something in the file that can't be merged; it is now in a copy. */
+  onOtherKept(copy: string): void
+}
+
+/** What the user has made of the file. */
+export interface Change<Content> {
+  content: Content
+  /** Only the view was moved: a deleted file is not written again for that. */
+  isViewOnly?: boolean
+  /** Called once the file holds it. */
+  saved(): void
+}
+
+export interface StoredFile<Content> {
+  text: string
+  content: Content
+  version: string
+}
+
+/** Who asks for a save. `registry`: whoever is about to change the file. */
+type SaveTrigger = 'timer' | 'user' | 'registry'
+
+/** For those who never pause. */
+const LONGEST_UNSAVED_MS = 5000
+const RETRY_DELAY_MS = 10_000
+/** Each refusal means that somebody else has written. */
+const MOST_ATTEMPTS = 50
+
+/**
+ * One open file that is no text, and its way to the disk, as `NoteSession` is for notes. It outlives its editors as long
+ * as something is unsaved. A save counts only while the file is the one that was last seen; otherwise what others wrote
+ * is merged, or kept as a copy, and the save is tried again. A file that could not be read is never written.
+ */
+export abstract class FileSession<Content extends object> {
+  path: string
+  /** False for a file that is missing or damaged; rejects if reading fails. */
+  readonly loaded: Promise<boolean>
+  protected abstract readonly saveDelay: number
+  protected abstract readonly failureLog: string
+  protected hasFailed = false
+  #ports: FileSessionPorts
+  /** The file as it was last seen; null until it could be read. */
+  #file: StoredFile<Content> | null = null
+  #edits = 0
+  #savedEdits = 0
+  #isUnsavedTold = false
+  #locked = false
+  /** The path under which a copy of the unsaved changes is kept. */
+  #copyPath: string | null = null
+  #saving: Promise<boolean> | null = null
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #unsavedSince = 0
+
+  constructor(path: string, ports: FileSessionPorts) {
+    this.path = path
+    this.#ports = ports
+    this.loaded = this.#load()
+  }
+
+  /** Null for a damaged file. */
+  protected abstract parse(text: string): Content | null | Promise<Content | null>
+  protected abstract build(content: Content, stored: StoredFile<Content>): string | Promise<string>
+  /** Null if the user has changed nothing. */
+  protected abstract changes(stored: Content): Change<Content> | null
+  /** Takes in what the file holds now; `stored` is what it held before, if anything. What is unsaved stays. */
+  protected abstract merge(theirs: Content, stored?: Content): void
+  /** Whether unsaved changes can be merged with what another program has written. */
+  protected abstract canMergeForeign(theirs: Content, stored: Content): boolean
+  /** Repeats what was drawn on `before`, but could not be saved before the program ended. */
+  protected abstract resume(before: Content, drawn: Content): void
+  /** Called whenever something was changed, saved, or not saved. */
+  protected stateChanged?(): void
+
+  /** Changes that the file can take but does not hold yet. */
+  get unsaved(): boolean {
+    return this.#file !== null && this.#edits > this.#savedEdits
+  }
+
+  async #load(): Promise<boolean> {
+    const current = await this.#ports.read(this.path)
+    const content = current && (await this.#mergeable(current))
+    if (!content) return false
+    this.#take(current, content)
+    await this.#resume()
+    return true
+  }
+
+  async #resume(): Promise<void> {
+    try {
+      const copy = await this.#ports.findCopy(this.path)
+      if (!copy) return
+      const { before, drawn } = JSON.parse(copy) as Record<'before' | 'drawn', Content>
+      this.#copyPath = this.path
+      this.resume(before, drawn)
+      this.edited()
+    } catch (error) {
+      console.warn(this.failureLog, error)
+    }
+  }
+
+  /** To be called after each change by the user. */
+  protected edited(): void {
+    this.#edits++
+    this.#tellState()
+    if (this.unsaved) this.#schedule()
+  }
+
+  #tellState(): void {
+    if (this.unsaved !== this.#isUnsavedTold) {
+      this.#isUnsavedTold = this.unsaved
+      this.#ports.onUnsaved(this.path, this.unsaved)
+    }
+    this.stateChanged?.()
+  }
+
+  #schedule(delay = this.saveDelay): void {
+    clearTimeout(this.#timer)
+    this.#unsavedSince ||= Date.now()
+    const left = this.#unsavedSince + Math.max(delay, LONGEST_UNSAVED_MS) - Date.now()
+    this.#timer = setTimeout(() => void this.save('timer'), Math.min(delay, left))
+  }
+
+  /** Saves all changes up to now; false if that failed, and they are then kept. */
+  async save(trigger: SaveTrigger = 'user'): Promise<boolean> {
+    const wanted = this.#edits
+    while (this.#file && this.#savedEdits < wanted) {
+      // The file is being moved, and whoever moves it has saved these changes before.
+      if (this.#locked && trigger !== 'registry') return false
+      this.#saving ??= this.#save(trigger).finally(() => (this.#saving = null))
+      if (!(await this.#saving)) return false
+    }
+    return true
+  }
+
+  async #save(trigger: SaveTrigger): Promise<boolean> {
+    clearTimeout(this.#timer)
+    this.#unsavedSince = 0
+    try {
+      this.#savedEdits = await this.#write()
+      this.hasFailed = false
+      if (!this.unsaved) this.#forgetCopy()
+      return true
+    } catch (error) {
+      console.error(this.failureLog, error)
+      if (!this.hasFailed || trigger === 'user') this.#ports.onFailure(error)
+      this.hasFailed = true
+      this.#schedule(RETRY_DELAY_MS)
+      void this.keepCopy()
+      return false
+    } finally {
+      this.#tellState()
+    }
+  }
+
+  /** Tries until the file is the one that was changed. Returns how many edits it holds now. */
+  async #write(): Promise<number> {
+    /** What stands in its place and can't be merged; null if it is gone. Forgotten when the save fails. */
+    let other: NoteText | null | undefined
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+      const { path } = this
+      const file = this.#file!
+      const edits = this.#edits
+      const change = this.changes(file.content)
+      if (!change) {
+        // Undone. What others wrote meanwhile had to wait for that.
+        void this.fileChanged()
+        return edits
+      }
+      const text = await this.build(change.content, file)
+      const expected = other === undefined ? file.version : (other?.version ?? null)
+      const answer = await this.#ports.write(path, text, { expected, keepsOther: Boolean(other) })
+      if ('version' in answer) {
+        this.#file = { text, content: change.content, version: answer.version }
+        change.saved()
+        if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
+        return edits
+      }
+      const { current } = answer
+      const isMoved = this.path !== path
+      if (!current && !isMoved && change.isViewOnly) return edits
+      const theirs = current && !isMoved && (await this.#mergeable(current))
+      if (theirs) this.#take(current, theirs)
+      other = theirs || isMoved ? undefined : current
+    }
+    throw new Error('The file kept changing.')
+  }
+
+  /** Null for a damaged file, and for changes by another program that only a copy can save. */
+  async #mergeable(current: NoteText): Promise<Content | null> {
+    const theirs = current.isUtf8 ? await this.parse(current.text) : null
+    if (!theirs || !this.#file || !this.unsaved || current.isOwn) return theirs
+    return this.canMergeForeign(theirs, this.#file.content) ? theirs : null
+  }
+
+  #take({ text, version }: NoteText, content: Content): void {
+    this.merge(content, this.#file?.content)
+    this.#file = { text, content, version }
+    this.#tellState()
+  }
+
+  /** The file was written, perhaps by ourselves. */
+  async fileChanged(version?: string): Promise<void> {
+    await this.loaded.catch(() => false)
+    await this.#saving
+    const { path } = this
+    const known = this.#file?.version
+    if (version && version === known) return
+    const current = await this.#ports.read(path, known)
+    const theirs = current && (await this.#mergeable(current))
+    // A save that is on its way meets the file by itself. A damaged file is left alone until then.
+    if (!theirs || this.#saving || this.#file?.version !== known || this.path !== path) return
+    this.#take(current, theirs)
+    if (this.unsaved) this.#schedule()
+  }
+
+  /** While locked, only the registry may ask for a save. */
+  lock(locked: boolean): void {
+    this.#locked = locked
+    if (!locked && this.unsaved) this.#schedule()
+  }
+
+  /** The file has been moved. */
+  follow(newPath: string): void {
+    const oldPath = this.path
+    this.path = newPath
+    if (!this.unsaved) return
+    this.#ports.onUnsaved(oldPath, false)
+    this.#ports.onUnsaved(newPath, true)
+    if (this.#copyPath) void this.keepCopy()
+  }
+
+  /** So that the changes are there again if they can't be saved before the program ends. */
+  async keepCopy(): Promise<void> {
+    const before = this.unsaved && this.#file?.content
+    const change = before && this.changes(before)
+    if (!change) return
+    if (this.#copyPath !== this.path) this.#forgetCopy()
+    this.#copyPath = this.path
+    await this.#ports.keep(this.path, JSON.stringify({ before, drawn: change.content }))
+  }
+
+  #forgetCopy(): void {
+    if (this.#copyPath) void this.#ports.forget(this.#copyPath)
+    this.#copyPath = null
+  }
+}

@@ -1,0 +1,52 @@
+import { VAULT_GONE } from '#shared/notes/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
+import { isAtOrBelow, stripKnownNoteSuffix } from '../note-files/note-paths.ts'
+import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { uiController } from '../workspace/ui-controller.ts'
+
+/** An open file that may hold unsaved changes. */
+export interface OpenSession {
+  readonly path: string
+  /** False if that failed. */
+  save(trigger: 'registry'): Promise<boolean>
+  lock(locked: boolean): void
+  follow(newPath: string): void
+  keepCopy(): Promise<void>
+}
+
+const SLOW_SAVE_MS = 500
+
+export const notSaved = (thing: string): string => `Could not save this ${thing}. Please retry before closing it.`
+
+/** Has the session saved before its file is moved, deleted or changed, and before the window closes. */
+export function registerSession(session: OpenSession, thing: string): () => void {
+  answerSaveRequests(() => uiController.showToast(notSaved(thing), 'error'))
+  return openEditorRegistry.register({
+    path: () => session.path,
+    lock: (locked) => session.lock(locked),
+    async flush(accepts) {
+      if (!accepts(session.path)) return
+      // Large drawings take seconds to compress, and the program may not wait for them.
+      const timer = setTimeout(() => void session.keepCopy(), SLOW_SAVE_MS)
+      const isSaved = await session.save('registry')
+      clearTimeout(timer)
+      if (!isSaved) throw new Error(EDITOR_SAVE_REQUIRED)
+    },
+    rename(oldPath, newPath) {
+      if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
+    },
+    keepCopy: () => session.keepCopy(),
+  })
+}
+
+export function tellFailure(error: unknown, message: string, kept: string): void {
+  const isGone = error instanceof Error && error.message === VAULT_GONE
+  const gone = `The vault folder is gone. Your ${kept} is kept here, and saved once the folder is back.`
+  uiController.showToast(isGone ? gone : message, 'error')
+}
+
+export function tellOtherKept(thing: string, copy: string): void {
+  const title = stripKnownNoteSuffix(pathBaseName(copy))
+  uiController.showToast(`This ${thing} was changed by another program. Its version is now in "${title}"`, 'warning')
+}
