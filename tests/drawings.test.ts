@@ -1,3 +1,5 @@
+import { readdir, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import lzString from 'lz-string'
 import { afterEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
@@ -101,4 +103,29 @@ test('strokes that were just drawn are saved when their file is renamed, and whe
   await yorv.quit()
   expect(await shapesIn('Ship.excalidraw.md')).toBe('rectangle,diamond,ellipse')
   await expect(yorv.read('Boat.excalidraw.md')).rejects.toThrow('ENOENT')
+})
+
+test('a stroke that the disk could not take is there after a power cut, beside what others drew', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.excalidraw': JSON.stringify(boat) } })
+  const { page } = yorv
+  const shapes = async () => (JSON.parse(await yorv.read('Boat.excalidraw')) as Scene).elements
+  await page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  await page.locator('.excalidraw canvas').first().waitFor()
+  const away = join(yorv.folder, 'away')
+  await rename(yorv.vault, away)
+  await drawShape('d')
+  const copies = join(yorv.data, 'unsaved-texts')
+  await yorv.until('a copy of the whole shape', async () => {
+    const [copy] = await readdir(copies)
+    return copy && (await readFile(join(copies, copy), 'utf8')).includes('"width":120,')
+  })
+  await yorv.kill()
+
+  await rename(away, yorv.vault)
+  const sail = { ...boat.elements[0], id: 'sail', type: 'ellipse' }
+  await yorv.write('Boat.excalidraw', JSON.stringify({ ...boat, elements: [...boat.elements, sail] }))
+  await yorv.launch()
+  await yorv.page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  await yorv.until('all shapes', async () => (await shapes()).length === 3)
+  expect((await shapes()).map(({ type }) => type)).toEqual(['rectangle', 'ellipse', 'diamond'])
 })
