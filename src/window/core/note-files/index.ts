@@ -1,5 +1,3 @@
-export { answerSaveRequests } from './answer-save-requests.ts'
-
 export type { FileOperationResult } from './file-operation-result.ts'
 
 export { noteLifecycleBucket } from './lifecycle-buckets.ts'
