@@ -135,10 +135,16 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     }
     return undefined
   }
-  addEventListener('keydown', (event) => {
+  const press = (event: KeyboardEvent) => {
     const item = event.defaultPrevented ? undefined : find(applicationMenu, event)
     if (!item) return
     event.preventDefault()
     run(item)
-  })
+  }
+  // Put behind the page's own listeners anew, which need not ask the main process.
+  const putLast = () => {
+    removeEventListener('keydown', press)
+    addEventListener('keydown', press)
+  }
+  addEventListener('keydown', putLast, true)
 }

@@ -13,3 +13,20 @@ export function shortcutKeyOf({ key, code = '', keyCode = 0 }: PressedKey): stri
   if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode).toLowerCase()
   return (/\p{L}/u.test(key) && signs[code]) || key.toLowerCase()
 }
+
+const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
+export const isModifier = ({ key }: PressedKey): boolean => modifiers.has(key)
+
+interface PressedWith extends PressedKey {
+  ctrlKey: boolean
+  metaKey: boolean
+  getModifierState(key: string): boolean
+}
+
+/** With AltGraph a key types a sign, although Control seems to be pressed, too. */
+export const isCommandPress = (event: PressedWith): boolean =>
+  (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+
+/** What the key writes into a text, if it does. */
+export const signOf = (event: PressedWith): string | null =>
+  isCommandPress(event) || [...event.key].length !== 1 ? null : event.key

@@ -10,7 +10,7 @@ export interface ShortcutDefinition {
   /** These trigger the shortcut too, for as long as the user keeps the default binding. */
   legacyBindings?: readonly string[]
   /** Who listens for the keys; the window itself when nothing is said. */
-  listener?: 'main process' | 'editor'
+  listener?: 'editor'
 }
 
 export const SHORTCUT_GROUPS = [
@@ -32,7 +32,6 @@ export const SHORTCUTS = [
     description: 'Create a new note (menu shortcut)',
     group: 'file',
     readonly: true,
-    listener: 'main process',
   },
   {
     id: 'shortcuts.quickCapture',

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { holdKeysFor } from '../registry/typed-ahead.ts'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
@@ -23,6 +24,7 @@ export function openToWrite(path: string, beside = false, source?: string) {
 
 /** The note that was just opened takes the cursor as soon as it is shown, from whatever field has it. */
 export function writeIn(path: string): void {
+  void holdKeysFor()
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)

@@ -1,5 +1,6 @@
 import type { ShortcutId } from '#shared/settings/index.ts'
 import type { IconShape } from '../ui/parts/icon.tsx'
+import { holdKeysFor } from './typed-ahead.ts'
 import type { WindowEventName, WindowEvents } from './window-events.ts'
 
 export type CommandCategory = 'file' | 'navigation' | 'view' | 'panel' | 'edit' | 'ai'
@@ -69,8 +70,18 @@ const offered = (command: Command | undefined) => (command && (command.isAvailab
 export const commandFor = (id: string): Command | undefined => offered(commands.get(id))
 export const commandForShortcut = (id: ShortcutId): Command | undefined => offered(byShortcut.get(id))
 
+/** Keys that are typed at once are for what it opens. */
+export function startCommand(command: Command, from: CommandSource): unknown {
+  const result = command.run(from)
+  void holdKeysFor()
+  return result
+}
+
 /** Does nothing if the command isn't registered or available. */
-export const runCommand = (id: string, from: CommandSource): unknown => commandFor(id)?.run(from)
+export function runCommand(id: string, from: CommandSource): unknown {
+  const command = commandFor(id)
+  return command && startCommand(command, from)
+}
 
 /** In the order of registration, including those that aren't available now. */
 export const allCommands = (): Command[] => [...commands.values()]

@@ -1,4 +1,5 @@
-import { createElement, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
+import { createElement, useEffect, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
+import { viewLoads } from './typed-ahead.ts'
 
 /** A dynamic import of a default export: `() => import('./diary.tsx')`. */
 export type LoadComponent<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>
@@ -27,6 +28,8 @@ export function lazyComponent<Props extends object>(load: LoadComponent<Props>, 
           }),
       )
     }, [Shown])
+    // Ends once the component has been mounted and has taken the focus.
+    useEffect(() => (Shown ? undefined : viewLoads()), [Shown])
     return Shown ? createElement(Shown, props) : fallback
   }
   return { View, load: loadOnce }

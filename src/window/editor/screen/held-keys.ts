@@ -1,9 +1,8 @@
 import { Prec, type Extension } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
-import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { typeKey } from '../extensions/setup/index.ts'
 
-const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
-const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
 /** Other commands may be for the window. */
 const isTravel = (event: KeyboardEvent) => /^[yz]$/.test(shortcutKeyOf(event))
 
@@ -19,7 +18,7 @@ export class HeldKeys {
   }
 
   #take(event: KeyboardEvent): boolean {
-    if (modifiers.has(event.key) || (isCommand(event) && !isTravel(event))) return false
+    if (isModifier(event) || (isCommandPress(event) && !isTravel(event))) return false
     this.#events.push(event)
     return true
   }
@@ -34,17 +33,6 @@ export class HeldKeys {
     this.drop()
     // Whoever only reads the note typed into nothing.
     if (view.state.readOnly) return
-    for (const event of events) if (!runScopeHandlers(view, event, 'editor')) type(view, event)
+    for (const event of events) if (!runScopeHandlers(view, event, 'editor')) typeKey(view, event)
   }
-}
-
-function type(view: EditorView, event: KeyboardEvent) {
-  if (isCommand(event) || [...event.key].length !== 1) return
-  const { from, to } = view.state.selection.main
-  const insert = () =>
-    view.state.update(view.state.replaceSelection(event.key), { userEvent: 'input.type', scrollIntoView: true })
-  const isHandled = view.state
-    .facet(EditorView.inputHandler)
-    .some((handle) => handle(view, from, to, event.key, insert))
-  if (!isHandled) view.dispatch(insert())
 }

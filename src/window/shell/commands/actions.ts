@@ -1,20 +1,34 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { uiController, appStore } from '#core/workspace/index.ts'
+import { appStore, editorPanelsStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 
 /** An empty note in a tab of its own. */
 type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'targetDirectory' | 'telemetry'>
 
+/** In the head of the note, which zen mode hides. */
+function untilNameIsAsked(): Promise<void> | undefined {
+  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
+  if (isAsked()) return
+  return new Promise((resolve) => {
+    const remove = editorPanelsStore.subscribe(() => {
+      if (!isAsked()) return
+      remove()
+      resolve()
+    })
+  })
+}
+
 /** Opens it, too. Without a folder, it goes where new notes go. */
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
-  const made = await notesController.create({
+  const making = notesController.create({
     vaultPath,
     title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
     content: '',
@@ -23,6 +37,8 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     open: true,
     ...options,
   })
+  void holdKeysFor(making.then(untilNameIsAsked))
+  const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
   else if (made.path) await featureService('folder-templates')?.fill(made.path)
 }

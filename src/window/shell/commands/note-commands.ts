@@ -2,6 +2,7 @@ import { Calendar, CalendarDays, FileCode, FileDown, FilePlus, FileText, Printer
 import type { ExportFormat } from '#core/export/index.ts'
 import type { Command } from '#core/registry/commands.ts'
 import { hasOverlay, toggleOverlay } from '#core/registry/overlays.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 import { writeIn } from '#core/notes/index.ts'
 import { activeNote } from '#core/workspace/index.ts'
@@ -53,7 +54,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     shortcut: 'shortcuts.dailyNote',
     event: 'yorv:open-daily-note',
     menu: { label: 'Daily Note', icon: CalendarDays, action: 'daily_note' },
-    run: (from) => (from === 'shortcut' ? writeDailyNote() : openDailyNote()),
+    run: (from) => (from === 'shortcut' ? void holdKeysFor(writeDailyNote()) : openDailyNote()),
   },
   {
     id: 'search-notes',

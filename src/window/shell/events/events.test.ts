@@ -23,13 +23,22 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
   const bind = (id: ShortcutId, binding: string) =>
     settingsStore.setState(({ settings }) => ({ settings: { ...settings, [id]: binding } }))
   expect([press('P'), press('H'), press('Y'), press('Q')]).toEqual([1, 1, 1, 0])
-  // Outside this window quick capture has other keys; new notes are the main process's in all of them.
-  expect([press('N'), press('n', { shiftKey: false })]).toEqual([1, 0])
+  // Outside this window quick capture has other keys.
+  expect([press('N'), press('n', { shiftKey: false })]).toEqual([1, 1])
   bind('shortcuts.dashboard', 'mod+shift+x')
   bind('shortcuts.presentNote', 'mod+alt+p')
   expect([press('H'), press('X'), press('P'), press('P', { defaultPrevented: true })]).toEqual([0, 1, 1, 0])
   press('|', { code: 'Backslash' })
-  expect(ran).toEqual(['presentNote', 'dashboard', 'tasks', 'quickCapture', 'dashboard', 'pinTab', 'splitDown'])
+  expect(ran).toEqual([
+    'presentNote',
+    'dashboard',
+    'tasks',
+    'quickCapture',
+    'newNote',
+    'dashboard',
+    'pinTab',
+    'splitDown',
+  ])
 })
 
 test('a link confirms, resets a password or opens the account, and nothing else', () => {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { allCommands, commandForShortcut, runCommand } from '#core/registry/commands.ts'
+import { allCommands, commandForShortcut, runCommand, startCommand } from '#core/registry/commands.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
 import { pressKeys } from './press-keys.ts'
@@ -18,7 +18,7 @@ export function useGlobalShortcuts(isWorkspace: boolean): void {
     const press = (event: KeyboardEvent) =>
       pressKeys(event, (id) => {
         const command = commandForShortcut(id)
-        return command && (() => command.run('shortcut'))
+        return command && (() => startCommand(command, 'shortcut'))
       })
     addEventListener('keydown', press)
     return () => removeEventListener('keydown', press)

@@ -1,6 +1,7 @@
 import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
+import { viewLoads } from '#core/registry/typed-ahead.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { appStore, TASK_DRAG_TYPE, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
@@ -81,7 +82,11 @@ function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
   useEffect(() => {
     if (!isLeaving) return
     const timer = setTimeout(() => setShown(page), LEAVE_MS)
-    return () => clearTimeout(timer)
+    const isThere = viewLoads()
+    return () => {
+      clearTimeout(timer)
+      isThere()
+    }
   }, [isLeaving, page])
   return { shown, isLeaving }
 }

@@ -1,0 +1,46 @@
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** Code that a screen needs comes only once the steps are done. */
+async function whileLoading(steps: () => Promise<void>) {
+  let release = () => {}
+  const isOver = new Promise<void>((resolve) => (release = resolve))
+  await yorv.page.route('**/*.js', (route) => isOver.then(() => route.fallback()))
+  await steps()
+  release()
+}
+
+test('what is typed right after the keys that open something stands in it, and not in the note behind', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  for (const [keys, name] of [
+    ['Control+Shift+N', 'Text'],
+    ['Control+.', 'Scratchpad'],
+    ['Control+Shift+I', 'what needs doing?'],
+    ['Control+,', 'Search...'],
+  ] as const) {
+    await whileLoading(async () => {
+      await yorv.press(keys)
+      await yorv.type('heron')
+    })
+    const field = page.getByRole('textbox', { name })
+    const text = () => field.evaluate((element) => (element as HTMLInputElement).value ?? element.textContent)
+    await expect.poll(text, { message: keys }).toBe('heron')
+    await yorv.press('Escape')
+    await field.waitFor({ state: 'detached' })
+    await yorv.untilWritingIn('first')
+  }
+
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await yorv.type('Heron')
+    await yorv.press('Enter')
+    await yorv.type('It waits.')
+  })
+  await yorv.untilSaved('Heron.md', 'It waits.')
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+})
