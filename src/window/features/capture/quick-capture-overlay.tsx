@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { captureShown } from '#core/registry/capture-shown.ts'
 import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
@@ -10,22 +10,24 @@ const loadNotes = () =>
     .loadNotes()
     .catch((error) => console.error('[QuickCaptureOverlay] Failed to load notes:', error))
 
-/** The window says that it is shown a moment after it takes keys. */
-const MOMENT = 1000
 const SETTLED = 300
 
 /** The page of the small window that a global key opens over other programs. */
 export default function QuickCaptureOverlay() {
   const [isReady, setReady] = useState(false)
   const [form, setForm] = useState(0)
-  // With its focus at once: a key pressed before that would be lost.
-  const beginAnew = () => flushSync(() => setForm((last) => last + 1))
+  // The window says that it is shown a moment after it takes keys and clicks, on a busy machine a long one.
+  const isUsed = useRef(false)
+  const beginAnew = () => {
+    isUsed.current = false
+    // With its focus at once: a key pressed before that would be lost.
+    flushSync(() => setForm((last) => last + 1))
+  }
 
   // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
   useEffect(() => {
     const renew = () => hasUnsavedText() || beginAnew()
-    let typed = -MOMENT
-    const type = () => (typed = performance.now())
+    const use = () => (isUsed.current = true)
     async function refresh() {
       try {
         await quickCaptureFacade.loadOverlayData()
@@ -37,16 +39,18 @@ export default function QuickCaptureOverlay() {
     }
     void refresh()
     const remove = captureShown.subscribe(() => {
-      if (performance.now() - typed > MOMENT) renew()
+      if (!isUsed.current) renew()
       void refresh()
     })
-    addEventListener('input', type)
+    addEventListener('input', use)
+    addEventListener('pointerdown', use)
     // It hides then, unless it only takes the focus anew while it is being shown.
     const leave = () => setTimeout(() => document.hasFocus() || renew(), SETTLED)
     addEventListener('blur', leave)
     return () => {
       removeEventListener('blur', leave)
-      removeEventListener('input', type)
+      removeEventListener('input', use)
+      removeEventListener('pointerdown', use)
       remove()
     }
   }, [])
