@@ -17,6 +17,6 @@ export const CaptureHeader = ({ icon, title, children }: CaptureHeaderProps) => 
   </header>
 )
 
-/** What is open above a capture closes before it. */
+/** What is open above a capture closes before it; a card that only fades away doesn't count. */
 export const isCovered = (isWholeWindow = false): boolean =>
-  document.querySelectorAll('[aria-modal]').length > (isWholeWindow ? 0 : 1)
+  document.querySelectorAll('[aria-modal]:not(.leaving *)').length > (isWholeWindow ? 0 : 1)
