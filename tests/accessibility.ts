@@ -11,9 +11,9 @@ export async function accessibilityFaults(page: Page, within = 'body'): Promise<
   await page.waitForFunction(() =>
     document
       .getAnimations()
-      // Those that follow the scroll position never end.
+      // Those that follow the scroll position never end, and what repeats, such as the cursor, does not fade in.
       .filter(({ timeline }) => timeline === document.timeline)
-      .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations === Infinity),
+      .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations !== 1),
   )
   const { violations } = await page.evaluate(
     (selector) =>
