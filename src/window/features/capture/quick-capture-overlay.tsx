@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { captureShown } from '#core/registry/capture-shown.ts'
+import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import styles from './capture.module.css'
@@ -9,8 +9,6 @@ const loadNotes = () =>
   void quickCaptureFacade
     .loadNotes()
     .catch((error) => console.error('[QuickCaptureOverlay] Failed to load notes:', error))
-
-const SETTLED = 300
 
 /** The page of the small window that a global key opens over other programs. */
 export default function QuickCaptureOverlay() {
@@ -44,11 +42,9 @@ export default function QuickCaptureOverlay() {
     })
     addEventListener('input', use)
     addEventListener('pointerdown', use)
-    // It hides then, unless it only takes the focus anew while it is being shown.
-    const leave = () => setTimeout(() => document.hasFocus() || renew(), SETTLED)
-    addEventListener('blur', leave)
+    const removeLeft = onCaptureLeft(renew)
     return () => {
-      removeEventListener('blur', leave)
+      removeLeft()
       removeEventListener('input', use)
       removeEventListener('pointerdown', use)
       remove()

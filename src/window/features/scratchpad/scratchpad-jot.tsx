@@ -1,16 +1,28 @@
 import { NotebookPen } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { captureShown } from '#core/registry/capture-shown.ts'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
 import { scratchpadController } from './scratchpad-controller.ts'
 
-function Jot() {
+function Jot({ showing }: { showing: number }) {
   const [text, setText] = useState('')
   const [hasFailed, setFailed] = useState(false)
   const isSaving = useRef(false)
   const field = useRef<HTMLTextAreaElement>(null)
 
-  useLayoutEffect(() => field.current?.focus(), [])
+  function empty() {
+    setText('')
+    setFailed(false)
+  }
+  // Emptied when it is left: the window says that it is shown a moment after it takes the first keys.
+  const leave = useEffectEvent(() => isSaving.current || hasFailed || empty())
+  useEffect(() => onCaptureLeft(() => leave()), [])
+  useLayoutEffect(() => field.current?.focus(), [showing])
+
+  async function hide() {
+    await scratchpadController.hideJot()
+    empty()
+  }
 
   async function save() {
     const jotted = text.trim()
@@ -20,9 +32,7 @@ function Jot() {
       // What could not be saved stays, to be tried again.
       const isStored = Boolean(await scratchpadController.create(jotted))
       setFailed(!isStored)
-      if (!isStored) return
-      setText('')
-      await scratchpadController.hideJot()
+      if (isStored) await hide()
     } catch (error) {
       console.error('[ScratchpadJot] Failed to save:', error)
     } finally {
@@ -34,7 +44,7 @@ function Jot() {
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Escape') {
       event.preventDefault()
-      void scratchpadController.hideJot()
+      void hide()
     } else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault()
       void save()
@@ -63,5 +73,5 @@ function Jot() {
 /** The page of the small window into which one thought is typed. Each time it is shown it starts empty. */
 export default function ScratchpadJot() {
   const { times } = captureShown()
-  return times > 0 && <Jot key={times} />
+  return times > 0 && <Jot showing={times} />
 }

@@ -24,6 +24,22 @@ test('a jot is kept, appears in every window, and can become a note', async () =
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
+test('what is typed into the jot window before it says that it is shown stays', async () => {
+  const { send } = await bench.show('features/scratchpad/jot-window.fixture.tsx', {
+    answers: { scratchpadJotHide: async () => true as const },
+  })
+  const { page } = bench
+  send('onScratchpadJotShown')
+  await page.locator('textarea:focus').waitFor()
+  await page.keyboard.type('A he')
+  send('onScratchpadJotShown')
+  await page.getByText('shown 2').waitFor()
+  await page.keyboard.type('ron')
+  expect(await page.locator('textarea').inputValue()).toBe('A heron')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.locator('textarea').inputValue()).toBe('')
+})
+
 test('an Enter too many stores nothing twice, and what could not be saved comes back', async () => {
   const stored: unknown[] = []
   const answers: ((isStored: boolean) => void)[] = []
