@@ -13,7 +13,10 @@ async function drawShape(key: string, row = 0) {
   const { page } = yorv
   const box = (await page.locator('.excalidraw canvas').last().boundingBox())!
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2 + row * 90]
-  await page.locator('.excalidraw-container').focus()
+  const board = page.locator('.excalidraw-container')
+  // While its file is being moved, nobody can draw.
+  const takesFocus = () => board.focus().then(() => board.evaluate((element) => element === document.activeElement))
+  await expect.poll(takesFocus).toBe(true)
   await page.keyboard.press(key)
   await page.mouse.move(x, y)
   await page.mouse.down()

@@ -28,10 +28,21 @@ export function createPdfPrinter(executable: string): PdfPrinter {
       )
       limitPage(session, page.address, asset)
       await session.send('Page.enable')
-      const loaded = new Promise<void>((resolve) => session.on('Page.loadEventFired', () => resolve()))
-      const { errorText } = await session.send('Page.navigate', { url: page.address })
+      await session.send('Page.setLifecycleEventsEnabled', { enabled: true })
+      const loaded = new Set<string>()
+      let tell = () => {}
+      session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+        if (name === 'load') loaded.add(loaderId)
+        tell()
+      })
+      const { errorText, loaderId } = await session.send('Page.navigate', { url: page.address })
       if (errorText) throw new Error(errorText)
-      await Promise.race([loaded, browser.ended])
+      // The empty page before it may tell only now that it is loaded.
+      const isLoaded = new Promise<void>((resolve) => {
+        tell = () => loaded.has(loaderId) && resolve()
+        tell()
+      })
+      await Promise.race([isLoaded, browser.ended])
       await new Promise((resolve) => setTimeout(resolve, settling))
       const { stream } = await session.send('Page.printToPDF', {
         printBackground: true,
