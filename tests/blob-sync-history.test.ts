@@ -18,10 +18,7 @@ async function killDuring(device: Driver, endpoint: EndpointName, ask: () => Pro
   const { service } = devices
   service.play({ fault: { kind: 'delay', milliseconds: 2000 }, endpoint })
   await ask()
-  await device.until('the request', async () => {
-    const [row] = await device.query("SELECT value FROM preferences WHERE key = 'sync.destructive_action_journal'")
-    return String(row?.value).includes('remote_call_started')
-  })
+  await device.until('the request', async () => service.faultsLeft() === 0)
   await device.kill()
   await device.until('the deletion', async () => service.requests().some((request) => request.endpoint === endpoint))
   await device.launch()

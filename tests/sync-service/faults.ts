@@ -37,6 +37,8 @@ export function faultPlan<Endpoint extends string>() {
       return () => void plays.delete(entry)
     },
     stop: () => plays.clear(),
+    /** How many still wait for their request, or for chance. */
+    left: () => plays.size,
     next(endpoint: Endpoint): Fault | undefined {
       for (const play of plays) {
         if (play.endpoint && play.endpoint !== endpoint) continue

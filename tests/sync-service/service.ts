@@ -235,6 +235,7 @@ export async function startSyncService(folder: string) {
 
     play: faults.play,
     stopFaults: faults.stop,
+    faultsLeft: faults.left,
     goOffline() {
       offline = true
       sockets.closeAll()
