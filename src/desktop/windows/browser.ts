@@ -95,7 +95,8 @@ export function startBrowser(
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
-      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch,NetworkTimeServiceQuerying',
+      // The lists under the address bar, which no window has, cost as much at the start as Yorv's own page.
+      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch,NetworkTimeServiceQuerying,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
       // Whatever is switched off, the browser still asks for updates and accounts: nobody listens there.
       `--component-updater=url-source=${nowhere}`,
       `--gaia-url=${nowhere}`,

@@ -97,7 +97,10 @@ test('one day of a series is copied when it is done, and left out when it is del
 
 test('a new block repeats and has a type; what could not be saved stays in the card', async () => {
   const { page, read, bridge } = await showDay({ [DAILY]: '## Schedule\n', [SERIES]: recurring })
-  const hour = (await page.getByText('10:00', { exact: true }).boundingBox())!
+  const label = page.getByText('10:00', { exact: true })
+  // The day begins at midnight, and then shows the present hour.
+  await page.waitForFunction(() => [...document.querySelectorAll('*')].some(({ scrollTop }) => scrollTop > 0))
+  const hour = (await label.boundingBox())!
   await page.mouse.click(hour.x + 200, hour.y + hour.height / 2 + 4)
   const card = page.getByRole('dialog', { name: 'New event or task' })
   await card.getByRole('radio', { name: 'Deep work' }).click()
