@@ -19,9 +19,10 @@ function Jot({ showing }: { showing: number }) {
   useEffect(() => onCaptureLeft(() => leave()), [])
   useLayoutEffect(() => field.current?.focus(), [showing])
 
-  async function hide() {
-    await scratchpadController.hideJot()
+  /** Emptied first: what is stored must not be there to be saved again, and the next showing may take keys at once. */
+  function hide() {
     empty()
+    return scratchpadController.hideJot()
   }
 
   async function save() {
