@@ -173,8 +173,8 @@ function stepsIn(page) {
   const unjudged = {
     async 'showing the tasks beside the note'() {
       await click('[aria-label="Open Tasks"]')
-      await click('.right-bar .views [role=tab]', { at: 1 })
-      await shows('.right-bar-task', '', 120_000)
+      await click('[aria-label="Task view"] [role=tab]', { at: -1 })
+      await shows('.right-bar [data-task-id]', '', 120_000)
     },
     'switching tabs beside the tasks': switchTabs,
     'writing beside the tasks': write,
