@@ -9,6 +9,8 @@ declare global {
       view: EditorView
       calls: unknown[][]
       open(doc: string, parts: Part[], cursor: number): Promise<void>
+      /** As a tab does that is left for another one and shown again. */
+      showAgain(cursor: number): void
       /** A module of the editor, for tests that call its functions in the page. */
       load(path: string): Promise<Record<string, unknown>>
     }
@@ -52,11 +54,14 @@ window.bench = {
     this.view?.destroy()
     calls.length = 0
     const extensions = await Promise.all(parts.map(extensionOf))
-    const state = EditorState.create({
-      doc,
-      selection: { anchor: cursor },
-      extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
-    })
-    this.view = new EditorView({ state, parent: document.querySelector('.note-surface')! })
+    const create = (anchor: number) =>
+      EditorState.create({
+        doc,
+        selection: { anchor },
+        extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
+      })
+    this.view = new EditorView({ state: create(cursor), parent: document.querySelector('.note-surface')! })
+    this.showAgain = (anchor) => this.view.setState(create(anchor))
   },
+  showAgain: () => {},
 }

@@ -10,6 +10,8 @@ import { Decoration, EditorView, ViewPlugin, type DecorationSet, type WidgetType
 import { documentParsed, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
 import { inlineAnalysisField } from '../extensions/inline/inline-analysis.ts'
 import {
+  editorFocus,
+  editorFocusField,
   forceLivePreviewRefresh,
   isLivePreviewHeld,
   previewModeFacet,
@@ -31,22 +33,8 @@ export interface EmbedLayer<Embed extends TextRange> {
 /** What embeds show has changed outside of the text; those whose widgets differ now are drawn anew. */
 export const refreshEmbeds = StateEffect.define<null>()
 
-const setFocused = StateEffect.define<boolean>()
-
 const isRefresh = (effect: StateEffect<unknown>) =>
-  [setFocused, refreshEmbeds, forceLivePreviewRefresh, documentParsed].some((kind) =>
-    effect.is(kind as StateEffectType<unknown>),
-  )
-
-const focusField = StateField.define<boolean>({
-  create: () => false,
-  update(focused, { effects }) {
-    for (const effect of effects) if (effect.is(setFocused)) focused = effect.value
-    return focused
-  },
-})
-
-const focusReport = EditorView.focusChangeEffect.of((_state, focused) => setFocused.of(focused))
+  [refreshEmbeds, forceLivePreviewRefresh, documentParsed].some((kind) => effect.is(kind as StateEffectType<unknown>))
 
 /** What is drawn in the theme's colours is drawn again when they change. */
 const themeFollower = ViewPlugin.define((view) => {
@@ -64,7 +52,7 @@ export function embedLayer<Embed extends TextRange>({ find, draw, isEdited, bloc
     // Otherwise all of the text would be read anew: these carry over what they know of the version before.
     state.field(embedTextField)
     state.field(inlineAnalysisField)
-    const showsText = state.field(focusField) && !state.facet(previewModeFacet)
+    const showsText = state.field(editorFocusField) && !state.facet(previewModeFacet)
     const { ranges } = state.selection
     const shown = find(state).filter((embed) => !(showsText && ranges.some((range) => isEdited(embed, range))))
     return Decoration.set(
@@ -74,17 +62,18 @@ export function embedLayer<Embed extends TextRange>({ find, draw, isEdited, bloc
   const field = StateField.define<DecorationSet>({
     create: build,
     update(decorations, transaction) {
-      const { state, changes, docChanged, selection, reconfigured, effects } = transaction
+      const { state, startState, changes, docChanged, selection, reconfigured, effects } = transaction
       if (isLivePreviewHeld(state)) return decorations.map(changes)
       const isStale =
         docChanged ||
         selection !== undefined ||
         reconfigured ||
+        state.field(editorFocusField) !== startState.field(editorFocusField) ||
         releasesLivePreviewHold([transaction]) ||
         effects.some(isRefresh)
       return isStale ? build(state) : decorations
     },
     provide: (layer) => EditorView.decorations.from(layer),
   })
-  return [syntaxTreeField, inlineAnalysisField, embedTextField, focusField, focusReport, themeFollower, field]
+  return [syntaxTreeField, inlineAnalysisField, embedTextField, editorFocus, themeFollower, field]
 }

@@ -25,6 +25,14 @@ test('an embed opens where the cursor is, and keeps its element while text above
   expect(await bench.html('.cm-activeLine, .cm-line')).toContainEqual(expect.stringContaining('report.docx'))
 })
 
+test('a note that opens with the cursor in a diagram takes what is typed there', async () => {
+  const text = '```mermaid\nflowchart LR\nA --> B\n```\n'
+  await bench.open(`|${text}`, editor)
+  await bench.run((_view, at) => window.bench.showAgain(at), text.indexOf('A'))
+  await bench.page.keyboard.type('C --> ')
+  expect(await bench.text()).toBe(text.replace('A', 'C --> |A'))
+})
+
 test.each([
   ['photo.png|300', { alt: 'photo.png', width: '300', height: null }],
   ['photo.png|300x200', { alt: 'photo.png', width: '300', height: '200' }],

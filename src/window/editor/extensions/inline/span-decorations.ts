@@ -1,7 +1,9 @@
-import { StateEffect, StateField, type EditorState, type Range, type SelectionRange } from '@codemirror/state'
-import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view'
+import { StateField, type EditorState, type Range, type SelectionRange } from '@codemirror/state'
+import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 import { documentParsed, findBlockNodes, parsedDocument, readAlong, type TextRange } from '#editor/dialect/index.ts'
 import {
+  editorFocus,
+  editorFocusField,
   hiddenRange,
   isLivePreviewHeld,
   previewModeFacet,
@@ -14,17 +16,6 @@ import { analyzeInlineSpans, inlineAnalysisField, type InlineAnalysis } from './
 import { findBlockIds, findSoftLineBreaks, multilineCode } from './preview-ranges.ts'
 import { InlineCodeWidget, SoftBreakWidget } from './small-widgets.ts'
 import { FootnoteWidget, InlineHtmlWidget, MathWidget } from './span-widgets.ts'
-
-const setEditorFocus = StateEffect.define<boolean>()
-
-/** Whether the editor has the focus: state fields can't ask the view. */
-export const editorFocusField = StateField.define<boolean>({
-  create: () => false,
-  update(focused, transaction) {
-    for (const effect of transaction.effects) if (effect.is(setEditorFocus)) focused = effect.value
-    return focused
-  },
-})
 
 const commentMark = Decoration.mark({ class: 'cm-md-comment' })
 const footnoteLabel = Decoration.mark({ class: 'cm-footnote-label' })
@@ -148,20 +139,9 @@ export const spanDecorationsField = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 })
 
-/** The editor tells only of changes, and so never that a note was opened in it while it had the focus. */
-const followFocus = ViewPlugin.define((view) => {
-  const isBehind = () => view.state.field(editorFocusField, false) === !view.hasFocus
-  const catchUp = () => {
-    if (isBehind()) queueMicrotask(() => isBehind() && view.dispatch({ effects: setEditorFocus.of(view.hasFocus) }))
-  }
-  catchUp()
-  return { update: catchUp }
-})
-
 export const spanDecorations = [
-  editorFocusField,
+  editorFocus,
   inlineAnalysisField,
   spanDecorationsField,
-  followFocus,
   readAlong.of(analyzeInlineSpans),
 ]

@@ -9,6 +9,7 @@ export {
   type SetextHeading,
 } from './analyze-blocks.ts'
 export { findDrawnBlock, isCharacter, stepOver, typeBeside } from './drawn-blocks.ts'
+export { editorFocus, editorFocusField } from './editor-focus.ts'
 export {
   dimmedSyntax,
   hiddenAfter,
