@@ -60,13 +60,13 @@ export function createAutoTagger({ getAllTags, getTagsForNote, iterateFtsContent
     if (!findTags) refreshTagVocabulary()
     void initVaultIndex()
     const body = withoutFrontMatter(text)
-    const words = statistics ? tokenizeForTags(body) : []
+    const known = statistics?.suggest(tokenizeForTags(body))
     return [
       ...findTags!(body).map((tag): AutoTagSuggestion => ({ tag, source: 'propagation', confidence: 0.85 })),
       ...suggestFromHeadings(body),
-      ...(statistics?.suggestDistinctiveWords(words) ?? []),
+      ...(known?.distinctive ?? []),
       ...suggestFromEntities(body),
-      ...(statistics?.suggestCompanions(words) ?? []),
+      ...(known?.companions ?? []),
       ...suggestFromTitle(title),
     ]
   }

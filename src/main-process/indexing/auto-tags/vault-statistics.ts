@@ -5,86 +5,125 @@ import { slugifyTag, tokenizeForTags } from './words.ts'
 const FEWEST_NOTES = 5
 /** Tags that share a word less often than this have nothing to do with it. */
 const LOWEST_RATIO = 0.2
+const MOST_DISTINCTIVE = 5
 
-/** How often words occur in the vault, and with which of the user's tags. */
+interface Word {
+  text: string
+  /** How many notes hold it. */
+  notes: number
+  /** The tagged ones among them; emptied by `finish`. */
+  tagged: (readonly number[])[]
+  /** The tags that go with it, and at the same places how often. */
+  companions: readonly number[]
+  ratios: readonly number[]
+  /** How often it was met in the current text; 0 between two. */
+  met: number
+}
+
+const NONE: never[] = []
+
+/** How often words occur in the vault, and with which of the user's tags, which are numbers here. */
 export class VaultStatistics {
   private notes = 0
-  private readonly notesWithWord = new Map<string, number>()
-  /** For each word the tagged notes that hold it; emptied by `finish`. */
-  private readonly taggedNotes = new Map<string, number[]>()
-  private readonly tagsOfNotes: (readonly string[])[] = []
-  /** For each word the tags that go with it, and how often. */
-  private readonly companions = new Map<string, [tag: string, ratio: number][]>()
+  private readonly words = new Map<string, Word>()
+  private readonly tagNames: string[] = []
+  private readonly tagNumbers = new Map<string, number>()
+  /** For each tag, how often it was met in the current count, and with which ratios; 0 between two. */
+  private met = new Uint32Array()
+  private sums = new Float64Array()
 
   get isEmpty(): boolean {
     return this.notes === 0
   }
 
-  add(text: string, tags: readonly string[]): void {
+  add(text: string, tagNames: readonly string[]): void {
     this.notes++
-    const note = tags.length > 0 ? this.tagsOfNotes.push(tags) - 1 : -1
-    for (const word of new Set(tokenizeForTags(text))) {
-      this.notesWithWord.set(word, (this.notesWithWord.get(word) ?? 0) + 1)
-      if (note === -1) continue
-      const members = this.taggedNotes.get(word)
-      if (members) members.push(note)
-      else this.taggedNotes.set(word, [note])
+    const tags = tagNames.map((name) => this.numberOf(name))
+    for (const token of tokenizeForTags(text)) {
+      let word = this.words.get(token)
+      if (!word) {
+        word = { text: token, notes: 0, tagged: [], companions: NONE, ratios: NONE, met: 0 }
+        this.words.set(token, word)
+      }
+      // Until `finish` this is the last note that holds it.
+      if (word.met === this.notes) continue
+      word.met = this.notes
+      word.notes++
+      if (tags.length > 0) word.tagged.push(tags)
     }
+  }
+
+  private numberOf(tagName: string): number {
+    let number = this.tagNumbers.get(tagName)
+    if (number === undefined) this.tagNumbers.set(tagName, (number = this.tagNames.push(tagName) - 1))
+    return number
   }
 
   /** Counts the tags of each word; yields between words, since all of them together take long. */
   *finish(): Generator<void> {
-    for (const [word, members] of this.taggedNotes) {
-      this.taggedNotes.delete(word)
-      if (this.notesWithWord.get(word)! < FEWEST_NOTES) continue
-      const counts = new Map<string, number>()
-      for (const note of members) {
-        for (const tag of this.tagsOfNotes[note]!) counts.set(tag, (counts.get(tag) ?? 0) + 1)
-      }
-      const close = Array.from(counts, ([tag, count]): [string, number] => [tag, count / members.length])
-      const kept = close.filter(([, ratio]) => ratio >= LOWEST_RATIO)
-      if (kept.length > 0) this.companions.set(word, kept)
+    const met = (this.met = new Uint32Array(this.tagNames.length))
+    this.sums = new Float64Array(this.tagNames.length)
+    for (const word of this.words.values()) {
+      const { notes, tagged } = word
+      word.tagged = NONE
+      word.met = 0
+      if (notes < FEWEST_NOTES || tagged.length === 0) continue
+      const found: number[] = []
+      for (const tags of tagged) for (const tag of tags) if (met[tag]!++ === 0) found.push(tag)
+      word.companions = found.filter((tag) => met[tag]! / tagged.length >= LOWEST_RATIO)
+      word.ratios = word.companions.map((tag) => met[tag]! / tagged.length)
+      for (const tag of found) met[tag] = 0
       yield
     }
-    this.tagsOfNotes.length = 0
   }
 
-  /** Words that are frequent here and rare elsewhere. */
-  suggestDistinctiveWords(words: readonly string[]): AutoTagSuggestion[] {
-    const counts = new Map<string, number>()
-    for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1)
-    const scores: [word: string, score: number][] = []
-    for (const [word, count] of counts) {
-      const known = this.notesWithWord.get(word)
-      if (!known) continue
-      const score = (count / words.length) * Math.log(Math.max(this.notes, 1) / known)
-      if (score > 0.01) scores.push([word, score])
+  /** Words that are frequent here and rare elsewhere, and tags that the user gives to notes with the same words. */
+  suggest(tokens: readonly string[]): { distinctive: AutoTagSuggestion[]; companions: AutoTagSuggestion[] } {
+    // Looked up once for both, since that takes longest.
+    const words: Word[] = []
+    for (const token of tokens) {
+      const word = this.words.get(token)
+      if (word && word.met++ === 0) words.push(word)
     }
-    scores.sort(([, one], [, other]) => other - one)
-    const best = scores[0]?.[1] ?? 1
-    return scores
-      .slice(0, 5)
-      .map(([word, score]): AutoTagSuggestion => ({
-        tag: slugifyTag(word),
+    const distinctive = this.distinctiveAmong(words, tokens.length)
+    for (const word of words) word.met = 0
+    return { distinctive, companions: this.companionsOf(words) }
+  }
+
+  private distinctiveAmong(words: readonly Word[], length: number): AutoTagSuggestion[] {
+    const best: { text: string; score: number }[] = []
+    for (const { text, notes, met } of words) {
+      const score = (met / length) * Math.log(this.notes / notes)
+      if (score <= 0.01 || (best.length === MOST_DISTINCTIVE && score <= best.at(-1)!.score)) continue
+      const place = best.findIndex((other) => other.score < score)
+      best.splice(place === -1 ? best.length : place, 0, { text, score })
+      if (best.length > MOST_DISTINCTIVE) best.pop()
+    }
+    return best
+      .map(({ text, score }): AutoTagSuggestion => ({
+        tag: slugifyTag(text),
         source: 'tfidf',
-        confidence: Math.min(0.85, (0.85 * score) / best),
+        confidence: Math.min(0.85, (0.85 * score) / best[0]!.score),
       }))
       .filter(({ tag }) => tag.length >= 3)
   }
 
-  /** Tags that the user gives to notes with the same words. */
-  suggestCompanions(words: readonly string[]): AutoTagSuggestion[] {
-    const support = new Map<string, { sum: number; words: number }>()
-    for (const word of new Set(words)) {
-      for (const [tag, ratio] of this.companions.get(word) ?? []) {
-        const known = support.get(tag) ?? { sum: 0, words: 0 }
-        support.set(tag, { sum: known.sum + ratio, words: known.words + 1 })
+  private companionsOf(words: readonly Word[]): AutoTagSuggestion[] {
+    const { met, sums } = this
+    const close: number[] = []
+    for (const { companions, ratios } of words) {
+      for (let at = 0; at < companions.length; at++) {
+        const tag = companions[at]!
+        if (met[tag]!++ === 0) close.push(tag)
+        sums[tag]! += ratios[at]!
       }
     }
     const found: AutoTagSuggestion[] = []
-    for (const [tag, { sum, words: count }] of support) {
-      const average = sum / count
-      if (count >= 2 && average > 0.3) found.push({ tag, source: 'cooccurrence', confidence: Math.min(0.8, average) })
+    for (const tag of close) {
+      const average = sums[tag]! / met[tag]!
+      if (met[tag]! >= 2 && average > 0.3)
+        found.push({ tag: this.tagNames[tag]!, source: 'cooccurrence', confidence: Math.min(0.8, average) })
+      met[tag] = sums[tag] = 0
     }
     return found
   }

@@ -23,7 +23,8 @@ export const isTagWord = (word: string): boolean => word.length >= 3 && isTellin
 
 /** The words of a text in lower case. Letters of every language count, or "Übung" would suggest "bung". */
 export function tokenizeForTags(text: string): string[] {
-  return (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+(?:-+[\p{L}\p{M}\p{N}]+)*/gu) ?? []).filter(isTagWord)
+  const words = text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+(?:-+[\p{L}\p{M}\p{N}]+)*/gu) ?? []
+  return words.filter((word) => word.length >= 3 && !STOP_WORDS.has(word))
 }
 
 export function slugifyTag(text: string): string {
