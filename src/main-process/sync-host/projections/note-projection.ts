@@ -14,6 +14,7 @@ CREATE TABLE IF NOT EXISTS foundation_note_projection (
   source TEXT NOT NULL,
   target TEXT,
   state TEXT NOT NULL CHECK (state IN ('prepared', 'committed')),
+  archived_json TEXT,
   PRIMARY KEY (binding_id, id)
 );
 CREATE TRIGGER IF NOT EXISTS foundation_note_projection_immutable BEFORE UPDATE ON foundation_note_projection
@@ -21,6 +22,20 @@ WHEN OLD.state = 'committed' OR NEW.binding_id <> OLD.binding_id OR NEW.id <> OL
   OR NEW.target IS NOT OLD.target
 BEGIN SELECT RAISE(ABORT, 'Immutable note projection'); END;
 `
+
+/**
+ * What only the index knows of a note. Rows that repeat its words are left out: a note that goes may have been protected
+ * on another device.
+ */
+const ARCHIVED = [
+  ['notes', 'path'],
+  ['note_attachments', 'note_path'],
+  ['note_attachments', 'file_path'],
+  ['audio_recordings', 'note_path'],
+  ['audio_recordings', 'file_path'],
+  ['kanban_task_order', 'note_path'],
+  ['event_note_links', 'note_path'],
+] as const
 
 interface Row {
   source: string
@@ -60,6 +75,17 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
       ])
     )[0]
 
+  /** The rows that the commit is about to change. */
+  async function archive(source: string, target: string | null): Promise<string> {
+    const archived: Record<string, unknown[]> = {}
+    for (const [table, column] of ARCHIVED) {
+      const rows = await scope.query(`SELECT * FROM ${table} WHERE ${column} IN (?, ?)`, [source, target])
+      const name = table === 'notes' ? table : `${table}.${column}`
+      if (rows.length > 0) archived[name] = rows.map(({ transcript_text: _words, ...row }) => row)
+    }
+    return JSON.stringify(archived)
+  }
+
   function isStale(path: string): boolean {
     const privateFolder = `${appRoot}/.yorv/`
     if (!path.startsWith(privateFolder)) return !isVaultContentFile(path)
@@ -95,7 +121,7 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
            WHERE binding_id=? AND source=? AND target IS ? AND state='prepared'`,
           [bindingId, from, to],
         )
-        await tx.run("INSERT INTO foundation_note_projection VALUES (?,?,?,?,'prepared')", [...key, from, to])
+        await tx.run("INSERT INTO foundation_note_projection VALUES (?,?,?,?,'prepared',NULL)", [...key, from, to])
       })
     },
 
@@ -104,6 +130,11 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
       const row = (await find(scope, requireId(id))) ?? refuse('transition-missing')
       const { source, target, state } = row
       if (state === 'prepared') {
+        // A repeated commit finds them changed.
+        await scope.run(
+          `UPDATE foundation_note_projection SET archived_json=coalesce(archived_json, ?) WHERE binding_id=? AND id=?`,
+          [await archive(source, target), bindingId, id],
+        )
         if (target === null) await indexing.purgeNotes([source])
         else await index.moveNotePaths(source, target)
         await scope.transaction(async (tx) => {

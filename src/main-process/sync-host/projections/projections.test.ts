@@ -65,7 +65,7 @@ afterEach(() => void index.getDb().close())
 const addNote = (name: string) => {
   writeFileSync(join(vault, name), `text of ${name}`)
   index.upsertNote({ path: join(vault, name), title: 'x', created: 1, modified: 1, lifecycle_override: 'idle' })
-  index.getDb().prepare('INSERT INTO note_summaries VALUES (?,?,?,1)').run(join(vault, name), '', 'its summary')
+  index.getDb().prepare('INSERT INTO note_summaries VALUES (?,?,?,1)').run(join(vault, name), '', 'summary of it')
 }
 const indexed = () =>
   index
@@ -89,6 +89,16 @@ test('what the index knows of a note follows it when sync moves it, and goes whe
   await call('note', { kind: 'prepare', change: { id: uuid(2), source: '/b.md', target: null } })
   await call('note', { kind: 'commit', id: uuid(2) })
   expect([indexed(), await call('note', { kind: 'paths' })]).toEqual([['/New/a.mdidle'], ['/New/a.md']])
+  const archived = index
+    .getDb()
+    .prepare<[], string>('SELECT archived_json FROM foundation_note_projection')
+    .pluck()
+    .all()
+  expect(archived.map((json) => JSON.parse(json) as object)).toMatchObject([
+    { notes: [{ path: join(vault, 'a.md'), lifecycle_override: 'idle' }] },
+    { notes: [{ path: join(vault, 'b.md') }] },
+  ])
+  expect(archived.join()).not.toContain('summary of')
   await expect(call('note', { kind: 'commit', id: uuid(3) })).rejects.toThrow('transition-missing')
 })
 
