@@ -14,6 +14,7 @@ type Actions = Pick<
   | 'refreshSyncHealth'
   | 'refreshSyncActivityHistory'
   | 'persistQuotaSnapshot'
+  | 'dismissQuotaToast'
 >
 
 const HISTORY_UNREADABLE = 'Sync activity history could not be read. Sync itself is unaffected.'
@@ -114,5 +115,6 @@ export function lifecycleRefreshes(context: SessionContext): Actions {
       if (isStored) await get().refreshSyncHealth()
       return isStored
     },
+    dismissQuotaToast: () => set({ quotaExceeded: null }),
   }
 }

@@ -64,6 +64,7 @@ export interface LifecycleActions {
   refreshSyncActivityHistory(): Promise<boolean>
   refreshPendingConnection(): Promise<boolean>
   persistQuotaSnapshot(quota: StorageQuota | null): Promise<boolean>
+  dismissQuotaToast(): void
 }
 
 export interface RunActions {

@@ -7,7 +7,7 @@ const token = (pattern: RegExp) => (value: unknown) => {
 
 /** A short word of the program's own, such as a code; "unknown" for anything that could be a user's text. */
 export const normalizeDiagnosticToken = token(/^[a-z\d][\w-]{0,48}$/)
-export const normalizeVersionToken = token(/^[\w.+-]{1,32}$/)
+export const normalizeVersionToken = token(/^[a-z\d][\w.+-]{0,31}$/)
 
 export function normalizeRunId(id: unknown): string {
   if (typeof id !== 'string') return 'unknown'
