@@ -62,9 +62,10 @@ export function createChannels(services: Partial<BridgeServices> = {}): Channels
   }
 
   const sendToAll = (channel: string, payload: unknown, except?: Page) => {
-    if (pages.size === 0) return
+    const receivers = [...pages].filter((page) => page !== except)
+    if (receivers.length === 0) return
     const event = forSeveral(encodeForPage(['event', channel, payload]))
-    for (const page of pages) if (page !== except) page.deliver(event)
+    for (const page of receivers) page.deliver(event)
   }
 
   return {

@@ -8,6 +8,7 @@ import { logForeignKeyFailure } from './foreign-keys.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
+import { registerTaskMutationHandler } from './task-mutation.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
 /** Runs the SQL and the file operations that the window's data layer sends. */
@@ -17,14 +18,18 @@ export function registerRuntimeBridge(context: Context & VaultServices) {
     console.error('[files] an interrupted rename could not be finished:', error),
   )
   registerNoteTexts(context)
+  registerTaskMutationHandler(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
   registerFileChannels(context)
 
   const { channels, pages } = context
-  channels.handle('runtime:broadcast-task-changes', (page, changes) =>
-    pages.broadcastExcept(page, 'task-changes', changes),
-  )
+  channels.handle('runtime:broadcast-task-changed', (page, ...tasks) => {
+    for (const task of tasks) pages.broadcastExcept(page, 'task-changed', { task })
+  })
+  channels.handle('runtime:broadcast-task-removed', (page, ...ids) => {
+    for (const id of ids) pages.broadcastExcept(page, 'task-removed', { id })
+  })
   channels.handle('runtime:broadcast-scratchpad-changed', (page) => pages.broadcastExcept(page, 'scratchpad-changed'))
   channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
     pages.broadcastExcept(page, 'inbox-captures-changed'),

@@ -1,12 +1,8 @@
 import { event, request } from './define.ts'
 import type { NoteText, NoteWriteAnswer } from '../notes/index.ts'
 import type { AppMoveCommand, AttachmentCommand, NoteProjectionCommand, RecordCommand } from '../sync/projections.ts'
+import type { TaskMutation, TaskMutationAnswer } from '../tasks/index.ts'
 import type { FileInfo, RunResult, SqlRow, SqlValue } from './results.ts'
-
-interface TaskChanges {
-  tasks: unknown[]
-  removedIds: string[]
-}
 
 /** The window's data layer: SQL, files, and events for the other windows. */
 export const runtimeChannels = {
@@ -21,6 +17,8 @@ export const runtimeChannels = {
     request<
       (path: string, text: string, given: { expected: string | null; keepsOther?: boolean }) => NoteWriteAnswer
     >()('runtime:notes:write'),
+  /** Changes the tasks of a note, if it still holds the expected text. */
+  runtimeTaskMutation: request<(mutation: TaskMutation) => TaskMutationAnswer>()('runtime:tasks:mutate'),
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
   /** For many at once; null for each that can't be read. */
   runtimeFsReadFiles: request<(paths: string[]) => (string | null)[]>()('runtime:fs:read-files'),
@@ -35,7 +33,9 @@ export const runtimeChannels = {
   runtimeFsCopyFile: request<(source: string, target: string) => void>()('runtime:fs:copy-file'),
   runtimeFsScanDir: request<(root: string, skippedNames?: string[]) => FileInfo[]>()('runtime:fs:scan-dir'),
   refreshNoteRecords: request<(records: { path: string }[]) => void>()('runtime:notes:refresh'),
-  broadcastTaskChanges: request<(changes: TaskChanges) => void>()('runtime:broadcast-task-changes'),
+  /** Several at once, since a line more in a long note moves many tasks. */
+  broadcastTaskChanged: request<(...tasks: unknown[]) => void>()('runtime:broadcast-task-changed'),
+  broadcastTaskRemoved: request<(...ids: string[]) => void>()('runtime:broadcast-task-removed'),
   broadcastScratchpadChanged: request<() => void>()('runtime:broadcast-scratchpad-changed'),
   broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
@@ -62,8 +62,6 @@ export const runtimeChannels = {
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),
   onTaskRemoved: event<{ id: string }>()('task-removed'),
-  /** What another window has changed in a note. */
-  onTaskChanges: event<TaskChanges>()('task-changes'),
   onActionItemsChanged: event<{ notePath: string }>()('action-items-changed'),
   onScratchpadChanged: event()('scratchpad-changed'),
   onInboxCapturesChanged: event()('inbox-captures-changed'),

@@ -24,13 +24,13 @@ export type NoteEdit = (text: string) => string | null
 /** Reading a larger note for the index would hold up every window. */
 export const LARGEST_INDEXED_NOTE = 16 * 1024 * 1024
 
-const NOTE_MISSING = 'The note is missing.'
+export const NOTE_MISSING = 'The note is missing.'
 export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
 export const VAULT_GONE = 'The vault folder is gone.'
 
 /** What an edit makes of a note: its text, and what to write; null when nothing changes. Fails for what can't be edited. */
 export function editNoteText(
-  current: NoteText | null,
+  current: Pick<NoteText, 'text' | 'isUtf8'> | null,
   edit: NoteEdit,
 ): { text: string | null; written: string | null } {
   if (!current) throw new Error(NOTE_MISSING)

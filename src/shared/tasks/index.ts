@@ -1,6 +1,7 @@
 export type { ActionItem, ListedActionItem } from './action-item.ts'
 export { matchTasksToRows } from './match-tasks.ts'
 export { planTaskReminders, type PlannedReminder } from './plan-task-reminders.ts'
+export type { TaskMutation, TaskMutationAnswer } from './task-mutation.ts'
 export { hashTask, TASK_LINE_COLUMNS, taskLineValues, type HashedTask, type TaskLineValues } from './task-rows.ts'
 export {
   compareTaskInfos,

@@ -110,15 +110,18 @@ export interface NoteWrite {
   expected: string | null
   /** What stands there goes into a copy beside the note. */
   keepsOther?: boolean
+  /** Runs right before the write, which may have waited for others; throws when it is no longer wanted. */
+  check?(): void
 }
 
 /** Writes the text, unless the file has changed since the writer read it: then it gets what stands there now. */
 export function writeNoteText(
   path: string,
   text: string,
-  { expected, keepsOther }: NoteWrite,
+  { expected, keepsOther, check }: NoteWrite,
 ): Promise<NoteWriteAnswer> {
   return withLockedFileAccess([path], async () => {
+    check?.()
     if (versionOf(path) !== expected) {
       const current = await readHeld(path)
       if (!current) assertVaultIsThere()

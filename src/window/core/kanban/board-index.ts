@@ -34,10 +34,9 @@ export function showTaskChanges(changed: Awaited<ReturnType<typeof kanbanReposit
   if (!changed.size) return
   tasksStore.getState().changeTasks(changed)
   const rows = [...changed.values()].filter((row) => row !== null)
-  getTasksPort().broadcastChanges(
-    rows,
-    [...changed.keys()].filter((id) => !changed.get(id)),
-  )
+  const removedIds = [...changed.keys()].filter((id) => !changed.get(id))
+  if (removedIds.length) getTasksPort().broadcastRemoved(...removedIds)
+  if (rows.length) getTasksPort().broadcastChanged(...rows)
 }
 
 /** A board whose file has gone without `kanbanController.deleteBoard` could be neither opened nor deleted. */

@@ -1,8 +1,21 @@
-import { editNoteText, type NoteEdit } from '#shared/notes/index.ts'
+import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 
-/** Each refusal means that another window or the main process has written, so more would take a very busy note. */
-const MOST_ATTEMPTS = 50
+export interface NoteWriter {
+  /** Writes if the note is still as it was read; otherwise returns how it is now, null when it is gone. */
+  write(path: string, text: string, read: NoteText): Promise<'written' | NoteText | null>
+  /** Each refusal means that another window or the main process has written. */
+  mostAttempts: number
+}
+
+const versionWriter: NoteWriter = {
+  async write(path, text, { version }) {
+    const answer = await requireAppBridge().writeNoteText(path, text, { expected: version })
+    return 'version' in answer ? 'written' : answer.current
+  },
+  // More would take a very busy note.
+  mostAttempts: 50,
+}
 
 let lastRewrite: Promise<unknown> = Promise.resolve()
 
@@ -11,22 +24,21 @@ let lastRewrite: Promise<unknown> = Promise.resolve()
  * gets the text then on the disk, and the editors take in what became of it, while their users go on typing. Answers the
  * new text, null when the edit left the note alone; fails when something could not be saved.
  */
-export function rewriteNote(path: string, edit: NoteEdit): Promise<string | null> {
+export function rewriteNote(path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> {
   // In turn, so that those of one window never refuse each other.
-  const rewrite = lastRewrite.then(() => rewriteNow(path, edit))
+  const rewrite = lastRewrite.then(() => rewriteNow(path, edit, writer))
   lastRewrite = rewrite.catch(() => {})
   return rewrite
 }
 
-async function rewriteNow(path: string, edit: NoteEdit): Promise<string | null> {
-  const { readNoteText, writeNoteText } = requireAppBridge()
-  let current = await readNoteText(path, { settled: true })
-  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
+  let current = await requireAppBridge().readNoteText(path, { settled: true })
+  for (let attempt = 0; attempt < writer.mostAttempts; attempt++) {
     const { text, written } = editNoteText(current, edit)
     if (written === null) return text
-    const answer = await writeNoteText(path, written, { expected: current!.version })
-    if ('version' in answer) return text
-    current = answer.current
+    const answer = await writer.write(path, written, current!)
+    if (answer === 'written') return text
+    current = answer
   }
   throw new Error('The note kept changing. Try again.')
 }

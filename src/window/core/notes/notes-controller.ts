@@ -15,7 +15,7 @@ import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
 import { openDailyNoteInWorkspace } from './open-daily-note-in-workspace.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
-import { rewriteNote } from '../note-files/rewrite-note.ts'
+import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -271,8 +271,8 @@ function createNotesController(options: NotesControllerOptions) {
     },
 
     /** Changes a note that is there, see `rewriteNote`. */
-    async rewrite(path: string, edit: NoteEdit): Promise<string | null> {
-      const text = await rewriteNote(path, edit)
+    async rewrite(path: string, edit: NoteEdit, writer?: NoteWriter): Promise<string | null> {
+      const text = await rewriteNote(path, edit, writer)
       if (text !== null) controller.updateContent(path, text)
       return text
     },

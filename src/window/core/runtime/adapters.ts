@@ -1,3 +1,5 @@
+import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
+import { findAppBridge } from './bridge.ts'
 import { createRuntimeCrypto, type RuntimeCrypto } from './crypto.ts'
 import { createRuntimeDatabase, type RuntimeDatabase } from './database.ts'
 import { createFsDriver, type FsDriver } from './files.ts'
@@ -9,6 +11,7 @@ export interface RuntimeAdapters {
   fs: FsDriver
   crypto: RuntimeCrypto
   vaultDir(): string | null
+  taskMutation(mutation: TaskMutation): Promise<TaskMutationAnswer>
 }
 
 let shared: RuntimeAdapters | undefined
@@ -20,6 +23,11 @@ export function getRuntimeAdapters(): RuntimeAdapters {
     fs: createVaultFsDriver(createFsDriver()),
     crypto: createRuntimeCrypto(),
     vaultDir: getRuntimeVaultDir,
+    async taskMutation(mutation) {
+      const mutate = findAppBridge()?.runtimeTaskMutation
+      if (!mutate) throw new Error('Native task editing is unavailable.')
+      return mutate(mutation)
+    },
   }
   return shared
 }

@@ -13,17 +13,12 @@ export function followTaskEvents(port: TasksPort, store: TasksStore): () => void
     store.getState().changeTasks(waiting)
     waiting.clear()
   }
-  const change = (tasks: readonly ActionItem[], removedIds: readonly string[]) => {
-    for (const id of removedIds) waiting.set(id, null)
-    for (const task of tasks) waiting.set(task.id, task)
+  const change = (id: string, task: ActionItem | null) => {
+    waiting.set(id, task)
     // Hidden windows get no frames.
     timer ??= setTimeout(update, FRAME_MS)
   }
-  const removers = [
-    port.onTaskChanged((task) => change([task], [])),
-    port.onTaskRemoved((id) => change([], [id])),
-    port.onTaskChanges(change),
-  ]
+  const removers = [port.onTaskChanged((task) => change(task.id, task)), port.onTaskRemoved((id) => change(id, null))]
   return () => {
     clearTimeout(timer)
     removers.forEach((remove) => remove())

@@ -25,7 +25,8 @@ export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefre
 
     const written = new Set([...insertedIds, ...updatedIds])
     const changed = rows.filter(({ id }) => written.has(id))
-    if (changed.length || removedIds.length) getPort().broadcastChanges(changed, removedIds)
+    if (removedIds.length) getPort().broadcastRemoved(...removedIds)
+    if (changed.length) getPort().broadcastChanged(...changed)
     // What a list expected is replaced also where the indexer was quicker.
     const { tasks: shown, changeTasks } = store.getState()
     const news = rows.filter((row) => written.has(row.id) || shown.get(row.id)?.updated_at !== row.updated_at)

@@ -13,7 +13,8 @@ const today = '2025-03-05'
 let index: IndexDatabase
 let fake: FakeBridge
 let events: unknown[][]
-let told: unknown[][]
+/** What the other windows hear: a task's text, or that one is gone. */
+let told: string[]
 
 const note = (path: string) => fake.files.get(`/v/${path}`)
 const stored = () => [...tasksStore.getState().tasks.values()]
@@ -23,14 +24,10 @@ const statuses = () => Object.fromEntries(stored().map((task) => [task.clean_tex
 /** Opens a vault whose notes are indexed. */
 async function openVault(notes: Record<string, string>) {
   fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
-  const bridge = new Proxy(fake.bridge, {
-    get: (target, name) =>
-      String(name).startsWith('broadcast')
-        ? async ({ tasks: rows, removedIds }: { tasks: ActionItem[]; removedIds: string[] }) =>
-            void told.push([...rows.map((row) => row.clean_text), removedIds.length])
-        : target[name as keyof typeof target],
-  })
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: bridge }))
+  fake.bridge.broadcastTaskChanged = async (...rows) =>
+    void told.push(...(rows as ActionItem[]).map((row) => row.clean_text!))
+  fake.bridge.broadcastTaskRemoved = async (...ids) => void told.push(...ids.map(() => 'gone'))
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { appBridge: fake.bridge }))
   setRuntimeVaultDir('/v')
   appStore.setState({ vaultPath: '/v' })
   for (const path of Object.keys(notes)) {
@@ -77,17 +74,17 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
     ['Water', 1, 'open'],
     ['Water', 2, 'done'],
   ])
-  expect(told).toEqual([['Water', 'Water', 'Rest', 0]])
+  expect(told).toEqual(['Water', 'Water', 'Rest'])
 })
 
 test('a change finds its line in a note that has changed, also while it is written', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
   fake.files.set('/v/a.md', 'New words\n- [ ] Two\n- [ ] One')
-  const write = fake.bridge.writeNoteText
+  const write = fake.bridge.runtimeTaskMutation
   let others = 0
-  vi.spyOn(fake.bridge, 'writeNoteText').mockImplementation(async (...request) => {
+  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementation(async (mutation) => {
     if (others++ < 2) fake.files.set('/v/a.md', `${note('a.md')}\nmore`)
-    return write(...request)
+    return write(mutation)
   })
   await tasks.mutate(idOf('Two'), { priority: 'urgent', due_date: '2025-04-01T10:00', text: 'Two #x' })
   expect(note('a.md')).toBe('New words\n- [ ] Two #x 🔺 📅 2025-04-01\n- [ ] One\nmore\nmore')
@@ -106,7 +103,7 @@ test('a task that has gone comes back to the list', async () => {
   expect([statuses(), events]).toEqual([{ One: 'open', Two: 'open' }, []])
   expect(await tasks.destroy(idOf('Two'))).toBe(true)
   // The other row had lost its line and went with the refresh.
-  expect([note('a.md'), statuses(), told]).toEqual(['', {}, [[2]]])
+  expect([note('a.md'), statuses(), told]).toEqual(['', {}, ['gone', 'gone']])
 })
 
 test('what an open editor holds is saved first', async () => {
@@ -168,7 +165,7 @@ test('several tasks change in one write of each note, and nothing else does', as
   }
   await openVault(notes)
   fake.files.set('/v/a.md', note('a.md')!.replace('\r\n- [ ] Gone', ''))
-  const write = vi.spyOn(fake.bridge, 'writeNoteText')
+  const write = vi.spyOn(fake.bridge, 'runtimeTaskMutation')
   const ids = stored().map(({ id }) => id)
   await expect(tasks.bulkMutate(ids, { status: 'done' })).rejects.toThrow('The task is no longer in its note')
   const done = '✅ 2025-03-05'

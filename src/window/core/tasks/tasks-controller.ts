@@ -18,6 +18,7 @@ import { followTaskEvents } from './follow-task-events.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
 import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
 import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
+import { rewriteTaskNote } from './rewrite-task-note.ts'
 import type { TaskChange } from './task-changes.ts'
 import type { TaskPart } from './task-parts.ts'
 import { readTaskPart, readTasks } from './task-reader.ts'
@@ -408,7 +409,7 @@ export const tasksController = createTasksController({
   store: tasksStore,
   getPort: getTasksPort,
   getSettings: () => settingsStore.getState().settings,
-  rewriteNote: notesController.rewrite,
+  rewriteNote: rewriteTaskNote,
   readNote: notesController.read,
   ensureDailyNote: (date) => dailyNotesController.ensureDate(date),
   createNote: ({ title, content, targetFolder }) =>

@@ -6,11 +6,10 @@ type Remove = () => void
 
 /** How windows tell each other about tasks. */
 export interface TasksPort {
-  /** What has changed in a note, all at once. */
-  broadcastChanges(tasks: readonly ActionItem[], removedIds: readonly string[]): void
+  broadcastChanged(...tasks: ActionItem[]): void
+  broadcastRemoved(...ids: string[]): void
   onTaskChanged(listener: (task: ActionItem) => void): Remove
   onTaskRemoved(listener: (id: string) => void): Remove
-  onTaskChanges(listener: (tasks: readonly ActionItem[], removedIds: readonly string[]) => void): Remove
   onActionItemsChanged(listener: (change: { notePath: string }) => void): Remove
   onTaskQuickCaptureShown(listener: () => void): Remove
   onNotificationNavigateToTask(listener: (taskId: string) => void): Remove
@@ -25,12 +24,10 @@ function inBackground(work: Promise<unknown> | undefined): void {
 }
 
 const bridgePort: TasksPort = {
-  broadcastChanges: (tasks, removedIds) =>
-    inBackground(findAppBridge()?.broadcastTaskChanges?.({ tasks: [...tasks], removedIds: [...removedIds] })),
+  broadcastChanged: (...tasks) => inBackground(findAppBridge()?.broadcastTaskChanged?.(...tasks)),
+  broadcastRemoved: (...ids) => inBackground(findAppBridge()?.broadcastTaskRemoved?.(...ids)),
   onTaskChanged: (listener) => findAppBridge()?.onTaskChanged?.(({ task }) => listener(task as ActionItem)) ?? nothing,
   onTaskRemoved: (listener) => findAppBridge()?.onTaskRemoved?.(({ id }) => listener(id)) ?? nothing,
-  onTaskChanges: (listener) =>
-    findAppBridge()?.onTaskChanges?.(({ tasks, removedIds }) => listener(tasks as ActionItem[], removedIds)) ?? nothing,
   onActionItemsChanged: (listener) => findAppBridge()?.onActionItemsChanged?.(listener) ?? nothing,
   onTaskQuickCaptureShown: (listener) => findAppBridge()?.onTaskQuickCaptureShown?.(listener) ?? nothing,
   onNotificationNavigateToTask: (listener) =>

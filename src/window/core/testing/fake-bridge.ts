@@ -137,6 +137,12 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       send('onNoteWritten', { path, version: text })
       return { version: text }
     },
+    runtimeTaskMutation: async ({ path, content, expected }) => {
+      const answer = await members.writeNoteText!(path, content, { expected })
+      return 'version' in answer
+        ? { written: true }
+        : { written: false, current: answer.current && answer.current.text }
+    },
     runtimeFsRename: async (oldPath, newPath) => {
       for (const [path, text] of files)
         if (path === oldPath || path.startsWith(`${oldPath}/`)) {

@@ -10,7 +10,7 @@ const { adapters } = getRuntime()
 const refreshTasks = createTaskRefresh({
   db: adapters.db,
   store: tasksStore,
-  getPort: () => ({ ...getTasksPort(), broadcastChanges: () => {} }),
+  getPort: () => ({ ...getTasksPort(), broadcastChanged: () => {}, broadcastRemoved: () => {} }),
   getSettings: () => ({}),
 })
 

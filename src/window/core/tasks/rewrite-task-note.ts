@@ -1,0 +1,24 @@
+import { NOTE_MISSING, type NoteEdit } from '#shared/notes/index.ts'
+import type { NoteWriter } from '../note-files/rewrite-note.ts'
+import { notesController } from '../notes/notes-controller.ts'
+import { getRuntimeAdapters } from '../runtime/adapters.ts'
+
+const taskWriter: NoteWriter = {
+  async write(path, content, read) {
+    const { taskMutation } = getRuntimeAdapters()
+    const answer = await taskMutation({ kind: 'replace', path, content, expected: read.text })
+    if (answer.written) return 'written'
+    return answer.current === null ? null : { ...read, text: answer.current }
+  },
+  mostAttempts: 3,
+}
+
+/** Changes a note's tasks as `rewriteNote` changes its text. */
+export async function rewriteTaskNote(path: string, edit: NoteEdit): Promise<string | null> {
+  try {
+    return await notesController.rewrite(path, edit, taskWriter)
+  } catch (error) {
+    if ((error as Error).message !== NOTE_MISSING) throw error
+    throw new Error("The task's note is missing", { cause: error })
+  }
+}
