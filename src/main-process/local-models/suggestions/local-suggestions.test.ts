@@ -1,17 +1,19 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SuggestionTier } from '#shared/channels/local-models.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { ChannelRegistry, Page } from '../../channels/index.ts'
+import { programFolder } from '../../start/folders.ts'
 import { testEngine } from '../fixtures/test-engine.ts'
 import { makeTinySuggestionModel } from '../fixtures/tiny-suggestion-model.ts'
 import { generationSchema, registerLocalSuggestionIpc } from './channels.ts'
 import { cleanSuggestionText } from './clean-suggestion.ts'
 import { createLocalSuggestionModel } from './local-suggestion-model.ts'
+import { requireLibraryFor } from './engine.ts'
 import { forkLocalSuggestionProcess, type SuggestionProcess } from './model-process.ts'
 import { createSuggestionModelFiles, LOCAL_SUGGESTION_TIERS } from './models.ts'
 
@@ -159,4 +161,20 @@ test.each([
   ['a long text', { prefix: 'x'.repeat(8001) }],
 ])('%s is refused', (_what, input) => {
   expect(generationSchema.safeParse({ ...request, ...input }).success).toBe(false)
+})
+
+test.each([
+  ['linux', 'x64', 'linux-x64'],
+  ['linux', 'arm64', 'linux-arm64'],
+  ['darwin', 'arm64', 'mac-arm64-metal'],
+] as const)('the engine for %s on %s has its library', (platform, arch, name) => {
+  const [list, lock] = ['package', 'package-lock'].map((file) =>
+    JSON.parse(readFileSync(join(programFolder(), `assets/suggestion-engine/${file}.json`), 'utf8')),
+  )
+  requireLibraryFor(platform, arch, list, lock)
+  const library = `@node-llama-cpp/${name}`
+  expect(lock.packages[''].dependencies).toEqual(list.dependencies)
+  expect(list.dependencies[library]).toBe(list.dependencies['node-llama-cpp'])
+  expect(lock.packages[`node_modules/${library}`].optional).toBeUndefined()
+  expect(() => requireLibraryFor('linux', 'ia32', list, lock)).toThrow('no suggestion engine for linux on ia32')
 })
