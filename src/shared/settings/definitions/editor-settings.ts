@@ -379,7 +379,7 @@ export const EDITOR_SETTINGS = [
     type: 'boolean',
     default: true,
     title: 'Show "Made with Yorv" End Card',
-    description: 'Add a closing slide that credits Yorv to every presentation.',
+    description: 'For a closing slide that credits Yorv. Presentations have none at present.',
     category: 'editor',
     subcategory: 'Presentation',
   },

@@ -97,7 +97,7 @@ export const NOTE_SETTINGS = [
     type: 'select',
     default: 'root',
     title: 'Default Location for New Notes',
-    description: 'Where new notes are created.',
+    description: 'Where new notes are created. If the vault has an Inbox folder, it takes the place of the root.',
     category: 'files',
     subcategory: 'New Notes',
     options: [

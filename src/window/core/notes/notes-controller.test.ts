@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { settingsStore } from '../settings/settings-store.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
@@ -165,4 +166,20 @@ test('each outcome of a save is reported once a day, and again while nothing is 
   isOn = true
   for (const outcome of ['saved', 'failed', 'saved']) save(outcome)
   expect(sent).toEqual(['saved', 'failed'])
+})
+
+test.each([
+  ['root', ['New.md', 'New (1).md']],
+  ['inbox', ['Inbox/New.md', 'Inbox/New (1).md']],
+  ['current', ['Trips/New.md', 'New.md']],
+] as const)('new notes go where the settings say: %s', async (location, expected) => {
+  await openVault({ 'Trips/Kiel.md': '' })
+  settingsStore.getState().setSettingValue('files.defaultLocation', location)
+  onTestFinished(() => settingsStore.getState().setSettingValue('files.defaultLocation', 'root'))
+  const create = () => notes.create({ title: 'New', defaultLocation: 'root' })
+  notes.open('/v/Trips/Kiel.md')
+  const first = await create()
+  notes.open('/elsewhere/read me.md', true)
+  expect([first.path, (await create()).path]).toEqual(expected.map((path) => `/v/${path}`))
+  expect((await notes.create({ title: 'Placed', targetDirectory: '/v/Trips' })).path).toBe('/v/Trips/Placed.md')
 })

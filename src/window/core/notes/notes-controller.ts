@@ -26,6 +26,7 @@ import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { dailyNoteSettings } from './daily-note-settings.ts'
 import { duplicateNote } from './duplicate-note.ts'
+import { newNoteFolder } from './new-note-folder.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
 export interface NotesControllerOptions extends Partial<
@@ -207,7 +208,9 @@ function createNotesController(options: NotesControllerOptions) {
     async create({ open, source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
       const vaultPath = request.vaultPath ?? state().vaultPath
       if (!vaultPath) return { success: false, error: 'No vault selected' }
-      const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath })
+      const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
+      const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
+      const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory })
       if (!result.success || !result.path) return result
       const content = request.content ?? ''
       if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)

@@ -291,7 +291,7 @@ export const settings: TextTable = {
     'planner.showOnToday': 'أسبوعك من الفترات الزمنية وأحداث التقويم في لوحة المعلومات (التالي على الهاتف).',
     'appearance.compactMode': 'تقليل المسافات بين عناصر الواجهة.',
     'appearance.language': 'لغة الواجهة.',
-    'files.defaultLocation': 'مكان إنشاء الملاحظات الجديدة.',
+    'files.defaultLocation': 'مكان إنشاء الملاحظات الجديدة. إذا كان في الخزنة مجلد Inbox فإنه يحل محل الجذر.',
     'files.newNoteName': 'الاسم الذي تبدأ به الملاحظات الجديدة.',
     'files.confirmDelete': 'السؤال قبل حذف الملفات.',
     'files.trashInsteadOfDelete': 'نقل الملفات المحذوفة إلى سلة مهملات النظام بدلًا من حذفها نهائيًا.',

@@ -292,7 +292,8 @@ export const settings: TextTable = {
     'planner.showOnToday': 'Tu semana de bloques y eventos en el panel (A continuación en el teléfono).',
     'appearance.compactMode': 'Deja menos espacio entre los elementos de la interfaz.',
     'appearance.language': 'Idioma de la interfaz.',
-    'files.defaultLocation': 'Dónde se crean las notas nuevas.',
+    'files.defaultLocation':
+      'Dónde se crean las notas nuevas. Si la bóveda tiene una carpeta Inbox, esta sustituye a la raíz.',
     'files.newNoteName': 'Nombre con el que empiezan las notas nuevas.',
     'files.confirmDelete': 'Pregunta antes de eliminar archivos.',
     'files.trashInsteadOfDelete':

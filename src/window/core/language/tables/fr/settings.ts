@@ -295,7 +295,8 @@ export const settings: TextTable = {
       'Vos créneaux et événements de la semaine sur le tableau de bord (À venir sur le téléphone).',
     'appearance.compactMode': 'Réduire l’espace entre les éléments de l’interface.',
     'appearance.language': 'Langue de l’interface.',
-    'files.defaultLocation': 'Où les nouvelles notes sont créées.',
+    'files.defaultLocation':
+      'Où les nouvelles notes sont créées. Si le coffre a un dossier Inbox, il remplace la racine.',
     'files.newNoteName': 'Nom que portent d’abord les nouvelles notes.',
     'files.confirmDelete': 'Demander avant de supprimer des fichiers.',
     'files.trashInsteadOfDelete':
