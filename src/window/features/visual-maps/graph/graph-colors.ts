@@ -22,18 +22,22 @@ const GRAPH_TAG_PALETTE = [
   '#facc15',
 ].map((color) => `oklch(from ${color} clamp(var(--l-min), l, var(--l-max)) c h)`)
 
-/** All colours that nodes can have, as CSS with the theme's tokens. */
-export const GRAPH_COLORS: readonly string[] = [...Object.values(GRAPH_BUCKET_COLORS), ...GRAPH_TAG_PALETTE]
+const NODE_COLORS = [...Object.values(GRAPH_BUCKET_COLORS), ...GRAPH_TAG_PALETTE]
+const paler = (color: string) => `color-mix(in srgb, ${color} 70%, var(--paper))`
+
+/** All colours that nodes can have, as CSS with the theme's tokens. Those of notes without links come last. */
+export const GRAPH_COLORS: readonly string[] = [...NODE_COLORS, ...NODE_COLORS.map(paler)]
 const BUCKETS = Object.keys(GRAPH_BUCKET_COLORS)
 
 /** For each node the place of its colour in `GRAPH_COLORS`. */
 export function graphNodeColors(nodes: readonly GraphNode[], colorBy: GraphColorMode): Uint8Array {
   const clusters = new Map<string, number>()
   const colors = new Uint8Array(nodes.length)
-  nodes.forEach(({ cluster, bucket }, place) => {
-    if (colorBy === 'lifecycle' || cluster === null) return void (colors[place] = BUCKETS.indexOf(bucket))
+  nodes.forEach(({ cluster, bucket, isOrphan }, place) => {
+    const first = isOrphan ? NODE_COLORS.length : 0
+    if (colorBy === 'lifecycle' || cluster === null) return void (colors[place] = first + BUCKETS.indexOf(bucket))
     if (!clusters.has(cluster)) clusters.set(cluster, clusters.size)
-    colors[place] = BUCKETS.length + (clusters.get(cluster)! % GRAPH_TAG_PALETTE.length)
+    colors[place] = first + BUCKETS.length + (clusters.get(cluster)! % GRAPH_TAG_PALETTE.length)
   })
   return colors
 }

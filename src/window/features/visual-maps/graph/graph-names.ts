@@ -1,4 +1,5 @@
 import type { Camera, Size } from './graph-camera.ts'
+import { drawGlow } from './graph-glow.ts'
 import { graphNodeRadius, type GraphData, type GraphFocus } from './graph-model.ts'
 import { radiusOnScreen, traceEdge } from './graph-picture.ts'
 import type { GraphTheme } from './graph-theme.ts'
@@ -8,7 +9,13 @@ const NAMED_FROM = 1.6
 const NAMED_AT = 2.4
 const LONGEST_NAME = 28
 const MOST_NAMES = 200
+/** More neighbours would glow as one cloud, and take long to draw. */
+const MOST_GLOWS = 200
 const GAP = 5
+/** How far the ring around the focus reaches beyond its node. */
+const RING = 5
+/** Behind a name. A solid one would cut its shape out of the light around the nodes. */
+const PLATE_OPACITY = 0.7
 
 export interface View {
   context: CanvasRenderingContext2D
@@ -63,7 +70,7 @@ function createNames(view: View, lit: readonly number[]) {
   return (node: number, opacity: number, isChosen = false): void => {
     const [x, middle] = placeIn(view, node)
     if (free === 0 || !data.allNodes[node]!.visible || !isInView([x, middle], size)) return
-    const y = middle + radiusIn(view, node) + GAP
+    const y = middle + radiusIn(view, node) + GAP + (isChosen ? RING : 0)
     const { label } = data.allNodes[node]!
     const text =
       label.length > LONGEST_NAME ? `${label.slice(0, LONGEST_NAME - 1).replace(/[\uD800-\uDBFF]$/, '')}…` : label
@@ -74,9 +81,10 @@ function createNames(view: View, lit: readonly number[]) {
     if (!isFree(box)) return
     taken.push(box)
     free--
-    context.globalAlpha = opacity
+    context.globalAlpha = PLATE_OPACITY * opacity
     context.fillStyle = theme.paper
     context.fillRect(box.left, box.top, 2 * half, height + 4)
+    context.globalAlpha = opacity
     context.fillStyle = theme.text
     context.fillText(text, x, y)
     context.globalAlpha = 1
@@ -98,6 +106,18 @@ function drawLitEdges(view: View, { edges }: GraphFocus): void {
   context.setLineDash([])
 }
 
+function drawGlows(view: View, { place, neighbors }: GraphFocus, fade: number): void {
+  const { context, data, theme, colorOf } = view
+  const glow = (node: number, size: number, opacity: number) => {
+    if (!data.allNodes[node]!.visible) return
+    context.globalAlpha = opacity * fade
+    drawGlow(context, ...placeIn(view, node), size * radiusIn(view, node), theme.nodes[colorOf[node]!]!)
+  }
+  if (neighbors.length <= MOST_GLOWS) for (const node of neighbors) glow(node, 1, 0.7)
+  glow(place, 1.4, 1)
+  context.globalAlpha = fade
+}
+
 /** The focus with its neighbours in full colour, and the names: all that lies above the picture of the graph. */
 export function drawNames(view: View, focus: GraphFocus | null, fade: number): void {
   const { context, data, camera, theme, colorOf } = view
@@ -107,12 +127,13 @@ export function drawNames(view: View, focus: GraphFocus | null, fade: number): v
     const { place } = focus
     context.globalAlpha = fade
     drawLitEdges(view, focus)
+    drawGlows(view, focus, fade)
     for (const node of [...around, place]) {
       if (!data.allNodes[node]!.visible) continue
       const [x, y] = placeIn(view, node)
       const radius = radiusIn(view, node)
       if (node === place) {
-        disc(context, x, y, radius + 5, theme.accent)
+        disc(context, x, y, radius + RING, theme.accent)
         disc(context, x, y, radius + 3, theme.paper)
       } else disc(context, x, y, radius + 1.5, theme.paper)
       disc(context, x, y, radius, theme.nodes[colorOf[node]!]!)

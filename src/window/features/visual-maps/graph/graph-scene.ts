@@ -254,6 +254,8 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
     const [start, end] = [corner({ x: 0, y: 0 }), corner({ x: size.width, y: size.height })]
     overview.beginPath()
     overview.roundRect(start.x, start.y, end.x - start.x, end.y - start.y, 2)
+    overview.fillStyle = theme.veil
+    overview.fill()
     overview.strokeStyle = theme.litEdge
     overview.stroke()
   }

@@ -6,6 +6,8 @@ export interface GraphTheme {
   edge: string
   text: string
   litEdge: string
+  /** Over the part of the overview that is in view. */
+  veil: string
   paper: string
   accent: string
   font: string
@@ -23,6 +25,7 @@ export function readGraphTheme(parent: HTMLElement): GraphTheme {
     edge: resolve('color-mix(in srgb, var(--text) 13%, transparent)'),
     text: resolve('var(--text)'),
     litEdge: resolve('var(--text-2)'),
+    veil: resolve('color-mix(in srgb, var(--text) 4%, transparent)'),
     paper: resolve('var(--paper)'),
     accent: resolve('var(--accent)'),
     font: style.fontFamily,
