@@ -1,4 +1,5 @@
 import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
+import { isUnderText } from '../extensions/formatting/index.ts'
 import { findTableAt, focusCell, walkIntoCell } from '../extensions/tables/index.ts'
 import { setTimelineEditing, timelineBlockId } from '../extensions/timeline/timeline-state.ts'
 import type { SlashCommandContext } from './slash-command.ts'
@@ -16,7 +17,7 @@ function insertBlock(
 ): boolean {
   const line = view.state.doc.lineAt(from)
   const isFirst = !view.state.sliceDoc(line.from, from).trim()
-  const above = isFirst ? '' : breaks
+  const above = !isFirst ? breaks : isUnderText(view.state, line) ? breaks.slice(1) : ''
   const [start, end] = typeof select === 'object' ? select : [select, select]
   return replaceTypedCommand({ view, from: isFirst ? line.from : from, pos }, above + block, [
     above.length + start,

@@ -38,6 +38,7 @@ test.each([
   ['code-js', '  /js|', '```javascript\n|\n```'],
   ['code-block', 'see /code|', 'see \n```\n|\n```'],
   ['divider', 'a /div|\nb', 'a \n\n---\n\n|\nb'],
+  ['divider', 'a\n/div|', 'a\n\n---\n\n|'],
   ['callout-tip', '/tip|', '> [!TIP]\n> |'],
   ['bold', 'a /b|', 'a **‹bold text›**'],
   ['footnote', '/foot| and[^3]\n\n[^1]: x', '[^4] and[^3]\n\n[^1]: x\n\n[^4]: |'],

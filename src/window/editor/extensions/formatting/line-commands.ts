@@ -42,17 +42,19 @@ export function wrapSelectionInCodeFence(view: EditorView): boolean {
   return true
 }
 
-/** Text right above would turn into a heading. */
-function textBeforeRule({ doc }: EditorState, line: Line): string {
-  if (line.text) return '\n\n'
-  return line.number > 1 && doc.line(line.number - 1).text.trim() ? '\n' : ''
-}
+/** Text right above a rule would turn into a heading, and a table right under a list would belong to it. */
+export const isUnderText = ({ doc }: EditorState, line: Line): boolean =>
+  line.number > 1 && doc.line(line.number - 1).text.trim() !== ''
+
+/** Sets a block apart that is added behind a line, or on it while it is empty. */
+export const breaksBeforeBlock = (state: EditorState, line: Line): string =>
+  line.text ? '\n\n' : isUnderText(state, line) ? '\n' : ''
 
 export function insertHorizontalRule(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
   const line = state.doc.lineAt(state.selection.main.head)
-  const insert = `${textBeforeRule(state, line)}---\n\n`
+  const insert = `${breaksBeforeBlock(state, line)}---\n\n`
   view.dispatch({
     changes: { from: line.to, insert },
     selection: EditorSelection.cursor(line.to + insert.length),

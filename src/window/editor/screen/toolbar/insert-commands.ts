@@ -4,6 +4,7 @@ import { notesController } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { breaksBeforeBlock } from '../../extensions/formatting/index.ts'
 import { imageLink } from '../../extensions/search/index.ts'
 import type { MarkdownEditor } from '../markdown-editor.ts'
 
@@ -12,7 +13,7 @@ function insertBlock(view: EditorView, block: string, cursor = block.length): bo
   const { state } = view
   if (state.readOnly) return false
   const line = state.doc.lineAt(state.selection.main.head)
-  const space = line.text ? '\n\n' : ''
+  const space = breaksBeforeBlock(state, line)
   // The text below would become a part of the last line.
   const isApart = block.endsWith('\n') || line.number === state.doc.lines || !state.doc.line(line.number + 1).text
   view.dispatch({
