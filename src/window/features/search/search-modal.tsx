@@ -1,4 +1,4 @@
-import { ArrowUpDown, CornerDownLeft, FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
+import { FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { displayName } from '#core/note-files/note-titles.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
@@ -24,14 +24,14 @@ import {
   usePaletteListNavigation,
   type IconShape,
 } from '#core/ui/index.ts'
-import '#core/ui/parts/palette.css'
+import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
 import { appStore, findNote, type SplitViewState } from '#core/workspace/index.ts'
 import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
 import { idleLast, mergeResults } from './merge-results.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import styles from './search-modal.module.css'
-import { plainSnippet, SearchResultRow, SnippetHighlight } from './search-result-row.tsx'
+import { plainSnippet, SnippetHighlight } from './snippets.tsx'
 import { wordingOf } from './search-wording.ts'
 import { usePassingNotes, type PassingNotes } from './use-search.ts'
 
@@ -194,30 +194,22 @@ export default function Search({ onClose }: SearchProps) {
   const [nothing, more] = wording.nothing(query)
   return (
     <Modal onClose={onClose} label="Search Notes" className={`palette ${styles.search} ${wording.family}`}>
-      <label className="ask">
-        <Icon of={SearchIcon} />
-        <input
-          ref={field}
-          data-first
-          role="combobox"
-          aria-label="Search Notes"
-          aria-expanded
-          aria-controls="search-results"
-          aria-activedescendant={items.length ? `search-${selectedIndex}` : undefined}
-          placeholder={wording.placeholder}
-          autoComplete="off"
-          autoCorrect="off"
-          spellCheck={false}
-          value={query}
-          onChange={(event) => {
-            setQuery(event.target.value)
-            setSelectedIndex(0)
-          }}
-          onKeyDown={onKeyDown}
-        />
+      <PaletteField
+        id="search"
+        label="Search Notes"
+        field={field}
+        placeholder={wording.placeholder}
+        value={query}
+        selected={items.length ? selectedIndex : -1}
+        onChange={(text) => {
+          setQuery(text)
+          setSelectedIndex(0)
+        }}
+        onKeyDown={onKeyDown}
+      >
         {loading && <Spinner />}
         <IconButton icon={X} label="Close search" onClick={onClose} />
-      </label>
+      </PaletteField>
       <SearchFilterBar
         className={styles.filters}
         filters={filter}
@@ -231,14 +223,15 @@ export default function Search({ onClose }: SearchProps) {
               {wording.heading(name)}
             </div>
             {results.map((result, at) => (
-              <SearchResultRow
+              <PaletteRow
                 key={result.path}
+                id="search"
                 index={start + at}
-                selected={start + at === selectedIndex}
+                isSelected={start + at === selectedIndex}
+                isPlain={wording.isPlain}
                 icon={result.icon}
-                title={result.title}
+                title={wording.title(result.title)}
                 subtitle={result.subtitle}
-                wording={wording}
                 onClick={() => (!result.isFromIndex || findNote(notes, result.path)) && open(result)}
               />
             ))}
@@ -258,15 +251,7 @@ export default function Search({ onClose }: SearchProps) {
           )}
         </div>
       )}
-      <footer>
-        <span>
-          {wording.isPlain ? '↑↓ ' : <Icon of={ArrowUpDown} />}
-          {wording.move}
-        </span>
-        <span>
-          {wording.isPlain ? '↵ ' : <Icon of={CornerDownLeft} turns />}
-          {wording.open}
-        </span>
+      <PaletteHints {...wording} choose={wording.open} count={wording.count(items.length)}>
         {!wording.isPlain &&
           !isNarrow &&
           SPLITS.map(([keys, name]) => (
@@ -275,14 +260,7 @@ export default function Search({ onClose }: SearchProps) {
               {name}
             </span>
           ))}
-        <span>
-          <kbd>{wording.close[0]}</kbd>
-          {wording.close[1]}
-        </span>
-        <span className="number" aria-live="polite">
-          {wording.count(items.length)}
-        </span>
-      </footer>
+      </PaletteHints>
     </Modal>
   )
 }

@@ -1,4 +1,4 @@
-import { ArrowUpDown, CornerDownLeft, FileText, Search, X } from 'lucide-react'
+import { FileText, Search, X } from 'lucide-react'
 import { useDeferredValue, useLayoutEffect, useMemo, useState } from 'react'
 import { notesController, writeIn } from '#core/notes/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
@@ -7,15 +7,14 @@ import { appStore } from '#core/workspace/index.ts'
 import { runCommand, type CommandCategory } from '#core/registry/commands.ts'
 import { bindingOf, keysOfCommand, useAppTheme } from '#core/settings/index.ts'
 import { Icon, IconButton, Modal, usePaletteListNavigation } from '#core/ui/index.ts'
+import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
 import { matchesShortcut } from '#shared/settings/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import type { CommandPaletteProps } from '../frame/areas.ts'
 import { paletteCommands, type PaletteCommand } from './palette-commands.ts'
-import { PaletteRow } from './palette-row.tsx'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
 import { searchNoteNames, type NoteHit } from './search-note-names.ts'
-import '#core/ui/parts/palette.css'
 
 const HEADINGS: Record<CommandCategory, string> = {
   file: 'File',
@@ -88,13 +87,14 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
     return (
       <PaletteRow
         key={isNote ? item.path : item.id}
+        id="palette"
         title={isNote ? item.name : wording.title(item.title)}
-        description={isNote ? folderOf(item.path) : item.description}
+        subtitle={isNote ? folderOf(item.path) : item.description}
         icon={isNote ? FileText : item.icon}
         shortcut={isNote || isNativeMobile() ? '' : keysOfCommand(item)}
         index={index}
         isSelected={index === selectedIndex}
-        wording={wording}
+        isPlain={wording.isPlain}
         onClick={() => choose(item)}
       />
     )
@@ -114,34 +114,26 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
   const [nothing, more] = wording.nothing(words)
   return (
     <Modal onClose={onClose} label="Command palette" className={`palette command-palette ${wording.family}`}>
-      <label className="ask">
-        <Icon of={Search} />
-        <input
-          data-first
-          role="combobox"
-          aria-label="Command palette"
-          aria-expanded
-          aria-controls="palette-results"
-          aria-activedescendant={items.length ? `palette-${selectedIndex}` : undefined}
-          placeholder={wording.placeholder}
-          autoComplete="off"
-          autoCorrect="off"
-          spellCheck={false}
-          value={words}
-          onChange={(event) => {
-            setWords(event.target.value)
-            setSelectedIndex(0)
-          }}
-          onKeyDown={(event) => {
-            const binding = bindingOf('shortcuts.commandPalette')
-            if (!binding || !matchesShortcut(event, binding, isMacPlatform())) return handleKeyDown(event)
-            // The keys that opened it reach no further than this field.
-            event.preventDefault()
-            onClose()
-          }}
-        />
+      <PaletteField
+        id="palette"
+        label="Command palette"
+        placeholder={wording.placeholder}
+        value={words}
+        selected={items.length ? selectedIndex : -1}
+        onChange={(text) => {
+          setWords(text)
+          setSelectedIndex(0)
+        }}
+        onKeyDown={(event) => {
+          const binding = bindingOf('shortcuts.commandPalette')
+          if (!binding || !matchesShortcut(event, binding, isMacPlatform())) return handleKeyDown(event)
+          // The keys that opened it reach no further than this field.
+          event.preventDefault()
+          onClose()
+        }}
+      >
         <IconButton icon={X} label="Close" onClick={onClose} />
-      </label>
+      </PaletteField>
       <div className="found" id="palette-results" role="listbox" aria-label="Results" ref={resultsRef}>
         {isNoteMeant && group('Notes', notes)}
         {groups.map(({ category, commands: inside }) => group(HEADINGS[category] ?? category, inside))}
@@ -154,25 +146,7 @@ export default function CommandPalette({ onClose }: CommandPaletteProps) {
           {more}
         </div>
       )}
-      {!isNativeMobile() && (
-        <footer>
-          <span>
-            {wording.isPlain ? '↑↓ ' : <Icon of={ArrowUpDown} />}
-            {wording.move}
-          </span>
-          <span>
-            {wording.isPlain ? '↵ ' : <Icon of={CornerDownLeft} turns />}
-            {wording.run}
-          </span>
-          <span>
-            <kbd>{wording.close[0]}</kbd>
-            {wording.close[1]}
-          </span>
-          <span className="number" aria-live="polite">
-            {wording.count(found.length)}
-          </span>
-        </footer>
-      )}
+      {!isNativeMobile() && <PaletteHints {...wording} choose={wording.run} count={wording.count(found.length)} />}
     </Modal>
   )
 }
