@@ -26,10 +26,10 @@ async function underLocks<Result>(
   const aliases = aliasesOf(paths)
   return pathLocks.run(
     aliases,
-    () => {
-      // A folder may have become a link to another place while this waited.
-      const now = aliasesOf(paths)
-      if (now.some((alias, index) => alias !== aliases[index])) throw new Error('file_access_path_changed')
+    ({ hasWaited }) => {
+      // A folder may have become a link to another place meanwhile.
+      if (hasWaited && aliasesOf(paths).some((alias, index) => alias !== aliases[index]))
+        throw new Error('file_access_path_changed')
       return work()
     },
     exclusive,

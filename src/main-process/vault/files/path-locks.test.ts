@@ -52,14 +52,15 @@ describe('path locks', () => {
     expect(await granted()).toEqual(['root'])
   })
 
-  test('an aborted request lets those behind it go on', async () => {
+  test.each(['before', 'after'])('an aborted request holds back nobody who came %s it was aborted', async (time) => {
     const { ask, granted } = desk()
     const cancel = new AbortController()
     void ask('reader', '/vault', false)
     const writer = ask('writer', '/vault', true, cancel.signal)
-    void ask('late reader', '/vault', false)
+    if (time === 'before') void ask('late reader', '/vault', false)
     cancel.abort()
     await expect(writer).rejects.toThrow('file_access_unavailable')
+    if (time === 'after') void ask('late reader', '/vault', false)
     expect(await granted()).toEqual(['reader', 'late reader'])
   })
 

@@ -4,12 +4,16 @@ const MOST_PATHS = 8
 const MOST_WAITING = 1024
 
 export interface LockHandle {
+  /** Whether somebody else had to release a lock first. */
+  hasWaited: boolean
   release(): void
 }
 
 interface LockRequest {
-  /** Each ends with "/", so that "lies below or equals" is a test of the beginning. */
+  /** Each ends with "/", as folders do. */
   keys: string[]
+  /** All folders above them, up to the root. */
+  folders: string[]
   exclusive: boolean
   grant: () => void
 }
@@ -21,9 +25,46 @@ function lockKey(path: string): string {
   return key.endsWith('/') ? key : `${key}/`
 }
 
-function conflict(one: LockRequest, other: LockRequest): boolean {
-  if (!one.exclusive && !other.exclusive) return false
-  return one.keys.some((key) => other.keys.some((against) => key.startsWith(against) || against.startsWith(key)))
+function foldersAbove(key: string): string[] {
+  const folders: string[] = []
+  for (let end = key.length - 1; end > 0; folders.push(key.slice(0, end + 1))) end = key.lastIndexOf('/', end - 1)
+  return folders
+}
+
+interface Count {
+  all: number
+  exclusive: number
+}
+
+function count(counts: Map<string, Count>, key: string, exclusive: boolean, change: 1 | -1): void {
+  const known = counts.get(key) ?? { all: 0, exclusive: 0 }
+  known.all += change
+  if (exclusive) known.exclusive += change
+  if (known.all > 0) counts.set(key, known)
+  else counts.delete(key)
+}
+
+/** What some requests lock. To find a conflict among hundreds of them takes no longer than among two. */
+class Claims {
+  private readonly on = new Map<string, Count>()
+  private readonly below = new Map<string, Count>()
+
+  add({ keys, folders, exclusive }: LockRequest, change: 1 | -1 = 1): void {
+    for (const key of keys) count(this.on, key, exclusive, change)
+    for (const folder of folders) count(this.below, folder, exclusive, change)
+  }
+
+  remove(request: LockRequest): void {
+    this.add(request, -1)
+  }
+
+  conflictWith({ keys, folders, exclusive }: LockRequest): boolean {
+    const isTaken = (known: Count | undefined) => known !== undefined && (exclusive || known.exclusive > 0)
+    return (
+      keys.some((key) => isTaken(this.on.get(key)) || isTaken(this.below.get(key))) ||
+      folders.some((folder) => isTaken(this.on.get(folder)))
+    )
+  }
 }
 
 /**
@@ -32,8 +73,10 @@ function conflict(one: LockRequest, other: LockRequest): boolean {
  * Not re-entrant: work that holds a lock must not ask for one on the same path.
  */
 export class PathLockCoordinator {
-  private readonly active = new Set<LockRequest>()
-  private readonly waiting: LockRequest[] = []
+  private readonly held = new Claims()
+  private waiting: LockRequest[] = []
+  /** What those who wait will hold. */
+  private awaited = new Claims()
 
   async acquire(paths: readonly string[], exclusive = true, signal?: AbortSignal): Promise<LockHandle> {
     if (paths.length === 0 || paths.length > MOST_PATHS) throw unavailable()
@@ -44,66 +87,69 @@ export class PathLockCoordinator {
     } catch {
       throw unavailable()
     }
+    const request: LockRequest = { keys, folders: keys.flatMap(foldersAbove), exclusive, grant: () => {} }
+    const handle = (hasWaited: boolean): LockHandle => {
+      let isHeld = true
+      return {
+        hasWaited,
+        release: () => {
+          if (!isHeld) return
+          isHeld = false
+          this.held.remove(request)
+          this.dispatch()
+        },
+      }
+    }
+    if (!this.held.conflictWith(request) && !this.awaited.conflictWith(request)) {
+      this.held.add(request)
+      return handle(false)
+    }
     return new Promise<LockHandle>((resolve, reject) => {
       const abort = () => {
         this.waiting.splice(this.waiting.indexOf(request), 1)
+        this.awaited.remove(request)
         reject(unavailable())
         this.dispatch()
       }
-      const request: LockRequest = {
-        keys,
-        exclusive,
-        grant: () => {
-          signal?.removeEventListener('abort', abort)
-          resolve({
-            release: () => {
-              if (this.active.delete(request)) this.dispatch()
-            },
-          })
-        },
+      request.grant = () => {
+        signal?.removeEventListener('abort', abort)
+        resolve(handle(true))
       }
       signal?.addEventListener('abort', abort, { once: true })
       this.waiting.push(request)
-      this.dispatch()
+      this.awaited.add(request)
     })
   }
 
   async run<Result>(
     paths: readonly string[],
-    work: () => Result | Promise<Result>,
+    work: (lock: LockHandle) => Result | Promise<Result>,
     exclusive = true,
     signal?: AbortSignal,
   ): Promise<Result> {
     const lock = await this.acquire(paths, exclusive, signal)
     try {
       if (signal?.aborted) throw unavailable()
-      return await work()
+      return await work(lock)
     } finally {
       lock.release()
     }
   }
 
-  /** Grants whatever can be granted. */
-  dispatch(): void {
-    let index = 0
-    while (index < this.waiting.length) {
-      const request = this.waiting[index]!
-      if (this.isBlocked(request, index)) {
-        index += 1
-        continue
+  /** Grants whatever can be granted, in the order of the requests. */
+  private dispatch(): void {
+    if (this.waiting.length === 0) return
+    const awaited = new Claims()
+    this.waiting = this.waiting.filter((request) => {
+      const mustWait = this.held.conflictWith(request) || awaited.conflictWith(request)
+      if (mustWait) awaited.add(request)
+      else {
+        this.held.add(request)
+        request.grant()
       }
-      this.waiting.splice(index, 1)
-      this.active.add(request)
-      request.grant()
-    }
-  }
-
-  private isBlocked(request: LockRequest, index: number): boolean {
-    for (const holder of this.active) if (conflict(request, holder)) return true
-    for (let earlier = 0; earlier < index; earlier += 1) {
-      if (conflict(request, this.waiting[earlier]!)) return true
-    }
-    return false
+      return mustWait
+    })
+    this.awaited = awaited
   }
 }
 
