@@ -97,6 +97,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     normalizeCreatedAtInline,
     normalizeTaskText,
     parseTaskMetadata,
+    loadTaskExclusionSettings: taskReader.loadTaskExclusionSettings,
     parseTasksFromContent: taskReader.parseTasksFromContent,
     readTasksMode,
     statusToMarkdownCheckbox,

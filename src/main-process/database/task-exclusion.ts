@@ -10,7 +10,8 @@ import {
 export interface TaskReader {
   loadTaskExclusionSettings(): TaskExclusionSettings
   isTaskExcludedPath(path: string): boolean
-  parseTasksFromContent(text: string, path: string): ParsedNoteTask[]
+  /** With exclusions that were loaded before, many notes need no look at the settings file each. */
+  parseTasksFromContent(text: string, path: string, exclusion?: TaskExclusionSettings): ParsedNoteTask[]
 }
 
 /**
@@ -44,6 +45,7 @@ export function createTaskReader(settingsFile: string): TaskReader {
   return {
     loadTaskExclusionSettings,
     isTaskExcludedPath: (path) => isInExcludedFolder(path, loadTaskExclusionSettings().folders),
-    parseTasksFromContent: (text, path) => parseTasksOfNote(text, path, loadTaskExclusionSettings()),
+    parseTasksFromContent: (text, path, exclusion = loadTaskExclusionSettings()) =>
+      parseTasksOfNote(text, path, exclusion),
   }
 }

@@ -1,4 +1,4 @@
-import { collectNoteTags } from '#shared/markdown/index.ts'
+import { collectNoteTags, type TaskExclusionSettings } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { FULL_TEXT_PATH_IS, getTransactionScope, type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
@@ -80,7 +80,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   }
 
   /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
-  function writeRows(note: Note): Reconciled | null {
+  function writeRows(note: Note, exclusion: TaskExclusionSettings): Reconciled | null {
     const { path, text, modified } = note
     try {
       index.noteSaved(path, modified)
@@ -93,7 +93,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
     attempt('[Voice] Error rebuilding sidecar for', note, () => rebuildVoiceSidecar(index, getVaultPath(), path, text))
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
-      reconciled = index.ingestTaskLinesForNote(path, index.parseTasksFromContent(text, path))
+      reconciled = index.ingestTaskLinesForNote(path, index.parseTasksFromContent(text, path, exclusion))
     })
     return reconciled
   }
@@ -108,10 +108,11 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   async function write(entries: readonly IndexEntry[]): Promise<{ taken: number; written: Written[] }> {
     const written: Written[] = []
     const start = performance.now()
+    const exclusion = index.loadTaskExclusionSettings()
     let taken = 0
     do {
       const note = read(entries[taken++]!)
-      if (note) written.push({ note, reconciled: writeRows(note) })
+      if (note) written.push({ note, reconciled: writeRows(note, exclusion) })
       await keepTurnShort()
     } while (taken < entries.length && performance.now() - start < LONGEST_READING_MS && !scope.isAwaited())
     // Last and together: each savepoint of the steps above would write out the full-text table's collected words.

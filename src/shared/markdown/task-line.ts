@@ -286,7 +286,7 @@ export function toCleanText(description: string, globalFilter = ''): string {
 
 /** Names a task by its text, so that its row is found again after the line moved. */
 export function hashTaskContent(identity: string): string {
-  return bytesToHex(sha256(utf8ToBytes(normalizeTaskText(identity)))).slice(0, 16)
+  return bytesToHex(sha256(utf8ToBytes(normalizeTaskText(identity))).subarray(0, 8))
 }
 
 /** The text to show for what follows a checkbox. */

@@ -11,7 +11,7 @@ import {
 } from '#shared/tasks'
 import { updateTaskInMarkdown } from '../task-checkbox.ts'
 import type { Connection } from '../types.ts'
-import { prepareOnFirstUse } from './prepared.ts'
+import { inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 export interface TaskReconcileResult {
   insertedIds: string[]
@@ -100,7 +100,7 @@ const ROW_COLUMNS = [
 ] as const
 
 const INSERT = `INSERT INTO action_items (${ROW_COLUMNS.join(', ')})
-  VALUES (${ROW_COLUMNS.map((column) => `@${column}`).join(', ')})`
+  VALUES (${ROW_COLUMNS.map(() => '?').join(', ')})`
 
 const REPLACED = ROW_COLUMNS.slice(ROW_COLUMNS.indexOf('note_path'))
   .filter((column) => !['created_at', 'original_note_path', 'source'].includes(column))
@@ -141,17 +141,13 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     sql('SELECT * FROM action_items WHERE id = ?').get(id) as ActionItem | undefined
 
   /** Brings the rows of a note in line with the tasks of its text. */
-  function ingestTaskLinesForNote(
-    notePath: string,
-    tasks: readonly ParsedNoteTask[],
-    createdFallback?: number | Date,
-  ): TaskReconcileResult {
-    const hashed = tasks.map(hashTask)
-    const insertedIds: string[] = []
-    const updatedIds: string[] = []
-    const removedIds: string[] = []
-
-    connection.transaction(() => {
+  const ingestTaskLinesForNote = inTransaction(
+    connection,
+    (notePath: string, tasks: readonly ParsedNoteTask[], createdFallback?: number | Date): TaskReconcileResult => {
+      const hashed = tasks.map(hashTask)
+      const insertedIds: string[] = []
+      const updatedIds: string[] = []
+      const removedIds: string[] = []
       const rows = sql(
         "SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid",
       ).all(notePath) as ActionItem[]
@@ -162,19 +158,14 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
         const row = matches.get(task)
         if (!row) {
           const id = randomUUID()
-          sql(INSERT).run({
-            ...values,
-            id,
-            note_path: notePath,
-            created_at:
-              normalizeCreatedAtInline(task.createdAtInline) ??
-              (createdFallback === undefined ? now : new Date(createdFallback).toISOString()),
-            started_at: values.status === 'in_progress' ? now : null,
-            completed_at: task.checked ? (normalizeCreatedAtInline(task.completedAtInline) ?? now) : null,
-            updated_at: now,
-            original_note_path: notePath,
-            source: 'markdown',
-          })
+          const createdAt =
+            normalizeCreatedAtInline(task.createdAtInline) ??
+            (createdFallback === undefined ? now : new Date(createdFallback).toISOString())
+          const startedAt = values.status === 'in_progress' ? now : null
+          const completedAt = task.checked ? (normalizeCreatedAtInline(task.completedAtInline) ?? now) : null
+          // In the order of the columns: SQLite's names for values would take as long as the row itself.
+          const line = TASK_LINE_COLUMNS.map((column) => values[column])
+          sql(INSERT).run(id, notePath, ...line, createdAt, startedAt, completedAt, now, notePath, 'markdown')
           insertedIds.push(id)
         } else if (TASK_LINE_COLUMNS.some((column) => row[column] !== values[column])) {
           sql(UPDATE_FROM_LINE).run({ ...values, id: row.id })
@@ -187,9 +178,9 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
         sql('DELETE FROM action_items WHERE id = ?').run(row.id)
         removedIds.push(row.id)
       }
-    })()
-    return { insertedIds, updatedIds, removedIds, orphanedIds: removedIds }
-  }
+      return { insertedIds, updatedIds, removedIds, orphanedIds: removedIds }
+    },
+  )
 
   let postReconcileCallback: PostReconcileCallback | null = null
 
@@ -219,7 +210,9 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     },
 
     upsertActionItem(row: ActionItemRow): void {
-      sql(`${INSERT} ON CONFLICT (id) DO UPDATE SET ${REPLACED.join(', ')}`).run(row)
+      sql(`${INSERT} ON CONFLICT (id) DO UPDATE SET ${REPLACED.join(', ')}`).run(
+        ROW_COLUMNS.map((column) => row[column]),
+      )
     },
 
     getActionItemsForNote: (notePath: string) =>

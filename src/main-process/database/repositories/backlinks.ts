@@ -6,7 +6,7 @@ import { errorText, type IpcResult } from '#shared/result.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
 import { phraseOf } from './mentions-in-index.ts'
-import { prepareOnFirstUse } from './prepared.ts'
+import { inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 /** Finds the note that a link's name means. */
 export type BacklinksPathResolver = (name: string) => string | null | undefined
@@ -49,15 +49,12 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
     }
   }
 
-  return {
-    setBacklinksPathResolver(resolver: BacklinksPathResolver): void {
-      pathResolver = resolver
-    },
-    getBacklinksPathResolver: () => pathResolver,
+  const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
 
-    /** Makes the note's rows those of the links in its text. Most saves change none, and then nothing is written. */
-    updateBacklinksForNote(sourcePath: string, text: string, resolver?: BacklinksPathResolver | null): void {
-      const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
+  /** Makes the note's rows those of the links in its text. Most saves change none, and then nothing is written. */
+  const updateBacklinksForNote = inTransaction(
+    connection,
+    (sourcePath: string, text: string, resolver?: BacklinksPathResolver | null): void => {
       // Of two links with one name on a line the later one stays.
       const wanted = new Map(
         extractWikilinks(text).map(({ name, context, lineNumber }) => [
@@ -65,21 +62,28 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
           { name, context, lineNumber, target: resolver?.(name) ?? null },
         ]),
       )
-      connection.transaction(() => {
-        const stored = sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath) as StoredBacklink[]
-        for (const row of stored) {
-          const key = keyOf(row.line_number, row.target_name)
-          const link = wanted.get(key)
-          if (link?.context === row.context && link.target === row.target_path) wanted.delete(key)
-          else sql('DELETE FROM backlinks WHERE id = ?').run(row.id)
-        }
-        const insert = sql(`INSERT INTO backlinks
-          (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)`)
-        for (const { name, context, lineNumber, target } of wanted.values()) {
-          insert.run(sourcePath, target, name, context, lineNumber)
-        }
-      })()
+      const stored = sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath) as StoredBacklink[]
+      for (const row of stored) {
+        const key = keyOf(row.line_number, row.target_name)
+        const link = wanted.get(key)
+        if (link?.context === row.context && link.target === row.target_path) wanted.delete(key)
+        else sql('DELETE FROM backlinks WHERE id = ?').run(row.id)
+      }
+      const insert = sql(`INSERT INTO backlinks
+        (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)`)
+      for (const { name, context, lineNumber, target } of wanted.values()) {
+        insert.run(sourcePath, target, name, context, lineNumber)
+      }
     },
+  )
+
+  return {
+    setBacklinksPathResolver(resolver: BacklinksPathResolver): void {
+      pathResolver = resolver
+    },
+    getBacklinksPathResolver: () => pathResolver,
+
+    updateBacklinksForNote,
 
     /** Links to the note's path, then those that name it and are not among them. */
     getBacklinksForNote(targetPath: string, noteName: string): BacklinkRow[] {

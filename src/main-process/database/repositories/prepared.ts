@@ -15,3 +15,15 @@ export function prepareOnFirstUse(connection: Connection): (sql: string) => Stat
     return statement
   }
 }
+
+/**
+ * Makes the work all or nothing. Within a transaction that is open already, its owner decides on a failure: a savepoint
+ * for each step of each note would take a tenth of the time in which a vault is indexed.
+ */
+export function inTransaction<Args extends unknown[], Result>(
+  connection: Connection,
+  work: (...args: Args) => Result,
+): (...args: Args) => Result {
+  const alone = connection.transaction(work)
+  return (...args) => (connection.inTransaction ? work(...args) : alone(...args))
+}

@@ -1,5 +1,6 @@
 import type { AutoTagRow, ResurfacingTag, TagSuggestion } from '#shared/database'
 import type { Connection } from '../types.ts'
+import { inTransaction } from './prepared.ts'
 
 export type { AutoTagRow, ResurfacingTag, TagSuggestion }
 
@@ -81,11 +82,13 @@ export function createTagsRepository(connection: Connection) {
 
   function addTag(path: string, tag: string): void {
     const name = tag.toLowerCase()
+    // Most tags are known, and looking takes half as long as trying to insert one.
+    if (linkTag.run(path, name).changes > 0) return
     insertTag.run(name)
     linkTag.run(path, name)
   }
 
-  const updateTagsForNote = connection.transaction((path: string, tags: readonly string[]) => {
+  const updateTagsForNote = inTransaction(connection, (path: string, tags: readonly string[]) => {
     const stored = tagsOfNote.all(path)
     const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
     // Most saves change none, and then nothing is written.
@@ -99,7 +102,7 @@ export function createTagsRepository(connection: Connection) {
     prune.run()
   })
 
-  const upsertAutoTags = connection.transaction((path: string, tags: readonly TagSuggestion[]) => {
+  const upsertAutoTags = inTransaction(connection, (path: string, tags: readonly TagSuggestion[]) => {
     for (const { tag, source, confidence } of tags) suggest.run(path, tag, source, confidence)
   })
 
@@ -109,7 +112,7 @@ export function createTagsRepository(connection: Connection) {
   })
 
   return {
-    updateTagsForNote: (path: string, tags: readonly string[]): void => updateTagsForNote(path, tags),
+    updateTagsForNote,
     removeTagsForNote: (path: string): void => removeTagsForNote(path),
     pruneOrphanTags: (): void => void prune.run(),
     getTagsForNote: (path: string): string[] => tagsOfNote.all(path),
@@ -120,7 +123,7 @@ export function createTagsRepository(connection: Connection) {
 
     upsertAutoTag: (path: string, tag: string, source: string, confidence: number): void =>
       void suggest.run(path, tag, source, confidence),
-    upsertAutoTags: (path: string, tags: readonly TagSuggestion[]): void => upsertAutoTags(path, tags),
+    upsertAutoTags,
     getAutoTagsForNote: (path: string): AutoTagRow[] => suggestions.all(path),
     getAllAutoTags: (): TagCount[] => allSuggestions.all(),
     getNotesWithAutoTag: (tag: string): string[] => notesWithSuggestion.all(tag),
