@@ -115,7 +115,7 @@ try {
     judge('Dragging one of them', (await framesOf(page, dragCard)).at(-1), longestDragFrame, ' ms')
     await page.getByRole('button', { name: 'Fit board' }).click()
     await delay(3000)
-    judge('Dragging one with all in view', (await framesOf(page, dragCard)).at(-1), longestDragFrame, ' ms')
+    judge('Dragging one with all in view', (await framesOf(page, () => dragCard(63))).at(-1), longestDragFrame, ' ms')
 
     await openNote()
     await writingWork()

@@ -1,14 +1,16 @@
 import type { PointerEvent as PressEvent } from 'react'
 
+/** `lost`: the system has taken the pointer away, or the element is gone. */
+export type DragEnd = 'released' | 'escaped' | 'lost'
+
 /**
  * Call it in `onPointerDown` to start a drag: `move` is called until the pointer is released, also over an iframe.
- * Meanwhile the element has the class `pulled`, and no text is selected. `end` is also called when the system takes the
- * pointer away or the element is removed.
+ * Meanwhile the element has the class `pulled`, and no text is selected. Escape ends the drag, too.
  */
 export function followPointer(
   press: PressEvent<HTMLElement | SVGElement>,
   move: (event: PointerEvent) => void,
-  end?: (isCancelled: boolean) => void,
+  end?: (how: DragEnd) => void,
   /** The mouse buttons that start it; by default only the left one. */
   buttons: readonly number[] = [0],
 ): void {
@@ -17,12 +19,12 @@ export function followPointer(
   const element = press.currentTarget
   const { style } = document.body
   const stop = new AbortController()
-  let isReleased = false
+  let how: DragEnd = 'lost'
   const leave = () => {
     stop.abort()
     element.classList.remove('pulled')
     style.cursor = style.userSelect = ''
-    end?.(!isReleased)
+    end?.(how)
   }
   element.setPointerCapture(press.pointerId)
   element.classList.add('pulled')
@@ -30,6 +32,14 @@ export function followPointer(
   style.userSelect = 'none'
   // On the document, since an element that is removed during the drag gets no more events.
   document.addEventListener('pointermove', move, { signal: stop.signal })
-  document.addEventListener('pointerup', () => (isReleased = true), { signal: stop.signal, capture: true })
+  document.addEventListener('pointerup', () => (how = 'released'), { signal: stop.signal, capture: true })
   document.addEventListener('lostpointercapture', leave, { signal: stop.signal })
+  const cancel = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    how = 'escaped'
+    leave()
+  }
+  document.addEventListener('keydown', cancel, { signal: stop.signal, capture: true })
 }

@@ -54,8 +54,9 @@ function createActions(host: EdgeHost, setPreview: (preview: EdgePreview | null)
         point = toBoard(event)
         setPreview({ start, point: targetAt(point)?.anchor ?? point })
       },
-      () => {
+      (how) => {
         setPreview(null)
+        if (how === 'escaped') return
         const target = targetAt(point)
         const isThere = document.board.nodes.some(({ id }) => id === source.id)
         const edge = target && isThere && edgeBetween(document.board, source.id, side, target)
@@ -92,10 +93,10 @@ function createActions(host: EdgeHost, setPreview: (preview: EdgePreview | null)
           const target = point && targetOfEnd(document.board, edge, end, point)
           setPreview(point && { edgeId: edge.id, end, point: target?.anchor ?? point })
         },
-        () => {
+        (how) => {
           setPreview(null)
           const dropped = point
-          if (dropped) document.update((board) => withEndAt(board, edge.id, end, dropped))
+          if (dropped && how !== 'escaped') document.update((board) => withEndAt(board, edge.id, end, dropped))
         },
       )
     },

@@ -59,6 +59,17 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   await drag([580, 215], [710, 380])
   await expect.poll(() => stored(world).edges).toMatchObject([{ from: 'a', to: 'b', fromAnchor: 'right' }])
 
+  await mouse.move(400, 200)
+  await mouse.down()
+  await mouse.move(500, 600)
+  await keyboard.press('Escape')
+  await mouse.up()
+  await expect.poll(() => stored(world).nodes[0]).toMatchObject({ x: 320, y: 130 })
+
+  await page.getByRole('button', { name: 'Add text card' }).click()
+  await keyboard.type('Elm or lime')
+  await expect.poll(() => stored(world).nodes[2]!.text).toBe('Elm or lime')
+  await page.getByRole('button', { name: 'Delete selected' }).click()
   await page.getByRole('button', { name: 'Text', exact: true }).click()
   await mouse.click(500, 600)
   await expect.poll(() => cards.count()).toBe(3)

@@ -148,7 +148,9 @@ export class BoardEditor implements EdgeHost {
       this.deleteSelection()
       return true
     }
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return false
+    const isShortcut = event.ctrlKey || event.metaKey
+    if (!isShortcut && !event.altKey && event.key.length === 1 && event.key !== ' ') this.#writeInNewCard()
+    if (!isShortcut || event.altKey || event.shiftKey) return false
     const key = shortcutKeyOf(event)
     if (key === 'c' && selectedCards.size) this.#copySelectedCards()
     else if (key === 'v' && copied?.nodes.length) this.#pasteCopiedCards(copied)
@@ -156,11 +158,24 @@ export class BoardEditor implements EdgeHost {
     return true
   }
 
+  /** Who has just added a card types without a click into it. The key that is pressed is the first letter. */
+  #writeInNewCard(): void {
+    const [id, ...others] = this.store.getState().selectedCards
+    if (!id || others.length) return
+    const card = this.camera.element?.querySelector(`[data-brainstorm-node-id="${CSS.escape(id)}"]`)
+    const area = card?.querySelector('textarea')
+    if (area?.value !== newTextCard.text) return
+    area.focus({ preventScroll: true })
+    area.select()
+  }
+
   addCard = (input: BrainstormCardInput, source: string): void => {
     const card = newCard(this.document.board, input, this.#vaultPath)
     this.document.update((board) => withCards(board, card))
     this.selectCards([card.id])
     this.camera.reveal(card)
+    // Not the button that was pressed: Space would add the next one.
+    this.camera.element?.focus({ preventScroll: true })
     brainstormController.cardAdded(card.type, source)
   }
 

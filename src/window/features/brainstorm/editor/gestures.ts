@@ -4,8 +4,10 @@ import {
   rectFromPoints,
   rectsIntersect,
   snapNodePosition,
+  type BrainstormBoard,
   type BrainstormNode,
   type DragMember,
+  type Rectangle,
 } from '#core/brainstorm/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { resized, withBox, withFramesAssigned, withMoved, type ResizeHandle } from './board-changes.ts'
@@ -96,8 +98,10 @@ export function createGestures(editor: BoardEditor) {
         boardDocument.update((board) => withMoved(board, members, by))
         store.setState({ guides })
       },
-      () => {
-        if (isMoved) boardDocument.update((board) => withFramesAssigned(board, ids))
+      (how) => {
+        const settled = (board: BrainstormBoard) =>
+          how === 'escaped' ? withMoved(board, members, { x: 0, y: 0 }) : withFramesAssigned(board, ids)
+        if (isMoved) boardDocument.update(settled)
         store.setState({ guides: [] })
         onEnd(isMoved)
       },
@@ -137,11 +141,18 @@ export function createGestures(editor: BoardEditor) {
   function pressResize(press: PressEvent<HTMLElement>, card: BrainstormNode, handle: ResizeHandle): void {
     press.stopPropagation()
     const start = editor.toBoard(press)
-    followPointer(press, (event) => {
-      const { x, y } = editor.toBoard(event)
-      const box = resized(card, handle, { x: x - start.x, y: y - start.y })
-      boardDocument.update((board) => withBox(board, card.id, box))
-    })
+    const resizeTo = (box: Rectangle) => boardDocument.update((board) => withBox(board, card.id, box))
+    followPointer(
+      press,
+      (event) => {
+        const { x, y } = editor.toBoard(event)
+        resizeTo(resized(card, handle, { x: x - start.x, y: y - start.y }))
+      },
+      (how) => {
+        const { x, y, width, height } = card
+        if (how === 'escaped') resizeTo({ x, y, width, height })
+      },
+    )
   }
 
   return { pressCanvas, pressCard, pressResize }

@@ -117,7 +117,7 @@ export function createGridDrag(actions: PlannerActions) {
         drag.moved = true
         showGhost(ghostOf(drag, placeOf(move)))
       },
-      (isCancelled) => void release(drag, isCancelled),
+      (how) => void release(drag, how !== 'released'),
     )
   }
 

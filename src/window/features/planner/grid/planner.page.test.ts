@@ -59,6 +59,11 @@ test('a block is moved to another day and stretched, and opens when it is only c
   const { files } = await showPlanner({ [WEDNESDAY]: '## Schedule\n- 9.05 – 9.30 Call\n    - [[Harbour]]\n' })
   const { page } = bench
   await untilShown('Call, 09:05')
+  await page.mouse.move(...(await placeOf(page, 'Wed 6', '9:10')))
+  await page.mouse.down()
+  await page.mouse.move(...(await placeOf(page, 'Thu 7', '14:10')), { steps: 3 })
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
   await drag(['Wed 6', '9:10'], ['Thu 7', '11:10'])
   await page.getByRole('button', { name: 'Call, 11:00 - 11:25' }).waitFor()
   expect(files.get(WEDNESDAY)).toBe('## Schedule\n')
