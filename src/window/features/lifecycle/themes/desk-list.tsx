@@ -9,10 +9,12 @@ import { SelectionCheckbox } from '../selection-checkbox.tsx'
 import type { LifecycleList } from '../use-lifecycle-list.ts'
 import { paperAgeClass, paperTilt, stickyLook } from './paper-look.ts'
 import styles from './themes.module.css'
+import { useFadingNotes } from './use-fading-notes.ts'
 
 interface NoteOnDeskProps {
   note: NoteRecord
   place: number
+  isLeaving: boolean
   list: LifecycleList
 }
 
@@ -24,7 +26,7 @@ interface SheetProps extends NoteOnDeskProps {
   children: ReactNode
 }
 
-function Sheet({ note, place, list, className, tilt, corner, children }: SheetProps) {
+function Sheet({ note, place, isLeaving, list, className, tilt, corner, children }: SheetProps) {
   const { path } = note
   const name = withoutNoteSuffix(note.name)
   const isSelected = list.selected.has(path)
@@ -32,6 +34,7 @@ function Sheet({ note, place, list, className, tilt, corner, children }: SheetPr
     <li
       className={`${styles.sheet} ${className} ${list.activating === path ? styles.waking : ''}`}
       data-selected={isSelected || undefined}
+      inert={isLeaving}
       style={{ '--tilt': `${tilt}deg`, '--place': place } as CSSProperties}
     >
       <button type="button" className={styles.face} onClick={(event) => list.press(path, event)}>
@@ -104,10 +107,11 @@ function PaperCard(props: NoteOnDeskProps) {
 export function DeskList({ list }: { list: LifecycleList }) {
   const isInbox = list.bucket === 'inbox'
   const Item = isInbox ? StickyNote : PaperCard
+  const entries = useFadingNotes(list.notes)
   return (
     <ul className={isInbox ? styles.stickies : styles.papers}>
-      {list.notes.map((note, place) => (
-        <Item key={note.path} note={note} place={place} list={list} />
+      {entries.map((entry) => (
+        <Item key={entry.note.path} {...entry} list={list} />
       ))}
     </ul>
   )

@@ -5,6 +5,7 @@ import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { daysSinceCreated } from '../note-age.ts'
 import type { LifecycleList } from '../use-lifecycle-list.ts'
 import styles from './themes.module.css'
+import { useFadingNotes } from './use-fading-notes.ts'
 
 export type RegisterTheme = 'terminal' | 'arcade' | 'blueprint'
 
@@ -98,11 +99,12 @@ const REGISTERS: Record<RegisterTheme, Register> = {
 interface RegisterLineProps {
   note: NoteRecord
   place: number
+  isLeaving: boolean
   list: LifecycleList
   register: Register
 }
 
-function RegisterLine({ note, place, list, register }: RegisterLineProps) {
+function RegisterLine({ note, place, isLeaving, list, register }: RegisterLineProps) {
   const { bucket, selected, progress } = list
   const { path } = note
   const name = withoutNoteSuffix(note.name)
@@ -112,6 +114,7 @@ function RegisterLine({ note, place, list, register }: RegisterLineProps) {
     <li
       className={`${styles.line} ${styles[register.lineClass(bucket)]}`}
       data-selected={isSelected || undefined}
+      inert={isLeaving}
       style={{ '--place': place } as CSSProperties}
     >
       <button
@@ -142,12 +145,13 @@ function RegisterLine({ note, place, list, register }: RegisterLineProps) {
 /** One line for each note, as the theme would list files, levels or drawings. */
 export function RegisterList({ list, theme }: { list: LifecycleList; theme: RegisterTheme }) {
   const register = REGISTERS[theme]
+  const entries = useFadingNotes(list.notes)
   return (
     <section className={`${styles.panel} ${styles[theme]}`}>
       <header>{register.head(list.bucket, list.notes.length)}</header>
       <ul>
-        {list.notes.map((note, place) => (
-          <RegisterLine key={note.path} note={note} place={place} list={list} register={register} />
+        {entries.map((entry) => (
+          <RegisterLine key={entry.note.path} {...entry} list={list} register={register} />
         ))}
       </ul>
     </section>

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { accessibilityFaults } from '#tests/accessibility.ts'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+test.each(['desk', 'terminal'])('a note leaves the list of the theme "%s" from where it was', async (theme) => {
+  const { page } = bench
+  await bench.show('features/lifecycle/lifecycle.fixture.tsx', {
+    notes: { 'Boats.md': '', 'Ropes.md': '', 'Sails.md': '' },
+    settings: { 'appearance.appTheme': theme, 'files.confirmDelete': false },
+  })
+  const names = () => page.locator('main li').evaluateAll((items) => items.map(({ textContent }) => textContent))
+  await expect.poll(async () => (await names()).length).toBe(3)
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  const [first, , third] = await names()
+  // It fades for a moment only, which a busy test would miss.
+  const fading = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const look = () => {
+          const items = [...document.querySelectorAll('main li')]
+          if (items.some((item) => item.matches('[inert]'))) resolve(items.map((item) => item.matches('[inert]')))
+        }
+        new MutationObserver(look).observe(document.body, { subtree: true, childList: true, attributes: true })
+      }),
+  )
+  await page.locator('main li').nth(1).hover()
+  await page
+    .locator('main li')
+    .nth(1)
+    .getByRole('button', { name: /^Delete/ })
+    .click()
+  expect(await fading).toEqual([false, true, false])
+  await expect.poll(names).toEqual([first, third])
+})
