@@ -101,6 +101,9 @@ test('a task that has gone comes back to the list', async () => {
   expect(statuses()).toEqual({ Two: 'open' })
   await expect(deletion).rejects.toThrow('The task is no longer in its note')
   expect([statuses(), events]).toEqual([{ One: 'open', Two: 'open' }, []])
+  fake.files.delete('/v/a.md')
+  await expect(tasks.mutate(idOf('Two'), { priority: 'low' })).rejects.toThrow("The task's note is missing")
+  fake.files.set('/v/a.md', '- [ ] Two')
   expect(await tasks.destroy(idOf('Two'))).toBe(true)
   // The other row had lost its line and went with the refresh.
   expect([note('a.md'), statuses(), told]).toEqual(['', {}, ['gone', 'gone']])

@@ -92,8 +92,9 @@ function createTasksController(options: TasksControllerOptions) {
   }
 
   async function createTaskNote(path: string, content: string): Promise<ActionItem[]> {
-    const made = await options.createNote({ title: noteBaseName(path), content, targetFolder: pathDirName(path) })
-    if (!made.success || !made.path) throw new Error(made.error || 'Could not create the note of the task')
+    const title = noteBaseName(path)
+    const made = await options.createNote({ title, content, targetFolder: pathDirName(path) })
+    if (!made.success || !made.path) throw new Error(made.error || `Could not create the ${title} note`)
     return refreshNoteTasks(made.path, content)
   }
 
@@ -132,7 +133,7 @@ function createTasksController(options: TasksControllerOptions) {
         changed.push(...edited)
         if (edited.length < tasks.length) throw new Error(TASK_GONE)
       } catch (error) {
-        console.error('[tasksController] change failed, rolling back:', error)
+        console.error(`[tasksController] ${tasks[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
         failures.push(error)
       }
     }
@@ -241,7 +242,7 @@ function createTasksController(options: TasksControllerOptions) {
       await work
       return true
     } catch (error) {
-      console.error('[tasksController] load failed:', error)
+      console.error('[tasksController] loadAll failed:', error)
       if (load === loads) store.getState().setLoading(false)
       return false
     }
