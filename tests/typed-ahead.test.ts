@@ -5,10 +5,10 @@ let yorv: Driver
 afterEach(() => yorv?.close())
 
 /** Code that a screen needs comes only once the steps are done. */
-async function whileLoading(steps: () => Promise<void>) {
+async function whileLoading(steps: () => Promise<void>, files: string | RegExp = '**/*.js') {
   let release = () => {}
   const isOver = new Promise<void>((resolve) => (release = resolve))
-  await yorv.page.route('**/*.js', (route) => isOver.then(() => route.fallback()))
+  await yorv.page.context().route(files, (route) => isOver.then(() => route.fallback()))
   await steps()
   release()
 }
@@ -43,4 +43,29 @@ test('what is typed right after the keys that open something stands in it, and n
   })
   await yorv.untilSaved('Heron.md', 'It waits.')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
+})
+
+test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  for (const [show, mode, name] of [
+    ['showQuickCapture', 'quick-capture', 'Text'],
+    ['taskQuickCaptureShow', 'task-quick-capture', 'what needs doing?'],
+  ] as const) {
+    const open = () => yorv.page.evaluate((member) => window.appBridge![member](), show)
+    let capture = yorv.page
+    await whileLoading(async () => {
+      await open()
+      capture = await yorv.window(mode)
+      // The window appears once its page has loaded all but this.
+      await capture.waitForLoadState()
+      await capture.keyboard.type('heron')
+    }, /capture-(overlay|window)-/)
+    const field = capture.getByRole('textbox', { name })
+    const text = () => field.evaluate((element) => (element as HTMLInputElement).value ?? element.textContent)
+    await expect.poll(text, { message: mode }).toBe('heron')
+    await capture.keyboard.press('Escape')
+    await open()
+    await capture.keyboard.type(' ibis')
+    await expect.poll(text, { message: mode }).toContain(' ibis')
+  }
 })

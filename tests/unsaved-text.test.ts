@@ -80,9 +80,11 @@ test('what is typed while the next note is still being read belongs to it', asyn
   await yorv.openNote('First', 'first', { inNewTab: true })
   await yorv.whileStalled(async () => {
     await yorv.press('Control+Tab')
-    await yorv.type('new ')
+    await yorv.type('after [[fir')
+    await yorv.press('Enter')
+    await yorv.type(' comes ')
   })
-  await yorv.untilSaved('Second.md', 'new second\n')
+  await yorv.untilSaved('Second.md', 'after [[First]] comes second\n')
   expect(await yorv.read('First.md')).toBe('first\n')
 })
 

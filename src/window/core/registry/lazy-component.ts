@@ -1,5 +1,5 @@
-import { createElement, useEffect, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
-import { viewLoads } from './typed-ahead.ts'
+import { createElement, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
+import { useViewLoads } from './typed-ahead.ts'
 
 /** A dynamic import of a default export: `() => import('./diary.tsx')`. */
 export type LoadComponent<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>
@@ -28,8 +28,7 @@ export function lazyComponent<Props extends object>(load: LoadComponent<Props>, 
           }),
       )
     }, [Shown])
-    // Ends once the component has been mounted and has taken the focus.
-    useEffect(() => (Shown ? undefined : viewLoads()), [Shown])
+    useViewLoads(!Shown)
     return Shown ? createElement(Shown, props) : fallback
   }
   return { View, load: loadOnce }

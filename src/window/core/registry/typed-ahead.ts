@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { isModifier, signOf } from '#shared/shortcut-key.ts'
 
 /** Whatever happens, the keys work again. */
@@ -7,14 +8,17 @@ const LONGEST_WAIT = 5000
 const coming = new Set<object>()
 let onAllThere = () => {}
 
-/** Returns what to call once the view is there and has taken the focus. */
-export function viewLoads(): () => void {
-  const view = {}
-  coming.add(view)
-  return () => {
-    coming.delete(view)
-    if (!coming.size) onAllThere()
-  }
+/** For a view that is not there yet; this ends once it has been mounted and has taken the focus. */
+export function useViewLoads(isLoading: boolean): void {
+  useEffect(() => {
+    if (!isLoading) return
+    const view = {}
+    coming.add(view)
+    return () => {
+      coming.delete(view)
+      if (!coming.size) onAllThere()
+    }
+  }, [isLoading])
 }
 
 /** What the browser does for a key, and not for an event from a script. */
@@ -24,9 +28,12 @@ const EDITS: Partial<Record<string, string>> = {
   Enter: 'insertLineBreak',
 }
 
+let pressed: KeyboardEvent | undefined
+
 function press(event: KeyboardEvent) {
   const target = document.activeElement ?? document.body
-  if (!target.dispatchEvent(new KeyboardEvent('keydown', event))) return
+  pressed = new KeyboardEvent('keydown', event)
+  if (!target.dispatchEvent(pressed)) return
   const sign = signOf(event)
   if (sign !== null) document.execCommand('insertText', false, sign)
   else if (EDITS[event.key]) document.execCommand(EDITS[event.key]!)
@@ -51,7 +58,7 @@ export async function holdKeysFor(opening: Promise<unknown> = Promise.resolve())
   const wanted = (openings = [opening])
   const held: KeyboardEvent[] = []
   const hold = (event: KeyboardEvent) => {
-    if (!event.isTrusted || isModifier(event)) return
+    if (event === pressed || isModifier(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     held.push(event)

@@ -1,7 +1,6 @@
 import { Prec, type Extension } from '@codemirror/state'
-import { EditorView, runScopeHandlers } from '@codemirror/view'
+import { EditorView } from '@codemirror/view'
 import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
-import { typeKey } from '../extensions/setup/index.ts'
 
 /** Other commands may be for the window. */
 const isTravel = (event: KeyboardEvent) => /^[yz]$/.test(shortcutKeyOf(event))
@@ -33,6 +32,7 @@ export class HeldKeys {
     this.drop()
     // Whoever only reads the note typed into nothing.
     if (view.state.readOnly) return
-    for (const event of events) if (!runScopeHandlers(view, event, 'editor')) typeKey(view, event)
+    // Through the page, where those after an Enter that waits for its list wait, too.
+    for (const event of events) view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', event))
   }
 }

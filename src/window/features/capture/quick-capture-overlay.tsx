@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
+import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import styles from './capture.module.css'
@@ -22,6 +23,7 @@ export default function QuickCaptureOverlay() {
     flushSync(() => setForm((last) => last + 1))
   }
 
+  useViewLoads(!isReady)
   // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
   useEffect(() => {
     const renew = () => hasUnsavedText() || beginAnew()

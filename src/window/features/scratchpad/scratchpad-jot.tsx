@@ -1,6 +1,7 @@
 import { NotebookPen } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
+import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
 import { scratchpadController } from './scratchpad-controller.ts'
 
@@ -74,5 +75,6 @@ function Jot({ showing }: { showing: number }) {
 /** The page of the small window into which one thought is typed. Each time it is shown it starts empty. */
 export default function ScratchpadJot() {
   const { times } = captureShown()
+  useViewLoads(!times)
   return times > 0 && <Jot showing={times} />
 }

@@ -1,8 +1,10 @@
 import { StrictMode } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
 import { captureCrashException, registerCrashReporter } from '#core/telemetry/index.ts'
@@ -50,13 +52,18 @@ export function startWindow(root: HTMLElement) {
   addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
-  createRoot(root).render(
-    <StrictMode>
-      <ErrorBoundary>
-        <RuntimeContextProvider>
-          <App />
-        </RuntimeContextProvider>
-      </ErrorBoundary>
-    </StrictMode>,
-  )
+  const draw = () =>
+    createRoot(root).render(
+      <StrictMode>
+        <ErrorBoundary>
+          <RuntimeContextProvider>
+            <App />
+          </RuntimeContextProvider>
+        </ErrorBoundary>
+      </StrictMode>,
+    )
+  if (WINDOW_MODE === 'main') return draw()
+  // A small window is shown while its field is still being loaded, and somebody types already.
+  flushSync(draw)
+  void holdKeysFor()
 }

@@ -1,7 +1,7 @@
 import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
-import { viewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { appStore, TASK_DRAG_TYPE, type ViewId } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
@@ -82,12 +82,9 @@ function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
   useEffect(() => {
     if (!isLeaving) return
     const timer = setTimeout(() => setShown(page), LEAVE_MS)
-    const isThere = viewLoads()
-    return () => {
-      clearTimeout(timer)
-      isThere()
-    }
+    return () => clearTimeout(timer)
   }, [isLeaving, page])
+  useViewLoads(isLeaving)
   return { shown, isLeaving }
 }
 

@@ -60,6 +60,16 @@ test('notes after "[["', async () => {
   expect(await bench.text()).toBe('see [[New]]|')
 })
 
+test('Enter chooses the first match also before the list is there; where none comes, the line breaks at once', async () => {
+  const { keyboard } = bench.page
+  await type('|', '[[pl')
+  await keyboard.press('Enter')
+  await keyboard.type(' first')
+  await expect.poll(() => bench.text()).toBe('[[Plan]] first|')
+  await keyboard.press('Enter')
+  expect(await bench.text()).toBe('[[Plan]] first\n|')
+})
+
 test('tags after "#", but not in code', async () => {
   await type('a\t|', '#wor')
   expect(await shown()).toEqual(['#work 3 notes', '#homework 9 notes'])

@@ -1,6 +1,5 @@
 import {
   autocompletion,
-  closeCompletion,
   CompletionContext,
   completionKeymap,
   completionStatus,
@@ -11,8 +10,9 @@ import {
   type CompletionSource,
 } from '@codemirror/autocomplete'
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
-import { EditorView, keymap, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
+import { EditorView, keymap, runScopeHandlers, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
 import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'
@@ -48,19 +48,33 @@ const followList = EditorView.updateListener.of(({ view, state, startState }) =>
   list.onmousedown = (event) => event.preventDefault()
 })
 
-/** Who types a command quickly presses Enter before the list is there, or before it has followed the last letter. */
-const runTypedCommand = (source: CompletionSource): Command => {
+/** Tells when the list for what was typed is there, or that none comes. */
+class ListWatch {
+  onListed = () => {}
+  update({ state }: ViewUpdate) {
+    if (completionStatus(state) !== 'pending') this.onListed()
+  }
+  destroy() {
+    this.onListed()
+  }
+}
+const listWatch = ViewPlugin.fromClass(ListWatch)
+
+/** Who types quickly presses Enter before the list is there, or before it has followed the last letter. */
+const waitForList = (sources: CompletionSource[]): Command => {
   return (view) => {
     const { state } = view
-    if (completionStatus(state) !== 'pending' || state.readOnly) return false
-    const { head } = state.selection.main
-    const typed = SLASH_COMMAND.exec(textBefore(state, head))?.[1]!.toLowerCase()
-    const result = typed ? source(new CompletionContext(state, head, false, view)) : null
-    if (!result || result instanceof Promise) return false
-    const option = result.options.find(({ label }) => label === typed)
-    if (typeof option?.apply !== 'function') return false
-    closeCompletion(view)
-    option.apply(view, option, result.from, head)
+    const watch = view.plugin(listWatch)
+    if (!watch || completionStatus(state) !== 'pending' || state.readOnly) return false
+    const context = new CompletionContext(state, state.selection.main.head, false, view)
+    // Nothing will be offered: the line breaks at once.
+    if (!sources.some((source) => source(context))) return false
+    const choose = () => {
+      // Another note may stand here by now.
+      if (view.plugin(listWatch) === watch)
+        runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
+    }
+    void holdKeysFor(new Promise<void>((resolve) => (watch.onListed = resolve)).then(choose))
     return true
   }
 }
@@ -90,8 +104,9 @@ export function editorAutocomplete(
   slashSource?: CompletionSource,
   taskEmbedOptions?: TaskEmbedOptions,
 ): Extension[] {
+  const noteSource = getNotes && wikilinkCompletionSource(getNotes)
   const sources = [
-    getNotes && wikilinkCompletionSource(getNotes),
+    noteSource,
     getTags && tagCompletionSource(getTags),
     slashSource,
     taskEmbedOptions && embeddedTaskCompletionSource(taskEmbedOptions),
@@ -100,7 +115,11 @@ export function editorAutocomplete(
     codeLanguageCompletionSource,
   ]
   return [
-    slashSource ? Prec.highest(keymap.of([{ key: 'Enter', run: runTypedCommand(slashSource) }])) : [],
+    listWatch,
+    // A tag or a language may be typed to its end, and the line break be meant.
+    Prec.highest(
+      keymap.of([{ key: 'Enter', run: waitForList([noteSource, slashSource].filter((one) => one !== undefined)) }]),
+    ),
     autocompleteTriggers,
     emojiShortcodeReplacer,
     followList,

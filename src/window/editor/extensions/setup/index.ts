@@ -6,4 +6,3 @@ export { detectLineDirection, lineDirectionPlugin, type LineDirection } from './
 export { markdownLanguageSupport } from './markdown-language.ts'
 export { editorSyntaxColors } from './syntax-colors.ts'
 export { heldRangesExtension, holdRange, type HeldRange } from './held-range.ts'
-export { typeKey } from './type-key.ts'

@@ -2,9 +2,9 @@ import { Prec, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { signOf } from '#shared/shortcut-key.ts'
 
-/** For a press that came before the editor could take it. Whatever answers to typing does. */
-export function typeKey(view: EditorView, event: KeyboardEvent): boolean {
-  const sign = signOf(event)
+/** Whatever answers to typing does. */
+function typeKey(event: KeyboardEvent, view: EditorView): boolean {
+  const sign = event.isTrusted ? null : signOf(event)
   if (sign === null) return false
   const { from, to } = view.state.selection.main
   const insert = () =>
@@ -14,7 +14,5 @@ export function typeKey(view: EditorView, event: KeyboardEvent): boolean {
   return true
 }
 
-/** For keys that the window has held back, the browser itself types nothing. */
-export const typesHeldKeys: Extension = Prec.lowest(
-  EditorView.domEventHandlers({ keydown: (event, view) => !event.isTrusted && typeKey(view, event) }),
-)
+/** For keys that were held until the editor could take them, the browser itself types nothing. */
+export const typesHeldKeys: Extension = Prec.lowest(EditorView.domEventHandlers({ keydown: typeKey }))

@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react'
+import { onCaptureLeft } from '#core/registry/capture-shown.ts'
+import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { tasksController, useTaskInfos, type ActionItem } from '#core/tasks/index.ts'
 import { isCovered } from '#core/ui/parts/capture-card.tsx'
@@ -15,7 +17,13 @@ import {
 } from './capture-parts.tsx'
 import styles from './capture.module.css'
 
-const hide = () => void tasksController.hideTaskQuickCapture()
+/** Whenever the window is left: the first keys of its next showing come before the page hears of that. */
+const focusField = () => isCovered(true) || document.querySelector<HTMLElement>('[data-task-input]')?.focus()
+
+function hide() {
+  focusField()
+  void tasksController.hideTaskQuickCapture()
+}
 
 /** This window shows no notes: the main one does. */
 function openInMainWindow({ note_path }: ActionItem) {
@@ -76,8 +84,12 @@ function Capture() {
   const [tab, setTab] = useState<CaptureView>('today')
   const { infos, isLoading } = useTaskInfos()
   useEffect(() => {
+    const removeLeft = onCaptureLeft(focusField)
     addEventListener('keydown', hideOnEscape)
-    return () => removeEventListener('keydown', hideOnEscape)
+    return () => {
+      removeLeft()
+      removeEventListener('keydown', hideOnEscape)
+    }
   }, [])
   return (
     <main className={`capture-card whole-window ${styles.window}`}>
@@ -113,6 +125,7 @@ function Capture() {
 /** The page of the small window that a global key opens over other programs. */
 export default function TaskQuickCaptureWindow() {
   const refreshed = useRefresh()
+  useViewLoads(!refreshed)
   useTaskEvents()
   return refreshed > 0 && <Capture />
 }
