@@ -23,7 +23,7 @@ const showings = async (notes) =>
           .pages()
           .find((other) => other.url().includes('mode=quick-capture')),
       )
-      await capture.waitForFunction(() => document.hasFocus() && document.activeElement.matches('.cm-content'))
+      const field = await capture.waitForSelector('.cm-content:focus')
       await capture.keyboard.press('x')
       await capture.waitForFunction(() => document.querySelector('.cm-content').textContent === 'x')
       if (round >= 0) times.push(now() - started)
@@ -31,8 +31,8 @@ const showings = async (notes) =>
       await capture.keyboard.press('Backspace')
       await capture.waitForFunction(() => document.querySelector('.cm-placeholder'))
       await capture.keyboard.press('Escape')
-      // A hidden window draws no frames to wait for.
-      await capture.waitForFunction(() => !document.hasFocus(), null, { polling: 50 })
+      // Once the window is hidden the form is made anew. The page itself always has the focus while a test driver looks on.
+      await capture.waitForFunction((old) => !old.isConnected, field, { polling: 50 })
     }
     return median(times)
   })
