@@ -68,7 +68,7 @@ const waitForList = (sources: CompletionSource[]): Command => {
     if (!watch || completionStatus(state) !== 'pending' || state.readOnly) return false
     const context = new CompletionContext(state, state.selection.main.head, false, view)
     // Nothing will be offered: the line breaks at once.
-    if (!sources.some((source) => source(context))) return false
+    if (sources.every((source) => source(context) === null)) return false
     const choose = () => {
       // Another note may stand here by now.
       if (view.plugin(listWatch) === watch)
