@@ -69,7 +69,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
       ...port.fs,
     },
     indexes: {
-      indexNoteContent: async (path) => void log.push(`index ${path}`),
+      indexNoteContent: async (path, title) => void log.push(`index ${path}${title.includes('.') ? ` as ${title}` : ''}`),
       indexNotes: async (notes) => void log.push(...notes.map(({ path }) => `index ${path}`)),
     },
   }
@@ -160,7 +160,7 @@ test('changes of one note come together, and take it out of the inbox', async ()
   const { logged, send, change } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
   await settle()
   logged()
-  change({ lifecycle_override: 'inbox' })
+  change({ lifecycle_override: 'inbox', name: 'a.md' })
   for (let time = 0; time < 50; time++) send('changed', entry('/v/a.md', 2000 + time))
   await settle(300)
   expect(logged()).toEqual(['changed /v/a.md!', 'activate /v/a.md', 'index /v/a.md'])

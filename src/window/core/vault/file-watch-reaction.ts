@@ -53,16 +53,19 @@ export interface FileWatchDependencies {
 const BATCH_MS = 300
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
-const upsertOf = ({ path, name, created, modified }: NoteRecord): NoteUpsert => ({
+/** Records that come from a listing keep the suffix in their name. */
+const titleOf = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
+
+const upsertOf = ({ path, created, modified }: NoteRecord): NoteUpsert => ({
   path,
-  title: name,
+  title: titleOf(path),
   created: +created,
   modified: +modified,
 })
 
 const recordOfRow = (row: KnownRow): NoteRecord => ({
   path: row.path,
-  name: row.title || stripKnownNoteSuffix(pathBaseName(row.path)),
+  name: row.title || titleOf(row.path),
   content: '',
   created: new Date(row.created ?? 0),
   modified: new Date(row.modified ?? 0),
@@ -147,8 +150,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     return record
   }
 
-  async function index(path: string, name: string, size = 0): Promise<void> {
-    if (size <= LARGEST_INDEXED_NOTE) await events.indexNoteContent(path, name, '')
+  async function index(path: string, size = 0): Promise<void> {
+    if (size <= LARGEST_INDEXED_NOTE) await events.indexNoteContent(path, titleOf(path), '')
   }
 
   /** What was read of a path that has gone since must not bring it back. */
@@ -316,7 +319,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const reindex = async () => {
       for (const { entry } of batch) {
         if (entry.isDirectory || !isMarkdownNotePath(entry.path)) continue
-        await index(entry.path, findNote(getNotes(), entry.path)?.name ?? stripKnownNoteSuffix(entry.name), entry.size)
+        await index(entry.path, entry.size)
       }
     }
     inBackground(reindex())
@@ -354,7 +357,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (!note || note.isDirectory) return
     await events.removeNoteMetadata(oldPath)
     await events.bulkUpsertNotes([upsertOf(note)])
-    if (isMarkdownNotePath(newPath)) await index(newPath, note.name)
+    if (isMarkdownNotePath(newPath)) await index(newPath)
   }
 
   function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
