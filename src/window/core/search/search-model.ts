@@ -1,6 +1,7 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { matchExpression } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import { parkRows, unparkRows } from './parked-rows.ts'
 
 export interface ContentSearchHit {
   path: string
@@ -83,15 +84,21 @@ export const SearchModel = {
 
   /**
    * Empties the index; the main process then fills it from the vault. In the same vault the notes' rows stay, since
-   * files know nothing of recordings, pins and rejected tags.
+   * files know nothing of recordings, pins and rejected tags. For another vault they are put aside until the old one is
+   * opened again.
    */
-  async forceReindex(db: RuntimeDatabase, { isSameVault = false } = {}): Promise<boolean> {
+  async forceReindex(db: RuntimeDatabase, { nextVault }: { nextVault?: string } = {}): Promise<boolean> {
+    const isSameVault = nextVault === undefined
     try {
+      if (!isSameVault) await parkRows(db)
       for (const table of INDEX_TABLES)
         await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
       for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
       await db.execute('DELETE FROM note_summaries')
-      if (!isSameVault) await db.execute('DELETE FROM kanban_boards')
+      if (!isSameVault) {
+        await db.execute('DELETE FROM kanban_boards')
+        await unparkRows(db, nextVault)
+      }
       return true
     } catch (error) {
       console.error('[SearchModel] force reindex failed:', error)

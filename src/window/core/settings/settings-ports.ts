@@ -40,7 +40,7 @@ export const getSettingsMaintenancePort = (): SettingsMaintenancePort =>
     onSettingsSynced: findAppBridge()?.onSettingsSynced,
     checkForUpdates: findAppBridge()?.checkForUpdates,
     installUpdate: findAppBridge()?.installUpdate,
-    forceReindex: () => getRuntime().searchIndexes.forceReindex({ isSameVault: true }),
+    forceReindex: () => getRuntime().searchIndexes.forceReindex(),
     // Each note keeps a copy of what could not be saved.
     reload: () =>
       void openEditorRegistry

@@ -69,7 +69,8 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
       ...port.fs,
     },
     indexes: {
-      indexNoteContent: async (path, title) => void log.push(`index ${path}${title.includes('.') ? ` as ${title}` : ''}`),
+      indexNoteContent: async (path, title) =>
+        void log.push(`index ${path}${title.includes('.') ? ` as ${title}` : ''}`),
       indexNotes: async (notes) => void log.push(...notes.map(({ path }) => `index ${path}`)),
     },
   }

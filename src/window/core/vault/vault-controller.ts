@@ -125,7 +125,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         stopWatching: operations.stopWatching,
         clearEditorStates,
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
-        forceReindex: operations.forceReindex,
+        forceReindex: () => operations.forceReindex(path),
         resetAppState: () =>
           appStore.setState({
             notes: [],

@@ -11,8 +11,8 @@ export type VaultPort = Partial<
   Pick<AppBridge, 'pathExists' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
 > & {
   scanVault?(vaultPath: string): Promise<ScannedEntry[]>
-  /** Answers whether the index is empty now. */
-  forceReindex?(): Promise<boolean>
+  /** Makes the index ready for another vault; answers whether nothing of the old one is left in it. */
+  forceReindex?(nextVault: string): Promise<boolean>
 }
 
 export function getVaultPort(): VaultPort {
@@ -25,7 +25,7 @@ export function getVaultPort(): VaultPort {
       startWatching: bridge?.startWatching,
       stopWatching: bridge?.stopWatching,
       scanVault: bridge?.scanVault && scanVaultOnce,
-      forceReindex: () => getRuntime().searchIndexes.forceReindex(),
+      forceReindex: (nextVault) => getRuntime().searchIndexes.forceReindex(nextVault),
     }
   )
 }
@@ -54,7 +54,7 @@ export const vaultOperations = {
   scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> =>
     (await port.scanVault?.(vaultPath)) ?? [],
   /** Fails when rows of the old vault are still there. */
-  async forceReindex(port: VaultPort): Promise<void> {
-    if ((await port.forceReindex?.()) === false) throw new Error('The index could not be reset')
+  async forceReindex(port: VaultPort, nextVault: string): Promise<void> {
+    if ((await port.forceReindex?.(nextVault)) === false) throw new Error('The index could not be reset')
   },
 }
