@@ -1,4 +1,4 @@
-import { readdir, readlink, symlink } from 'node:fs/promises'
+import { readdir, readlink, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -45,7 +45,7 @@ test('with autosave off, quitting saves, and a killed program brings the text ba
   await yorv.untilSaved('Plan.md', 'two one old\n')
 })
 
-test('a note that is renamed while it is written keeps its text and its undo history', async () => {
+test('a note that is renamed or deleted elsewhere while it is written keeps its text and its undo history', async () => {
   yorv = await Driver.start({ notes: { 'Idea.md': 'old\n', 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Idea', 'old')
@@ -60,6 +60,11 @@ test('a note that is renamed while it is written keeps its text and its undo his
   await page.locator('.cm-content', { hasText: 'new old' }).click()
   await yorv.press('Control+z')
   await yorv.untilSaved('Plan.md', 'old\n')
+  await rm(join(yorv.vault, 'Plan.md'))
+  await yorv.row('Plan').waitFor({ state: 'detached' })
+  await yorv.press('Control+Home')
+  await yorv.type('still ')
+  await yorv.untilSaved('Plan.md', 'still old\n')
   await page.waitForTimeout(1500)
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(['Other.md', 'Plan.md'])
 })

@@ -21,6 +21,7 @@ import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
+import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
@@ -131,6 +132,13 @@ function createNotesController(options: NotesControllerOptions) {
 
   const tabsBelow = (path: string) => state().tabs.filter((tab) => tab.path !== null && isAtOrBelow(tab.path, path))
 
+  /** The next keys would go into another note; in this one, they put its file back. */
+  const isWrittenIn = (tabId: string) =>
+    tabId === activeTabIdOf(state(), focusedPaneOf(state())) &&
+    document.hasFocus() &&
+    document.activeElement instanceof HTMLElement &&
+    document.activeElement.isContentEditable
+
   function dropRecords(path: string): void {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
   }
@@ -190,8 +198,9 @@ function createNotesController(options: NotesControllerOptions) {
       appStore.setState(({ notes }) => ({
         notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)),
       })),
+    /** Another program has deleted the file. */
     removePath(path: string): void {
-      const closing = tabsBelow(path)
+      const closing = tabsBelow(path).filter(({ id }) => !isWrittenIn(id))
       dropRecords(path)
       for (const { id } of closing) state().closeTab(id)
     },
