@@ -14,11 +14,13 @@ interface Options {
 /** Notes that are locked and written together; more would hold up whoever saves one of them, fewer cost more each. */
 const NOTES_AT_ONCE = 200
 /** Suggested tags are stored in a single turn. */
-const NOTES_IN_A_TURN = 25
+const NOTES_IN_A_TURN = 50
 
 /** More than anybody saves at once. */
 const FEW_NOTES = 8
 const GATHER_MS = 10
+/** Tags for fewer are suggested sooner than it takes to prepare for them. */
+const MANY_NOTES = 2000
 
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
@@ -59,13 +61,19 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    const { checkpoints } = this.options
+    const { checkpoints, tagger } = this.options
     let count = 0
+    let isPrepared = false
     do {
       while (this.waiting.size > 0) {
         const batch = firstOf(this.waiting, NOTES_AT_ONCE)
         for (const [path] of batch) this.waiting.delete(path)
         count += batch.length
+        // Most of the vault's words can be learned by now, and will be when the last notes are written.
+        if (!isPrepared && count > MANY_NOTES && this.waiting.size < count / 4) {
+          isPrepared = true
+          tagger.prepareForMany?.()
+        }
         // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
         await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title })))
         if (count <= FEW_NOTES) continue
@@ -77,7 +85,7 @@ export class NoteIndexQueue {
       this.reportComplete()
       await this.suggestTags()
       // Notes may come during this, too, and nobody else would take them.
-      if (this.waiting.size === 0) await checkpoints.end()
+      if (this.waiting.size === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
     } while (this.waiting.size > 0)
     this.draining = false
     this.reportComplete()

@@ -12,6 +12,8 @@ export interface SuggestedTags {
   tags: TagSuggestion[]
 }
 
+type Suggest = (notes: readonly { path: string; title: string }[]) => Promise<SuggestedTags[]>
+
 export type TagSuggestionJobs = ReturnType<typeof createTagSuggestionJobs>
 
 export function createTagSuggestionJobs(connection: Connection) {
@@ -28,14 +30,46 @@ export function createTagSuggestionJobs(connection: Connection) {
   }
 
   return {
+    learnWords: tagger.initVaultIndex,
     /** Notes that cannot be read are left out. */
     suggestTags: (notes: readonly { path: string; title: string }[]): SuggestedTags[] =>
       notes.map(({ path, title }) => suggest(path, title)).filter((found) => found !== null),
   }
 }
 
-export type TagSuggester = Pick<ReturnType<typeof createTagSuggester>, 'suggestTags'>
+export interface TagSuggester {
+  suggestTags: Suggest
+  /** Many notes are about to come. */
+  prepareForMany?(): void
+  /** They are done. */
+  rest?(): Promise<void>
+}
 
-/** In a worker: learning the vault's words takes seconds at each start, and using them as long as indexing a note. */
-export const createTagSuggester = (databaseFile: string) =>
-  callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['suggestTags'])
+/** In workers: learning the vault's words takes seconds at each start, and using them as long as indexing a note. */
+export function createTagSuggester(databaseFile: string) {
+  const start = () => callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['learnWords', 'suggestTags'])
+  const worker = start()
+  /** Takes half of the notes while there are many. What it knows takes much memory, so it ends with them. */
+  const helper = start()
+  let isHelped = false
+
+  return {
+    prepareForMany(): void {
+      isHelped = true
+      // Suggesting reports what is wrong.
+      for (const { learnWords } of [worker, helper]) learnWords().catch(() => {})
+    },
+    async suggestTags(notes: Parameters<Suggest>[0]): Promise<SuggestedTags[]> {
+      if (!isHelped) return worker.suggestTags(notes)
+      const half = notes.length >> 1
+      const both = [worker.suggestTags(notes.slice(half)), helper.suggestTags(notes.slice(0, half))]
+      return (await Promise.all(both)).flat()
+    },
+    async rest(): Promise<void> {
+      if (!isHelped) return
+      isHelped = false
+      await helper.close()
+    },
+    close: async (): Promise<void> => void (await Promise.all([worker.close(), helper.close()])),
+  } satisfies TagSuggester & { close(): Promise<void> }
+}

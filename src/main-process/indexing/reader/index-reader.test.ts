@@ -122,15 +122,19 @@ test('no vector outlives its note', () => {
   expect([vectorCount(), [...reopened.getEmbeddedNotePaths()]]).toEqual([0, []])
 })
 
-test('tags are suggested from the words of the vault', async () => {
-  const note = join(folder, 'Garden.md')
-  writeFileSync(note, '# Roses and compost')
+test('tags are suggested from the words of the vault, also by two workers', async () => {
+  const paths = ['Garden.md', 'Park.md', 'gone.md'].map((name) => join(folder, name))
+  for (const path of paths.slice(0, 2)) writeFileSync(path, '# Roses and compost')
   const tagger = createTagSuggester(join(folder, 'yorv.db'))
-  const suggested = await tagger.suggestTags([
-    { path: note, title: 'Garden' },
-    { path: join(folder, 'gone.md'), title: '' },
-  ])
+  const suggest = async () => {
+    const suggested = await tagger.suggestTags(paths.map((path) => ({ path, title: 'Garden' })))
+    return suggested.filter(({ tags }) => tags.some(({ tag }) => tag === 'compost')).map(({ path }) => path)
+  }
+  const alone = await suggest()
+  tagger.prepareForMany()
+  const helped = await suggest()
+  await tagger.rest()
+  const aloneAgain = await suggest()
   await tagger.close()
-  expect(suggested).toHaveLength(1)
-  expect(suggested[0]!.tags.map(({ tag }) => tag)).toContain('compost')
+  for (const found of [alone, helped, aloneAgain]) expect(found.toSorted()).toEqual(paths.slice(0, 2))
 })
