@@ -19,15 +19,17 @@ export function ExcludedFoldersSection() {
     if (opens && !folders) legacySyncUiController.getExcludedFolders().then(setFolders, () => {})
   }
 
-  async function save(next: string[], action: 'add' | 'remove'): Promise<boolean> {
-    const saved = await legacySyncUiController.setExcludedFolders(next, { action }).catch(() => null)
+  async function change(action: 'add' | 'remove', edit: (known: string[]) => string[]): Promise<boolean> {
+    const saved = await legacySyncUiController.setExcludedFolders(edit, { action }).catch(() => null)
     if (saved?.ok) setFolders(saved.folders)
     return saved?.ok ?? false
   }
   async function add() {
-    // What is excluded already must not be lost.
-    const known = folders ?? (await legacySyncUiController.getExcludedFolders())
-    if (name && !known.includes(name) && (await save([...known, name], 'add'))) setTyped('')
+    if (!name || folders?.includes(name)) return
+    // The next name may be typed while this one is saved.
+    setTyped('')
+    const isSaved = await change('add', (known) => (known.includes(name) ? known : [...known, name]))
+    if (!isSaved) setTyped((next) => next || name)
   }
 
   return (
@@ -50,12 +52,7 @@ export function ExcludedFoldersSection() {
               <Button
                 kind="plain"
                 aria-label={`Remove ${folder}`}
-                onClick={() =>
-                  void save(
-                    folders.filter((other) => other !== folder),
-                    'remove',
-                  )
-                }
+                onClick={() => void change('remove', (known) => known.filter((other) => other !== folder))}
               >
                 Remove
               </Button>
@@ -67,7 +64,7 @@ export function ExcludedFoldersSection() {
         className={screen.inline}
         onSubmit={(event) => {
           event.preventDefault()
-          void add().catch(() => {})
+          void add()
         }}
       >
         <TextField label="Folder name" placeholder="Folder name (e.g. Templates)" value={typed} onChange={setTyped} />

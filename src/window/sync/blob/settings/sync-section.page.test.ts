@@ -46,6 +46,37 @@ test('the open folder becomes a new cloud vault, and another is deleted after a 
   await expect.poll(asked).toContain('deleteRemoteVault ["vault-1"]')
 })
 
+test('what is changed while the change before is still being stored stays, too', async () => {
+  const { page, button, world } = await show({ state: CONNECTED })
+  const stored = async (key: string) => {
+    const [row] = await world.bridge.runtimeDbQuery('SELECT value FROM preferences WHERE key = ?', [key])
+    return row?.value
+  }
+  const { runtimeDbRun } = world.bridge
+  const field = page.getByRole('textbox', { name: 'Folder name' })
+  await button(/^Excluded Folders/).click()
+  await field.fill('Old')
+  await field.press('Enter')
+  await button('Remove Old').waitFor()
+
+  let store = () => {}
+  const isStoring = new Promise<void>((resolve) => (store = resolve))
+  world.bridge.runtimeDbRun = async (...given) => {
+    await isStoring
+    return runtimeDbRun(...given)
+  }
+  await button('Remove Old').click()
+  await field.click()
+  await page.keyboard.type('Templates')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Arch')
+  for (const name of ['Sync images', 'Sync audio', 'Sync audio']) await page.getByRole('switch', { name }).click()
+  store()
+  await button('Remove Templates').waitFor()
+  expect([await stored('sync.excludedFolders'), await field.inputValue()]).toEqual(['Templates', 'Arch'])
+  await expect.poll(() => stored('sync.type_toggles')).toBe('{"images":false,"audio":true,"pdf":true}')
+})
+
 test('held deletions are decided for all files or for one', async () => {
   const decision = {
     ...ENDPOINT,

@@ -16,16 +16,29 @@ function syncSettingsPort(): SyncSettingsAdapter {
 }
 
 /** What of a vault takes part in sync. */
-const createSyncSettingsFacade = ({ getAdapter = syncSettingsPort, track = trackEvent } = {}) => ({
-  getTypeToggles: () => SyncSettingsStore.getTypeToggles(getAdapter()),
-  setTypeToggles: (changed: Partial<SyncTypeToggles>) => SyncSettingsStore.setTypeToggles(getAdapter(), changed),
-  getExcludedFolders: () => SyncSettingsStore.getExcludedFolders(getAdapter()),
+function createSyncSettingsFacade({ getAdapter = syncSettingsPort, track = trackEvent } = {}) {
+  let last: Promise<unknown> = Promise.resolve()
+  /** All of a kind are stored together, so each change begins with what the one before has stored. */
+  function afterLast<Saved>(change: () => Promise<Saved>): Promise<Saved> {
+    const saving = last.then(change)
+    last = saving.catch(() => {})
+    return saving
+  }
 
-  async setExcludedFolders(folders: string[], { action }: { action: 'add' | 'remove' }): Promise<SavedFolders> {
-    const saved = await SyncSettingsStore.setExcludedFolders(getAdapter(), folders)
-    if (saved.ok) track('sync_folder_exclusion_changed', { action, count: saved.folders.length })
-    return saved
-  },
-})
+  return {
+    getTypeToggles: () => SyncSettingsStore.getTypeToggles(getAdapter()),
+    setTypeToggles: (changed: Partial<SyncTypeToggles>) =>
+      afterLast(() => SyncSettingsStore.setTypeToggles(getAdapter(), changed)),
+    getExcludedFolders: () => SyncSettingsStore.getExcludedFolders(getAdapter()),
+
+    setExcludedFolders: (edit: (known: string[]) => string[], { action }: { action: 'add' | 'remove' }) =>
+      afterLast(async (): Promise<SavedFolders> => {
+        const known = await SyncSettingsStore.getExcludedFolders(getAdapter())
+        const saved = await SyncSettingsStore.setExcludedFolders(getAdapter(), edit(known))
+        if (saved.ok) track('sync_folder_exclusion_changed', { action, count: saved.folders.length })
+        return saved
+      }),
+  }
+}
 
 export const legacySyncUiController = createSyncSettingsFacade()

@@ -22,8 +22,12 @@ export function SyncedFileTypes() {
   if (!toggles) return null
 
   async function toggle(kind: keyof SyncTypeToggles) {
-    const answer = await legacySyncUiController.setTypeToggles({ [kind]: !toggles![kind] }).catch(() => null)
-    if (answer?.ok) setToggles(answer.toggles)
+    const wanted = !toggles![kind]
+    const show = (value: boolean) => setToggles((shown) => ({ ...shown!, [kind]: value }))
+    // Before it is stored, so that the next press turns it back.
+    show(wanted)
+    const answer = await legacySyncUiController.setTypeToggles({ [kind]: wanted }).catch(() => null)
+    if (!answer?.ok) show(!wanted)
   }
 
   return (

@@ -34,6 +34,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
   const [createError, setCreateError] = useState<string | null>(null)
   const folderName = vaultPath?.split('/').at(-1) ?? ''
   const hasNamesake = remoteVaults.some(({ name }) => name === folderName)
+  const isLoading = vaultsLoading && !remoteVaults.length
   const isBlocked = isConnecting || isEndpointBusy || !vaultPath
 
   async function connecting(work: () => Promise<unknown>) {
@@ -91,7 +92,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
             : 'No remote vaults yet. Create one to start syncing.'}
         </p>
       </header>
-      {vaultsLoading && !remoteVaults.length ? (
+      {isLoading ? (
         <p className={screen.actions}>
           <Busy>Loading vaults...</Busy>
         </p>
@@ -133,7 +134,8 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
             <Button
               kind="main"
               icon={isConnecting ? undefined : Folder}
-              disabled={isBlocked}
+              // One of this folder's name may still be on its way.
+              disabled={isBlocked || isLoading}
               onClick={() => gate({ intent: 'connect', run: createAndConnect })}
             >
               {isConnecting ? <Busy>Syncing...</Busy> : 'Sync this vault'}

@@ -27,7 +27,12 @@ export default function PanelFixture({ status, session = 'open', texts = {} }: P
     for (const version of reviews.flatMap(({ versions }) => versions))
       if (texts[version.id] !== undefined) version.plaintext = new TextEncoder().encode(texts[version.id])
     foundationSyncStore.setState({ state: 'synced', ...status })
-    syncSessionStore.setState({ serviceOrigin: 'https://sync.example', session: SESSIONS[session] as never })
+    syncSessionStore.setState({
+      serviceOrigin: 'https://sync.example',
+      session: SESSIONS[session] as never,
+      // Deriving the key takes its time.
+      unlockWithEncryptionPassword: () => new Promise(() => {}),
+    })
     for (const name of Object.keys(foundationSync) as (keyof typeof foundationSync)[])
       foundationSync[name] = async (...given: unknown[]) =>
         setAsked((lines) => [

@@ -121,6 +121,15 @@ test('a deletion and a change can not both be kept', async () => {
   expect(await button('Keep both').count()).toBe(0)
 })
 
+test('a password can be typed anew while the one before is still being checked', async () => {
+  const { page } = await show({ session: 'locked', status: { state: 'locked' } })
+  const field = page.getByRole('textbox', { name: 'Encryption password' })
+  await field.fill('nine red lanterns')
+  await field.press('Enter')
+  await page.keyboard.type('nine green')
+  expect(await field.inputValue()).toBe('nine green')
+})
+
 test.each<[string, PanelFixtureProps]>([
   ['Unlock', { session: 'locked', status: { state: 'locked' } }],
   ['Set password & connect', { session: 'new', status: { state: 'locked' } }],

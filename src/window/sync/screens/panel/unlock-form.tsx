@@ -10,16 +10,17 @@ import type { Act } from './use-panel-actions.ts'
 export function UnlockForm({ isBusy, act }: { isBusy: boolean; act: Act }) {
   const [password, setPassword] = useState('')
   const [isShown, setShown] = useState(false)
-  const unlock = async () => {
-    await act(() => syncSessionStore.getState().unlockWithEncryptionPassword(password))
+  function unlock() {
+    // Before the answer: after a slip, the right password may be typed by then.
     setPassword('')
+    void act(() => syncSessionStore.getState().unlockWithEncryptionPassword(password))
   }
   return (
     <form
       className={styles.form}
       onSubmit={(event) => {
         event.preventDefault()
-        void unlock()
+        unlock()
       }}
     >
       <LabeledField icon={Lock} label="Encryption password">
