@@ -32,7 +32,6 @@ registerCommand({
     label: 'Kanban',
     action: 'kanban',
     useIsActive: () => appStore((state) => isBoardView(state.currentView)),
-    staysOpen: true,
   },
   run() {
     const { currentView, splitView, toggleSplitView } = appStore.getState()

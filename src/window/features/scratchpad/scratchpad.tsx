@@ -12,12 +12,18 @@ const LONGEST_FIELD = 120
 const LOAD_AHEAD = 100
 const CHANGES_PAUSE = 100
 
+/** What was typed and not stored is there again when the panel opens. */
+let unsaved = ''
+
 function JotField() {
-  const [text, setText] = useState('')
+  const [text, setText] = useState(() => unsaved)
   const field = useRef<HTMLTextAreaElement>(null)
 
   // At once: the next key belongs to it, and not to the note.
-  useLayoutEffect(() => field.current?.focus(), [])
+  useLayoutEffect(() => {
+    field.current?.focus()
+    field.current?.setSelectionRange(unsaved.length, unsaved.length)
+  }, [])
   useLayoutEffect(() => {
     const box = field.current
     if (!box) return
@@ -25,14 +31,19 @@ function JotField() {
     box.style.height = `${Math.min(box.scrollHeight, LONGEST_FIELD)}px`
   }, [text])
 
+  function write(next: string) {
+    unsaved = next
+    setText(next)
+  }
+
   async function save(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     if (!text.trim()) return
     // The field is free at once: another Enter stores nothing twice, and the next jot can begin.
-    setText('')
+    write('')
     if (await scratchpadController.create(text)) return
-    setText((next) => (next ? `${text}\n${next}` : text))
+    write(unsaved ? `${text}\n${unsaved}` : text)
   }
 
   return (
@@ -44,7 +55,7 @@ function JotField() {
         aria-label="Scratchpad"
         placeholder="Jot something down... (Enter to save)"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={(event) => void save(event)}
       />
     </label>
