@@ -55,6 +55,11 @@ test('a toast stays its own time, and longer with a button', () => {
   vi.advanceTimersByTime(7900)
   expect(shown()).toBe('three')
   vi.useRealTimers()
+  const denied = "EACCES: permission denied, open '/vault/It's.md'"
+  controller.showToast(denied, 'error')
+  expect(shown()).toBe('Permission denied')
+  controller.showToast(`Not saved: ${denied}`, 'error')
+  expect(shown()).toBe('Not saved: permission denied')
 })
 
 test.each([

@@ -73,9 +73,16 @@ const uiLayoutOperations = {
   },
 }
 
+/** "EACCES: permission denied, open '/home/…'" says more than users can read. The log has it all. */
+const withoutSystemCall = (message: string): string =>
+  message.replace(/\bE[A-Z]+: (\w)([^,']+), \w+(?: '.*')?/, (_, first: string, rest: string, at: number) =>
+    at === 0 ? first.toUpperCase() + rest : first + rest,
+  )
+
 function createToastTimer(store: Store) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  return function show(message: string, type: Toast['type'], duration: number, action?: ToastAction) {
+  return function show(text: string, type: Toast['type'], duration: number, action?: ToastAction) {
+    const message = type === 'error' ? withoutSystemCall(text) : text
     clearTimeout(timer)
     store.getState().showToast(message, type, action)
     const delay = action && duration === TOAST_MS ? TOAST_WITH_ACTION_MS : duration

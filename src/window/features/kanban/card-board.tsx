@@ -1,4 +1,4 @@
-import { PointerActivationConstraints } from '@dnd-kit/dom'
+import { Accessibility, PointerActivationConstraints } from '@dnd-kit/dom'
 import {
   DragDropProvider,
   DragOverlay,
@@ -8,7 +8,15 @@ import {
   type DragEndEvent,
   type DragMoveEvent,
 } from '@dnd-kit/react'
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type SyntheticEvent } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { CARD_HANDLE, HeldCardContext, type CardPlace, type HeldCard } from './lane.tsx'
 import styles from './kanban.module.css'
@@ -31,6 +39,14 @@ const sensors = [
   PointerSensor.configure({ activationConstraints: [new PointerActivationConstraints.Distance({ value: 5 })] }),
   // Enter opens the card's text.
   KeyboardSensor.configure({ keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] } }),
+]
+
+const silence = () => undefined
+
+/** The toolkit would read out the ids of the cards; the board tells itself where a card is. */
+const plugins: ComponentProps<typeof DragDropProvider>['plugins'] = (defaults) => [
+  ...defaults.filter((plugin) => plugin !== Accessibility),
+  Accessibility.configure({ announcements: { dragstart: silence, dragend: silence } }),
 ]
 
 interface Grip {
@@ -140,6 +156,7 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
   return (
     <DragDropProvider
       sensors={sensors}
+      plugins={plugins}
       onDragStart={({ operation }) => start(operation.activatorEvent instanceof KeyboardEvent)}
       onDragMove={carry}
       onDragEnd={drop}
