@@ -12,7 +12,7 @@ export interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'
   icon?: IconShape
   /** Shows a button that clears the field, with this name. */
   clearable?: boolean | string
-  /** The error message, if the value is invalid. */
+  /** The error message, if the value is invalid. Pass it from the start, even as undefined. */
   error?: string
 }
 
@@ -48,13 +48,16 @@ export function TextField(props: TextFieldProps) {
       )}
     </label>
   )
-  if (!error) return field
+  // A box that came with the message would put a new input into the page, and the user would be typing nowhere.
+  if (!('error' in props)) return field
   return (
     <div>
       {field}
-      <p className="hint wrong" id={errorId} role="alert">
-        {error}
-      </p>
+      {error && (
+        <p className="hint wrong" id={errorId} role="alert">
+          {error}
+        </p>
+      )}
     </div>
   )
 }

@@ -139,3 +139,13 @@ test.each<[string, PanelFixtureProps]>([
   await button(name).waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
 })
+
+test('a password is typed again without a pause, though it differs until its last letter', async () => {
+  const { page, button } = await show({ session: 'new', status: { state: 'locked' } })
+  await page.getByLabel('Vault password', { exact: true }).fill('nine')
+  await page.getByLabel('Confirm vault password').click()
+  await page.keyboard.type('nin')
+  await page.getByText('Passwords do not match.').waitFor()
+  await page.keyboard.type('e')
+  await expect.poll(() => button('Set password & connect').isEnabled()).toBe(true)
+})
