@@ -20,7 +20,7 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
     notes: {
       [fileOf(0)]: `---\n${front}---\nSailed home\n`,
       [fileOf(-1)]: 'Mended the sail\n',
-      [fileOf(-4)]: 'Bought rope\n',
+      [fileOf(-4)]: `${'Rain all day. '.repeat(20)}\nBought rope\n`,
     },
   })
   const { page } = yorv

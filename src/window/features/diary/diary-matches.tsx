@@ -1,21 +1,37 @@
 import { SearchX } from 'lucide-react'
 import { useMemo } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
+import { searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
 import { NoteCounts } from './day-rows.tsx'
+import { pathDirName } from '#shared/paths/index.ts'
 import { plainPreview } from './plain-preview.ts'
 import styles from './diary.module.css'
 
-/** All days whose date or first words hold what is searched for. */
+const MOST_FOUND = 200
+
+/** All days whose date or words hold what is searched for. */
 export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteEntry[]; search: string }) {
+  const folder = entries[0] && pathDirName(entries[0].path)
+  const { data: found, loading } = useDebouncedAsync(
+    () => searchController.searchContent(search, MOST_FOUND, folder),
+    [search, folder],
+    { delay: 150, skip: !folder },
+  )
   const matches = useMemo(() => {
     const wanted = search.toLowerCase()
-    return entries.filter(({ dateLabel, preview }) => `${dateLabel}\n${preview}`.toLowerCase().includes(wanted))
-  }, [entries, search])
+    const snippets = new Map(found?.map(({ path, snippet }) => [path, snippet.replaceAll('**', '')]))
+    return entries.flatMap((entry) => {
+      if (`${entry.dateLabel}\n${entry.preview}`.toLowerCase().includes(wanted)) return [entry]
+      const preview = snippets.get(entry.path)
+      return preview === undefined ? [] : [{ ...entry, preview }]
+    })
+  }, [entries, search, found])
+  if (!matches.length && loading) return null
   if (!matches.length)
     return (
       <EmptyState icon={SearchX} title="No entries found">
-        The search looks at the dates and the first words of your daily notes
+        The search looks at the dates and the words of your daily notes
       </EmptyState>
     )
   return (
