@@ -27,7 +27,7 @@ export interface DailyNoteList {
   error?: string
 }
 
-const PREVIEW_LENGTH = 200
+export const PREVIEW_LENGTH = 200
 /** One after another, years of notes would take their time; all together they would hold up the page. */
 const READ_AT_ONCE = 100
 

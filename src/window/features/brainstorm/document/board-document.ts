@@ -11,6 +11,10 @@ export type BoardSaveState = 'saved' | 'saving' | 'error'
 
 const MISSING = 'Board could not be read.'
 
+/** Of a large board most cards are still the same objects, and only the others take time. */
+const hasSameItems = (ours: readonly unknown[], stored: readonly unknown[]): boolean =>
+  ours.length === stored.length && ours.every((item, at) => isSame(item, stored[at]))
+
 /** One open board, shared by all its editors. What others write into the file is merged card by card. */
 export class BoardDocument extends FileSession<BrainstormBoard> {
   /** Resolves when the file has been read, successfully or not. */
@@ -73,10 +77,12 @@ export class BoardDocument extends FileSession<BrainstormBoard> {
 
   protected changes(stored: BrainstormBoard): Change<BrainstormBoard> | null {
     const { board } = this
-    if (isSame(board, stored)) return null
+    const isViewOnly = hasSameItems(board.nodes, stored.nodes) && hasSameItems(board.edges, stored.edges)
+    const withoutItems = { nodes: [], edges: [] }
+    if (isViewOnly && isSame({ ...board, ...withoutItems }, { ...stored, ...withoutItems })) return null
     return {
       content: board,
-      isViewOnly: isSame(board.nodes, stored.nodes) && isSame(board.edges, stored.edges),
+      isViewOnly,
       saved: () => brainstormController.saved(board),
     }
   }
