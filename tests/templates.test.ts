@@ -74,6 +74,7 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
     City: '<% await tp.system.prompt("Which city?", "Rome") %>',
     Broken: 'lost <%* throw new Error("no such city") %>',
     Endless: '<%* while (true); %>',
+    Costs: '\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n',
     Trip: 'To <% tp.file.title %><%* tp.frontmatter.set("days", 3); tp.file.rename("Long trip") %>',
   }
   const files = Object.entries(templates).map(([name, text]) => [`${FOLDER}/${name}.md`, text])
@@ -124,4 +125,11 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await createNote('Trip', 'Trip')
   await yorv.untilWritingIn('To Trip')
   expect(await yorv.read('Long trip.md')).toBe('---\ndays: 3\n---\nTo Trip')
+
+  // Words below a new table are no row of it.
+  await yorv.press('Control+End')
+  await insert('Costs')
+  await page.getByRole('cell', { name: '9' }).waitFor()
+  await yorv.type('Paid')
+  await yorv.untilSaved('Long trip.md', '---\ndays: 3\n---\nTo Trip\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n\nPaid')
 })

@@ -101,7 +101,7 @@ export function useTransform({ editor: { view }, path }: NotePartProps) {
       changes: { from, to, insert: preview },
       selection: { anchor: from + view.state.toText(preview).length },
       scrollIntoView: true,
-      userEvent: 'input',
+      userEvent: 'input.complete',
     })
     trackEvent('selection_ai_transform_applied', { transform: kind })
     reset()

@@ -21,7 +21,7 @@ function FooterOfNote({ editor, path }: NotePartProps) {
     if (editor.path !== path || (readOnly && !isOnlyPreviewed))
       return uiController.showToast('This note can not be changed now', 'error')
     const selection = cursor === undefined ? undefined : { anchor: cursor }
-    view.dispatch({ changes: change, selection, scrollIntoView: cursor !== undefined, userEvent: 'input' })
+    view.dispatch({ changes: change, selection, scrollIntoView: cursor !== undefined, userEvent: 'input.complete' })
   }
 
   const decide = async (work: Promise<void>): Promise<boolean> => {

@@ -35,7 +35,7 @@ export async function insertTemplate({ view, from, to, ...request }: TemplateIns
       changes: { ...place, insert: text },
       selection: { anchor: place.from + caret.length },
       scrollIntoView: true,
-      userEvent: 'input',
+      userEvent: 'input.complete',
     })
     if (request.notePath && rendered.sideEffects) await applyTemplateChanges(request.notePath, rendered.sideEffects)
     return null

@@ -20,7 +20,8 @@ function insertBlock(view: EditorView, block: string, cursor = block.length): bo
     changes: { from: line.to, insert: space + block + (isApart ? '' : '\n') },
     selection: { anchor: line.to + space.length + cursor },
     scrollIntoView: true,
-    userEvent: 'input',
+    // A table that is typed by hand would stay text while the cursor is below it.
+    userEvent: 'input.complete',
   })
   return true
 }
