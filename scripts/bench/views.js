@@ -103,19 +103,20 @@ try {
     const boardRow = page.locator('.tree-row[data-path$="/Large.brain"]')
     await boardRow.waitFor()
     await opened('A board of 500 cards', () => boardRow.click())
-    async function dragCard() {
+    async function dragCard(number) {
       const { mouse } = page
-      const { x, y } = await page.locator('[data-brainstorm-node-id="card-26"]').boundingBox()
+      const { x, y } = await page.locator(`[data-brainstorm-node-id="card-${number}"]`).boundingBox()
       await mouse.move(x + 10, y + 10)
       await mouse.down()
       for (let step = 1; step <= 120; step++)
         await Promise.all([mouse.move(x + 10 + step, y + 10 + 60 * Math.sin(step / 10)), delay(16)])
       await mouse.up()
     }
-    judge('Dragging one of them', (await framesOf(page, dragCard)).at(-1), longestDragFrame, ' ms')
+    judge('Dragging one of them', (await framesOf(page, () => dragCard(26))).at(-1), longestDragFrame, ' ms')
     await page.getByRole('button', { name: 'Fit board' }).click()
     await delay(3000)
-    judge('Dragging one with all in view', (await framesOf(page, () => dragCard(63))).at(-1), longestDragFrame, ' ms')
+    // The tray lies over the first ones, and edges over most.
+    judge('Dragging one with all in view', (await framesOf(page, () => dragCard(462))).at(-1), longestDragFrame, ' ms')
 
     await openNote()
     await writingWork()
