@@ -80,3 +80,15 @@ test('template scripts run only after a warning, and a key that cannot be sealed
   await key.getByText('The key was not stored').waitFor()
   expect((await stored()).text).not.toContain('AIza-secret')
 })
+
+test('folders leave the tree as soon as they are excluded, and new notes go where they should', async () => {
+  yorv = await Driver.start({ notes: { 'House/Shed.md': 'oak\n', 'Work/Plan.md': '' } })
+  await yorv.openNote('Shed', 'oak')
+  const screen = await openSettings('Files & Links')
+  await rowOf(screen, 'Default Location for New Notes').getByRole('combobox').selectOption('current')
+  await screen.getByLabel('Excluded Folders', { exact: true }).fill('Work')
+  await yorv.press('Enter')
+  await yorv.row('Work').waitFor({ state: 'detached' })
+  await yorv.press('Escape', 'Control+n')
+  await yorv.until('the note', async () => (await yorv.read('House/Untitled.md')) === '')
+})

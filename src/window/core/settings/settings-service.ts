@@ -145,6 +145,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
     if (key === 'appearance.language') void changeLanguage?.(String(value))
     if (key === 'files.taskExcludedFolders') void purgeExcludedTasks(saved)
+    // The main process takes the folders from the settings file.
+    if (key === 'files.excludedFolders') void saved.then(() => featureService('vault-watch')?.beginAnew())
   }
 
   const service = {

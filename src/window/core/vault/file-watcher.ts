@@ -6,9 +6,18 @@ import { startFileWatchReaction, type FileWatchDependencies } from './file-watch
 import { noteMoveEvents } from '../notes/note-move-events.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { tagsController } from '../tags/tags-controller.ts'
-import { featureService } from '../registry/feature-services.ts'
+import { featureService, registerFeatureService } from '../registry/feature-services.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { vaultFileEvents } from './vault-file-events.ts'
+
+declare module '../registry/feature-services.ts' {
+  interface FeatureServices {
+    'vault-watch': {
+      /** Lists the vault again and watches it by the present settings. */
+      beginAnew(): void
+    }
+  }
+}
 
 const FULL = 'The disk with the index is full. Search catches up by itself once there is room.'
 
@@ -46,14 +55,19 @@ export function fileWatcher(): () => void {
     stop = vaultPath && vaultFileEvents.isAvailable() ? startFileWatchReaction(vaultPath, dependencies) : undefined
   }
 
-  function indexFull(news: { isFull: boolean }) {
-    isIndexFull = news.isFull
-    if (isIndexFull) return uiController.showToast(FULL, 'error')
-    // Whatever was missed shows when the vault is compared anew.
+  function beginAnew() {
     watched = null
     follow(appStore.getState())
   }
 
+  function indexFull(news: { isFull: boolean }) {
+    isIndexFull = news.isFull
+    if (isIndexFull) return uiController.showToast(FULL, 'error')
+    // Whatever was missed shows when the vault is compared anew.
+    beginAnew()
+  }
+
+  registerFeatureService('vault-watch', { beginAnew })
   const removers = [appStore.subscribe(follow), findAppBridge()?.onIndexFull?.(indexFull)]
   follow(appStore.getState())
   return () => {
