@@ -28,22 +28,30 @@ function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement):
   const start = tableStart(view, container)
   const row = Number(cell.dataset.row)
   const column = Number(cell.dataset.col)
-  const sort = (direction: 'ascending' | 'descending') => () => {
+  const leaveCells = () => {
     const active = document.activeElement
     if (active instanceof HTMLElement && container.contains(active)) active.blur()
+  }
+  /** The next words are for the new cells. In the clicked one, they would replace its text, which the click selects. */
+  const insert = (add: () => boolean, toRow: number, toColumn: number) => () => {
+    leaveCells()
+    if (add()) focusCell(view, start, toRow, toColumn)
+  }
+  const sort = (direction: 'ascending' | 'descending') => () => {
+    leaveCells()
     const texts = tableAtPosition(view, start)?.rows.map((cells) => shownText(cells[column] ?? ''))
     sortTableRows(view, start, column, direction, texts ?? [])
     focusCell(view, start, row, column)
   }
   return [
-    ['Insert row above', () => insertTableRow(view, start, row)],
-    ['Insert row below', () => insertTableRow(view, start, row + 1)],
+    ['Insert row above', insert(() => insertTableRow(view, start, row), row, column)],
+    ['Insert row below', insert(() => insertTableRow(view, start, row + 1), row + 1, column)],
     ['Move row up', () => moveTableRow(view, start, row, row - 1)],
     ['Move row down', () => moveTableRow(view, start, row, row + 1)],
     ['Duplicate row', () => duplicateTableRow(view, start, row)],
     ['Delete row', () => deleteTableRow(view, start, row)],
-    ['Insert column left', () => insertTableColumn(view, start, column)],
-    ['Insert column right', () => insertTableColumn(view, start, column + 1)],
+    ['Insert column left', insert(() => insertTableColumn(view, start, column), row, column)],
+    ['Insert column right', insert(() => insertTableColumn(view, start, column + 1), row, column + 1)],
     ['Move column left', () => moveTableColumn(view, start, column, column - 1)],
     ['Move column right', () => moveTableColumn(view, start, column, column + 1)],
     ['Duplicate column', () => duplicateTableColumn(view, start, column)],
