@@ -12,7 +12,7 @@ interface Options {
 }
 
 /** Notes that are locked and written together; more would hold up whoever saves one of them, fewer cost more each. */
-const NOTES_AT_ONCE = 200
+const NOTES_AT_ONCE = 400
 /** Suggested tags are stored in a single turn. */
 const NOTES_IN_A_TURN = 50
 
