@@ -11,6 +11,9 @@ test('what is no note is passed over, and the notes beside it get their rows', a
   await writeFile(join(vault, 'Note.md'), '')
   await mkdir(join(vault, 'Folder.md'))
   await symlink('Note.md', join(vault, 'Link.md'))
+  const outside = tempFolder()
+  await writeFile(join(outside, 'Note.md'), '')
+  await symlink(outside, join(vault, 'Linked'))
 
   let refresh: ((page: object, records: object[]) => Promise<void>) | undefined
   const stored: Statement[] = []
@@ -20,7 +23,7 @@ test('what is no note is passed over, and the notes beside it get their rows', a
     assertInsideVault() {},
     getDb: () => ({ runBatch: async (statements: Statement[]) => stored.push(...statements) }),
   } as unknown as Context)
-  const names = ['Link.md', 'Gone.md', 'Folder.md', 'Note.md/Below.md', 'Note.md']
+  const names = ['Link.md', 'Gone.md', 'Folder.md', 'Note.md/Below.md', 'Linked/Note.md', 'Note.md']
   await refresh!(
     {},
     names.map((name) => ({ path: join(vault, name) })),

@@ -1,8 +1,9 @@
+import { dirname } from 'node:path'
 import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
 import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { computeNoteBucket } from '../database/note-bucket.ts'
 import type { Context } from '../start/context.ts'
-import { createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
+import { createLocalFileSystem, createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
 
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i
@@ -32,11 +33,18 @@ export function registerNotesRefresh({
     await runOwnedFileWork(
       vault,
       async (files) => {
-        // No result is used before all files are checked, so one check of the root before and after them is enough.
+        // No result is used before all files are checked, so one check of the root before and after them is enough, and
+        // one of each folder: whether a link leads to it takes longer to find out than all else.
         const unchecked = createRootFileAccess(vault, undefined, 'owned')
+        const inCheckedFolder = createLocalFileSystem()
+        const folders = new Map<string, boolean>()
         const statements = []
         for (const path of paths) {
-          const file = isVaultContentFile(path) ? await unchecked.stat(path).catch(nullIfMissing) : null
+          if (!isVaultContentFile(path)) continue
+          const folder = dirname(path)
+          if (!folders.has(folder)) folders.set(folder, (await unchecked.stat(folder).catch(nullIfMissing)) !== null)
+          if (!folders.get(folder)) continue
+          const file = await inCheckedFolder.stat(path).catch(nullIfMissing)
           if (!file || file.isDirectory || file.isSymbolicLink) continue
           const { created, modified } = file
           const title = pathBaseName(path).replace(NOTE_SUFFIX, '')
