@@ -145,8 +145,9 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
     if (key === 'appearance.language') void changeLanguage?.(String(value))
     if (key === 'files.taskExcludedFolders') void purgeExcludedTasks(saved)
-    // The main process takes the folders from the settings file.
-    if (key === 'files.excludedFolders') void saved.then(() => featureService('vault-watch')?.beginAnew())
+    // The main process takes both from the settings file.
+    if (key === 'files.excludedFolders' || key === 'advanced.fileWatcherDelay')
+      void saved.then(() => featureService('vault-watch')?.beginAnew())
   }
 
   const service = {
