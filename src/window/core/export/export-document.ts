@@ -12,7 +12,8 @@ const STYLE = `
   code { padding: .15em .35em; border-radius: 3px; background: #eff1f4; font: .875em/1.5 'JetBrains Mono', Consolas, Menlo, monospace }
   pre { padding: 1em 1.2em; border-radius: 6px; color: #e8ebf0; background: #1d2430; overflow-x: auto; break-inside: avoid }
   pre code { padding: 0; color: inherit; background: none }
-  li:has(> input[type='checkbox']), li:has(> p > input[type='checkbox']) { display: flex; align-items: baseline; gap: .5em; flex-wrap: wrap; margin-left: -1.5em; list-style: none }
+  li:has(> input[type='checkbox']), li:has(> p > input[type='checkbox']) { list-style: none }
+  li input[type='checkbox'] { width: 1em; margin: 0 .25em 0 -1.5em; vertical-align: -.1em }
   table { width: 100%; margin: 1.5em 0; border-collapse: collapse; break-inside: avoid }
   th, td { padding: .5em .8em; border: 1px solid #d5dae2 }
   th { background: #eff1f4 }
