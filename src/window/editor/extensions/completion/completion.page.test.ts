@@ -61,13 +61,17 @@ test('notes after "[["', async () => {
 })
 
 test('Enter chooses the first match also before the list is there; where none comes, the line breaks at once', async () => {
-  const { keyboard } = bench.page
-  await type('|', '[[pl')
-  await keyboard.press('Enter')
-  await keyboard.type(' first')
+  /** With no time between them. */
+  const press = (...keys: string[]) =>
+    bench.run((view, given) => {
+      for (const key of given)
+        view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+      return view.state.doc.toString()
+    }, keys)
+  await type('|', '')
+  await press(...'[[pl', 'Enter', ...' first')
   await expect.poll(() => bench.text()).toBe('[[Plan]] first|')
-  await keyboard.press('Enter')
-  expect(await bench.text()).toBe('[[Plan]] first\n|')
+  expect(await press('!', 'Enter')).toBe('[[Plan]] first!\n')
 })
 
 test('tags after "#", but not in code', async () => {
