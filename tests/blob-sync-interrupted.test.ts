@@ -65,6 +65,9 @@ test('after a power cut during a pull an edit is kept, and then sync, other vaul
   })
   await b.until('the copy in the cloud', async () => blobs.list(id).length > 41)
 
+  // A sync that begins while the menu is open would keep the vault open.
+  await settings.getByRole('button', { name: 'Pause automatic sync' }).click()
+  await settings.getByRole('button', { name: 'Resume automatic sync' }).waitFor()
   await closeSettings(b)
   await b.page.getByRole('button', { name: /^Switch vault/ }).click()
   await b.page.getByRole('menuitem', { name: 'second' }).click()

@@ -22,6 +22,8 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
       if (!answer.ok) throw new Error(answer.message)
       const { pausedBindings, interruptedRun } = answer.controls
       set({ pausedBindings, interruptedRun })
+      // A file may have changed while the main process was asked.
+      if (stops) scheduler.cancelPending()
       return binding
     } catch (error) {
       set({ errorMessage: errorText(error) || failure })

@@ -6,6 +6,7 @@ import { emptyHealthReport, type Fetcher, type SyncSessionRecord } from '#shared
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createSyncSessionStore } from './session-store.ts'
+import { createSyncScheduler } from './sync-scheduler.ts'
 import { syncStore, type SyncStorePort } from './store-port.ts'
 
 let service: SyncService
@@ -153,6 +154,24 @@ test('a folder that outlived its session blocks nothing, and is connected again 
 
   await window.state().doLogin('fay@example.com', 'account password')
   expect(window.state().getSyncHealth().label).not.toMatch(/not connected|unavailable/)
+  appStore.setState({ vaultPath: null })
+})
+
+test('what changes while sync is being paused starts no sync', async () => {
+  const binding = { localPath: '/vault', remoteVaultId: 'vault-1' }
+  appStore.setState({ vaultPath: '/vault' })
+  const scheduler = createSyncScheduler()
+  const port: SyncStorePort = {
+    ...syncStore(),
+    async setBindingPaused() {
+      scheduler.trigger('file-change')
+      return { ok: true, controls: { pausedBindings: [binding], interruptedRun: null } }
+    },
+  }
+  const store = createSyncSessionStore({ port: () => port, fetcher, scheduler })
+  store.setState({ vaultConnections: { '/vault': 'vault-1' } })
+  await store.getState().setSyncPaused(true)
+  expect([scheduler.getState(), store.getState().isBindingPaused('/vault')]).toEqual(['idle', true])
   appStore.setState({ vaultPath: null })
 })
 
