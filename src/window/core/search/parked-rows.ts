@@ -16,7 +16,8 @@ const execute = (sql: string): BatchStatement => ({ kind: 'execute', sql })
 
 async function columnsOf(db: RuntimeDatabase, table: string): Promise<string[]> {
   const columns = await db.query<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
-  return columns.map(({ name }) => name)
+  // The texts of the notes are indexed anew.
+  return columns.map(({ name }) => name).filter((name) => name !== 'indexed_modified')
 }
 
 /** To be run before the tables are emptied. */
@@ -35,7 +36,7 @@ export async function parkRows(db: RuntimeDatabase): Promise<void> {
   await db.batch(statements)
 }
 
-/** Into empty tables. The texts of the notes are still to be indexed. */
+/** Into empty tables. */
 export async function unparkRows(db: RuntimeDatabase, vault: string): Promise<void> {
   // "0" follows "/".
   const below = 'path > ? AND path < ?'
@@ -47,10 +48,6 @@ export async function unparkRows(db: RuntimeDatabase, vault: string): Promise<vo
     const sql = `INSERT OR REPLACE INTO ${table} (${columns}) SELECT ${values} FROM parked_rows WHERE source = '${table}' AND ${below}`
     statements.push({ kind: 'run', sql, params })
   }
-  statements.push(execute('UPDATE notes SET indexed_modified = NULL'), {
-    kind: 'run',
-    sql: `DELETE FROM parked_rows WHERE ${below}`,
-    params,
-  })
+  statements.push({ kind: 'run', sql: `DELETE FROM parked_rows WHERE ${below}`, params })
   await db.batch(statements)
 }
