@@ -61,18 +61,22 @@ test('a note is presented and exported as slides, with its pictures and without 
   const slides = [
     '# Harbour <img src="none" onerror="window.didRun = true">',
     '![bg](<Images/far away.png>)',
-    '![A ship](<Images/far away.png>)',
+    '![A ship](<Images/far away.png>)\n\n![[far away.png]]',
   ]
-  const yorv = await Driver.start({ notes: { 'Talk.md': slides.join('\n\n---\n\n') } })
+  const picture = PNG.sync.write(new PNG({ width: 41, height: 41 }))
+  const yorv = await Driver.start({
+    notes: { 'Talk.md': slides.join('\n\n---\n\n'), 'Images/far away.png': picture },
+  })
   onTestFinished(() => yorv.close())
   const { page, folder } = yorv
-  await yorv.write('Images/far away.png', PNG.sync.write(new PNG({ width: 41, height: 41 })))
   await yorv.openNote('Talk', 'Harbour')
   await yorv.runCommand('Present Note')
   await page.getByText('1 / 3').waitFor()
   await yorv.press('End')
-  const picture = page.locator('.slide-show').getByRole('img', { name: 'A ship' })
-  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(41)
+  const pictures = page.locator('.slide-show img[src*="far"]')
+  await expect
+    .poll(() => pictures.evaluateAll((images: HTMLImageElement[]) => images.map(({ naturalWidth }) => naturalWidth)))
+    .toEqual([41, 41])
   await page.keyboard.press('Escape')
   await yorv.runCommand('Export Presentation as PDF')
   await page.getByText('Presentation exported successfully').waitFor()

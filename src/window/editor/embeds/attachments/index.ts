@@ -1,12 +1,11 @@
 import type { EditorState } from '@codemirror/state'
-import { getRuntimeVaultDir } from '#core/runtime/index.ts'
-import { vaultTree } from '#core/workspace/index.ts'
 import { isDrawingPath, isMarkdownNotePath } from '#shared/paths/index.ts'
 import { linkResolver } from '../../extensions/links-and-menus/link-resolver.ts'
 import { embedLayer, touches } from '../embed-layer.ts'
 import { drawnEmbedTexts, type EmbedText } from '../embed-texts.ts'
 import { embedKindOf, getFileExtension } from './attachment-kind.ts'
 import { AttachmentWidget } from './attachment-widget.ts'
+import { embeddedFile } from './embedded-file.ts'
 import '../embeds.css'
 
 /** Whether an embed is that of a note. One with a dot in its name looks like a file, such as "Release 1.2 plan". */
@@ -18,20 +17,13 @@ export function isNoteTarget(target: string, state: EditorState): boolean {
   return Boolean(place && isMarkdownNotePath(place.path))
 }
 
-/** A file that isn't where the target says is found by its name, like a note. */
-function fileOf(target: string, state: EditorState): string {
-  const top = `${getRuntimeVaultDir()}/`
-  if (vaultTree.getState().index?.find(top + target)) return target
-  const path = state.facet(linkResolver)(target)?.path
-  return path?.startsWith(top) && embedKindOf(path) === embedKindOf(target) ? path.slice(top.length) : target
-}
-
 const findAttachmentEmbeds = (state: EditorState): readonly EmbedText[] =>
   drawnEmbedTexts(state.doc).filter(({ target }) => !isDrawingPath(target) && !isNoteTarget(target, state))
 
 /** Shows embedded files: pictures, players, documents, and a chip for all others. */
 export const attachmentEmbeds = embedLayer<EmbedText>({
   find: findAttachmentEmbeds,
-  draw: ({ target, alias }, state) => new AttachmentWidget(target, alias, fileOf(target, state)),
+  draw: ({ target, alias }, state) =>
+    new AttachmentWidget(target, alias, embeddedFile(target, state.facet(linkResolver))),
   isEdited: touches,
 })
