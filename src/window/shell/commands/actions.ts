@@ -1,13 +1,11 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { getRuntime } from '#core/context/index.ts'
-import { appStore, editorPanelsStore, focusedPath, uiController, uiStore } from '#core/workspace/index.ts'
+import { appStore, editorPanelsStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { pathDirName } from '#shared/paths/index.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 
 /** An empty note in a tab of its own. */
@@ -26,22 +24,11 @@ function untilNameIsAsked(): Promise<void> | undefined {
   })
 }
 
-/** By the user's choice; without one, notes go to the inbox if there is one. */
-async function folderForNewNotes(vaultPath: string): Promise<string | null> {
-  const choice = settingsStore.getState().getSetting('files.defaultLocation')
-  if (choice === 'current') {
-    const path = focusedPath()
-    return path && pathDirName(path)
-  }
-  if (choice !== 'inbox') return null
-  const { fs } = getRuntime().adapters
-  const inbox = `${vaultPath}/Inbox`
-  if (!(await fs.exists(inbox))) await fs.mkdir(inbox)
-  return inbox
-}
-
-async function makeEmptyNote(vaultPath: string, options: NewNote) {
-  return notesController.create({
+/** Opens it, too. Without a folder, it goes where new notes go. */
+export async function createEmptyNote(options: NewNote): Promise<void> {
+  const { vaultPath } = appStore.getState()
+  if (!vaultPath) return
+  const making = notesController.create({
     vaultPath,
     title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
     content: '',
@@ -49,15 +36,7 @@ async function makeEmptyNote(vaultPath: string, options: NewNote) {
     defaultLocation: 'root',
     open: true,
     ...options,
-    targetDirectory: options.targetDirectory ?? (await folderForNewNotes(vaultPath)),
   })
-}
-
-/** Opens it, too. Without a folder, it goes where new notes go. */
-export async function createEmptyNote(options: NewNote): Promise<void> {
-  const { vaultPath } = appStore.getState()
-  if (!vaultPath) return
-  const making = makeEmptyNote(vaultPath, options)
   void holdKeysFor(making.then(untilNameIsAsked))
   const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
