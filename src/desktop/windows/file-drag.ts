@@ -88,6 +88,16 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
   const isPicture = async (window: number) =>
     !ownWindows().includes(window) && ownProcess !== undefined && (await processOf(window)) === ownProcess
 
+  /** Until the page's drag is over, its own source talks to the other program, and ends what begins here. */
+  async function isLetGo() {
+    const owner = () =>
+      new Promise<number>((resolve) => {
+        X.GetSelectionOwner(atoms.XdndSelection, (error, window) => resolve(error ? 0 : window))
+      })
+    // Other programs may have kept the selection from an earlier drag.
+    for (let tries = 0; tries < 100 && (await owner()); tries++) await pause(10)
+  }
+
   try {
     let target = 0
     let isOut = false
@@ -100,8 +110,7 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
       if (below && !overOwn && !isOut) {
         isOut = true
         await display.pressEscape()
-        // Until the page's drag is over, its own source talks to the other program.
-        await pause(50)
+        await isLetGo()
         X.SetSelectionOwner(source, atoms.XdndSelection)
         continue
       }

@@ -53,6 +53,7 @@ interface XClient {
     done: (error: unknown, result: { destX: number; destY: number; child: number }) => void,
   ): void
   SetSelectionOwner(owner: number, selection: number, time?: number): void
+  GetSelectionOwner(selection: number, callback: (error: Error | null, owner: number) => void): void
   SendEvent(target: number, propagate: number, mask: number, event: object, done?: (error: unknown) => void): void
   SendClientMessage(
     target: number,
