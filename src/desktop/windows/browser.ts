@@ -64,6 +64,12 @@ function prepareProfile(folder: string): void {
   )
 }
 
+/** Without a UTF-8 locale, as on a minimal system, the browser crashes when a file with an "ä" in its name is dropped. */
+function withUtf8Names(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isSafe = /utf-?8/i.test(env.LC_ALL || env.LC_CTYPE || env.LANG || '')
+  return isSafe ? env : { ...env, LC_ALL: 'C.UTF-8' }
+}
+
 /** Nothing but the browser's own log tells of it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
 const GRAPHICS_CRASH = /^\[\S+\] GPU process exited unexpectedly: exit_code=(?!(?:0|9|15)$)/
 
@@ -109,7 +115,10 @@ export function startBrowser(
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...more,
     ],
-    { stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'] },
+    {
+      env: withUtf8Names(process.env),
+      stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'],
+    },
   )
   if (child.stderr) createInterface(child.stderr).on('line', (line) => GRAPHICS_CRASH.test(line) && graphicsCrashed?.())
 

@@ -77,6 +77,7 @@ beforeAll(async () => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
   for (const window of shown.splice(0)) window.destroy()
 })
 afterAll(async () => {
@@ -263,6 +264,8 @@ test('the page moves and resizes its window while the button is down', async () 
 test('files dragged out arrive in another program with their paths', async () => {
   const file = join(folder, 'näme of a note.md')
   writeFileSync(file, 'text')
+  // As on a minimal system.
+  for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
   const other = start('other')
   const target = await show(other, {}, { x: 700, y: 100 })
   const source = await show(windows, {}, { x: 100, y: 100 })
