@@ -1,4 +1,5 @@
-import { addDaysToDate, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+import { END_OF_DAY } from '#shared/markdown/index.ts'
+import { addDaysToDate, daysBetween, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import { once } from '../lib/once.ts'
 
 export type WeekStart = 'monday' | 'sunday'
@@ -36,6 +37,8 @@ export function weekRangeLabel(dates: readonly string[]): string {
   return `${month(first)} ${first.getDate()} - ${end}, ${last.getFullYear()}`
 }
 
-/** From the local midnight of the date. */
-export const minutesIntoDay = (time: string | number, date: string): number =>
-  Math.round((+new Date(time) - +parseLocalDate(date)) / 60_000)
+/** By the clock on the wall, which some days is not the time since midnight; more than a day's for the days after. */
+export function minutesIntoDay(time: string | number, date: string): number {
+  const moment = new Date(Math.round(+new Date(time) / 60_000) * 60_000)
+  return daysBetween(date, localDateKey(moment)) * END_OF_DAY + moment.getHours() * 60 + moment.getMinutes()
+}

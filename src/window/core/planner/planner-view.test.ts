@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   DEFAULT_BLOCK_TYPES,
   formatMinutesShort,
@@ -11,6 +11,7 @@ import {
   weekDates,
   weekStartDate,
 } from './index.ts'
+import { minutesIntoDay } from './planner-dates.ts'
 
 test('times and lengths as the planner shows them', () => {
   const times = { 0: '12am', 540: '9am', 570: '9:30am', 720: '12pm', 810: '1:30pm', 1439: '11:59pm', 1440: '12am' }
@@ -66,4 +67,16 @@ test('a time of the database is in UTC', () => {
   const stored = '2025-03-05 12:30:00'
   expect(toLocalDateOrNull(stored)).toBe(toLocalDateOrNull(Date.UTC(2025, 2, 5, 12, 30)))
   expect(toLocalDateOrNull('never')).toBeNull()
+})
+
+test('times of events are those of the clock, also when it has been changed that night', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  const times = [
+    ['2026-03-08T14:00Z', '2026-03-08'],
+    ['2026-11-01T14:30Z', '2026-11-01'],
+    ['2026-11-02T06:00Z', '2026-11-01'],
+    ['2026-03-08T03:00Z', '2026-03-08'],
+  ] as const
+  expect(times.map(([time, date]) => minutesIntoDay(time, date))).toEqual([600, 570, 1500, -120])
+  vi.unstubAllEnvs()
 })

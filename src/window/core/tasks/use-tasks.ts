@@ -5,6 +5,7 @@ import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { navigationController } from '../workspace/navigation-controller.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { SHORT_LIST } from '../lib/in-turns.ts'
+import { useClock } from '../lib/use-clock.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
@@ -25,8 +26,13 @@ function noteModified(path: string): number | null {
 /** The same for all who ask, as long as nothing in it changes. */
 let context: (TaskViewContext & { key: string }) | undefined
 
-function taskViewContext(vault: string | null, globalFilter: string, folder: string, format: string): TaskViewContext {
-  const today = todayDateString()
+function taskViewContext(
+  today: string,
+  vault: string | null,
+  globalFilter: string,
+  folder: string,
+  format: string,
+): TaskViewContext {
   const key = [today, vault, globalFilter, folder, format].join('\n')
   if (context?.key !== key)
     context = { key, today, globalFilter, noteModified, dailyNoteDate: dailyNoteDateResolver(vault, folder, format) }
@@ -44,12 +50,13 @@ export interface Tasks {
 
 /** What has been loaded so far, kept up to date. */
 function useLoadedTasks(): Tasks {
+  const today = useClock(todayDateString)
   const tasks = tasksStore((state) => state.tasks)
   const vault = appStore((state) => state.vaultPath)
   const globalFilter = settingsStore((state) => state.getSetting('tasks.globalFilter')).trim()
   const folder = settingsStore((state) => state.getSetting('dailyNotes.folder'))
   const format = settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
-  const ctx = taskViewContext(vault, globalFilter, folder, format)
+  const ctx = taskViewContext(today, vault, globalFilter, folder, format)
   const isLoading = tasksStore((state) => state.isLoadingTasks)
   longReadings()
   const infos = taskInfosOf(tasks, ctx)

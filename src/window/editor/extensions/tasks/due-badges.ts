@@ -42,6 +42,8 @@ const TOKEN_REACH = 30
 
 export class DueBadgeWidget extends PlainWidget {
   readonly date: string
+  /** Tomorrow the badge says something else. */
+  readonly today = todayDateString()
 
   constructor(date: string) {
     super()

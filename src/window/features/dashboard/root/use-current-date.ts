@@ -1,13 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useMemo } from 'react'
+import { useClock } from '#core/lib/index.ts'
 
-/** The date and time, renewed at each full hour. */
+const startOfHour = () => new Date().setMinutes(0, 0, 0)
+
+/** The date and the hour of the day. */
 export function useCurrentDate(): Date {
-  const [date, setDate] = useState(() => new Date())
-  useEffect(() => {
-    const next = new Date(date)
-    next.setHours(date.getHours() + 1, 0, 0, 0)
-    const timer = setTimeout(() => setDate(new Date()), +next - Date.now())
-    return () => clearTimeout(timer)
-  }, [date])
-  return date
+  const hour = useClock(startOfHour)
+  return useMemo(() => new Date(hour), [hour])
 }

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
+import { useClock } from '#core/lib/index.ts'
 import {
   calendarLinkOf,
   linkedBlockChanges,
@@ -72,17 +73,6 @@ export interface PlannerState {
 
 const NONE: never[] = []
 const NO_TASKS: DayTaskBucket = { allDay: NONE, timed: NONE, carried: NONE }
-const MINUTE_MS = 60_000
-
-/** The time of this render, so that it belongs to the date that is today; renders every minute. */
-function useNow(): number {
-  const [, tick] = useState(0)
-  useEffect(() => {
-    const timer = setInterval(() => tick((count) => count + 1), MINUTE_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return nowMinutes()
-}
 
 function withoutTaskLines(days: readonly PlannerDay[], infos: readonly TaskInfo[]): PlannerDay[] {
   const paths = new Set(days.map(({ path }) => path))
@@ -132,7 +122,7 @@ function createViewKeeper() {
 export function usePlanner(surface: PlannerSurface): PlannerState {
   const settings = usePlannerSettings()
   const { showCalendarEvents, defaultDuration } = settings
-  const now = useNow()
+  const now = useClock(nowMinutes)
   const today = todayDateString()
   const [focused, focusOn] = useState(today)
   const [view, chooseView] = useState(readPlannerView)

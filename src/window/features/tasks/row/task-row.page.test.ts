@@ -128,3 +128,13 @@ test('what was typed for a task is added as it is read, and comes back when that
   await page.keyboard.press('Enter')
   await expect.poll(() => field.inputValue()).toBe('Buy milk !low')
 })
+
+test('a list that stays open over midnight tells what is due then', async () => {
+  const { clock } = bench.page
+  await clock.install({ time: new Date(`${TODAY}T23:59:30`) })
+  await showTasks([`- [ ] Oil the gate 📅 ${TOMORROW}`])
+  const row = rowOf(bench.page, 'Oil the gate')
+  await row.getByRole('button', { name: 'Due tomorrow' }).waitFor()
+  await clock.runFor(31_000)
+  await row.getByRole('button', { name: 'Due today' }).waitFor()
+})
