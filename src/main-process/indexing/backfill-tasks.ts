@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
+import { readableText } from '../vault/note-texts/decode-note.ts'
 
 /** Of notes that wait to be indexed, the tasks will be read then. */
 const INDEXED_SINCE = 'SELECT path, modified FROM notes WHERE indexed_modified IS NOT NULL AND modified >= ?'
@@ -14,7 +15,7 @@ export async function backfillActionItems(index: IndexDatabase, days = 7): Promi
     if (!/\.(?:md|markdown)$/.test(path)) continue
     await keepTurnShort()
     try {
-      const tasks = index.parseTasksFromContent(readFileSync(path, 'utf8'), path)
+      const tasks = index.parseTasksFromContent(readableText(readFileSync(path)), path)
       if (tasks.length === 0) continue
       await getTransactionScope(index.getDb()).step(() => index.ingestTaskLinesForNote(path, tasks, modified))
       count += tasks.length

@@ -4,6 +4,16 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { readNoteForIndexing } from './read-note.ts'
 
+test.each([
+  ['a byte order mark', Buffer.from('\uFEFFCaf\u00E9')],
+  ['UTF-16', Buffer.from('\uFEFFCaf\u00E9', 'utf16le')],
+  ['Latin-1', Buffer.from('Caf\u00E9', 'latin1')],
+])('a note with %s is found by its words', (_name, bytes) => {
+  const note = join(tempFolder(), 'a.md')
+  writeFileSync(note, bytes)
+  expect(readNoteForIndexing(note)?.text).toBe('Caf\u00E9')
+})
+
 test('only a note at rest is indexed', () => {
   const folder = tempFolder()
   const note = join(folder, 'a.md')

@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs'
+import { readableText } from '../vault/note-texts/decode-note.ts'
 
 export interface ReadNote {
   text: string
@@ -25,7 +26,7 @@ function open(path: string): number | null {
  */
 export function readNoteForIndexing(
   path: string,
-  readText = (file: number) => readFileSync(file, 'utf8'),
+  readText = (file: number) => readableText(readFileSync(file)),
 ): ReadNote | null {
   const file = open(path)
   if (file === null) return null

@@ -5,6 +5,7 @@ import { errorText } from '#shared/result.ts'
 import { buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
 import type { FindJob, FindNews } from '../vault/find/find-in-files.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
+import { readableText } from '../vault/note-texts/decode-note.ts'
 
 const tell = (news: FindNews) => parentPort?.postMessage(news)
 
@@ -19,7 +20,7 @@ parentPort?.on('message', ({ request, vault }: FindJob) => {
     if (!hasRoom(room)) break
     if (!isPlainlyInside(filePath) && !isPathInside(filePath, vault)) continue
     try {
-      const matches = findInText(readFileSync(filePath, 'utf8'), pattern, room)
+      const matches = findInText(readableText(readFileSync(filePath)), pattern, room)
       if (matches.length === 0) continue
       tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
     } catch (error) {

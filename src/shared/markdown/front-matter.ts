@@ -1,10 +1,13 @@
-/** How many lines the front matter takes, both "---" included; 0 without a closing one. */
+/** Some programs end it with "...", as YAML has it. */
+const CLOSING_LINE = /^(?:\s*---|\.\.\.)\s*$/
+
+/** How many lines the front matter takes, its first and last included; 0 without a last one. */
 export function frontMatterLength(lines: readonly string[]): number {
   if (lines[0]?.trim() !== '---') return 0
-  return lines.findIndex((line, index) => index > 0 && line.trim() === '---') + 1
+  return lines.findIndex((line, index) => index > 0 && CLOSING_LINE.test(line)) + 1
 }
 
-const CLOSING = /\n---[^\S\n]*(?:\n|$)/g
+const CLOSING = /\n(?:---|\.\.\.)[^\S\n]*(?:\n|$)/g
 
 /** The text below the front matter; all of it when there is none. */
 export function withoutFrontMatter(text: string): string {
@@ -12,6 +15,9 @@ export function withoutFrontMatter(text: string): string {
   CLOSING.lastIndex = text.indexOf('\n')
   return CLOSING.test(text) ? text.slice(CLOSING.lastIndex) : text
 }
+
+/** What a note says of itself, from its first line to the last "---"; empty when there is none. */
+export const frontMatterOf = (text: string): string => text.slice(0, text.length - withoutFrontMatter(text).length)
 
 /** A line of front matter that begins an entry. */
 export const FRONT_MATTER_ENTRY = /^([\p{L}\p{M}\p{N}_-]*[\p{L}\p{M}\p{N}_]):(.*)$/u

@@ -40,7 +40,7 @@ export {
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'
 export { toOneLine } from './one-line.ts'
-export { FRONT_MATTER_ENTRY, frontMatterLength, withoutFrontMatter } from './front-matter.ts'
+export { FRONT_MATTER_ENTRY, frontMatterLength, frontMatterOf, withoutFrontMatter } from './front-matter.ts'
 export {
   mergeFrontMatter,
   serializeFrontMatter,

@@ -29,6 +29,12 @@ test.each([
     { note: 'three' },
     '---\nversion: 1.10\nid: "007"\nplace:\n  city: Ulm\n\n  tags:\n    - x\nnote: three\nz: 1\n--- ',
   ],
+  [
+    'three dots end it, and a rule below stays',
+    '---\na: 1\n...\nText\n---\nmore',
+    { a: 2, b: 3 },
+    '---\na: 2\nb: 3\n...\nText\n---\nmore',
+  ],
   ['a rule is no front matter', 'Text\n---\nmore', { a: 1 }, '---\na: 1\n---\nText\n---\nmore'],
 ])('%s', (_name, text, fields, merged) => {
   expect(mergeFrontMatter(text, fields)).toBe(merged)

@@ -1,5 +1,5 @@
 import { fenceWalker } from './fences.ts'
-import { frontMatterLength } from './front-matter.ts'
+import { frontMatterLength, frontMatterOf } from './front-matter.ts'
 import { scheduleBlockLines } from './schedule.ts'
 import type { TaskMetadata } from './task-metadata.ts'
 import {
@@ -44,16 +44,10 @@ const NOTE_STATUSES = { TODO: 'todo', IN_PROGRESS: 'in_progress', DONE: 'done', 
 
 const TASKS_OFF = /^tasks:[^\S\n]*(?:false|no|off)[^\S\n]*$/im
 
-function areTasksOff(text: string): boolean {
-  if (!text.startsWith('---')) return false
-  const end = text.indexOf('\n---', 3)
-  return end !== -1 && TASKS_OFF.test(text.slice(3, end))
-}
-
 /** The tasks of a note's text, in line order. */
 export function parseNoteTaskLines(text: string, options: { globalFilter?: string } = {}): ParsedNoteTask[] {
   // Most notes hold no checkbox at all: they end here, without being split.
-  if (!/\[.\]/u.test(text) || areTasksOff(text)) return []
+  if (!/\[.\]/u.test(text) || TASKS_OFF.test(frontMatterOf(text))) return []
   const lines = text.split('\n')
   const globalFilter = options.globalFilter?.trim() ?? ''
   let planned: Set<number> | undefined

@@ -53,6 +53,7 @@ test.each<[string, ReturnType<typeof read>]>([
     ],
   ],
   ['- [ ] Date then words 📅 2025-03-04 soon', ['Date then words 📅 2025-03-04 soon', {}, dash]],
+  ['- [ ] Run to the 🏁 finish', ['Run to the 🏁 finish', {}, dash]],
   ['- [ ] Renew [due:: next week]', ['Renew [due:: next week]', {}, dash]],
   ['- [ ] Renew (due:: 2024-06-01] [priority:: High]', ['Renew', { due: '2024-06-01', priority: 'high' }, dash]],
   ['- [ ] Renew [due:: 2024-13-99]', ['Renew', { due: '2024-13-99' }, dash]],

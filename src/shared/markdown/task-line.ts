@@ -106,7 +106,8 @@ const EMOJI_FIELDS: FieldRule[] = [
   [new RegExp(`🛫${DATE_VALUE}`, 'u'), (fields, value) => (fields.start = value)],
   [new RegExp(`➕${DATE_VALUE}`, 'u'), (fields, value) => (fields.created = value)],
   [/🔁\uFE0F?([A-Za-z0-9, !]+)$/u, (fields, value) => (fields.recurrence = value.trim())],
-  [/🏁\uFE0F? *([A-Za-z]+)$/u, (fields, value) => (fields.onCompletion = completionRule(value))],
+  // Other words behind the flag belong to the text.
+  [/🏁\uFE0F? *(keep|delete)$/iu, (fields, value) => (fields.onCompletion = completionRule(value))],
   [/🆔\uFE0F? *([A-Za-z0-9_-]+)$/u, (fields, value) => (fields.id = value)],
   [/⛔\uFE0F? *([A-Za-z0-9_-]+(?: *, *[A-Za-z0-9_-]+)*)$/u, (fields, value) => (fields.dependsOn = idList(value))],
 ]
@@ -142,8 +143,8 @@ function setInlineField(fields: TaskFields, key: string, value: string): boolean
       fields.id = value || fields.id
       return value !== ''
     case 'onCompletion':
-      fields.onCompletion = completionRule(value)
-      return true
+      fields.onCompletion = completionRule(value) ?? fields.onCompletion
+      return completionRule(value) !== null
     default:
       fields.dependsOn = idList(value)
       return true

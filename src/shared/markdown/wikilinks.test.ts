@@ -17,6 +17,7 @@ test.each<[string, (string | undefined)[][]]>([
       ['A', 'b|c'],
     ],
   ],
+  ['| [[Plan\\|x]] |', [['Plan', 'x']]],
   ['[[]] [[|x]] [[a|]] [[a] [b]] [[open', []],
   ['[[|[[Plan]]', [['Plan', undefined]]],
   ['[[a\nb]]', []],

@@ -37,7 +37,8 @@ export function extractWikilinks(text: string): ExtractedWikilink[] {
       if (!target || line[close + 1] !== ']' || (aliases.length > 0 && !alias)) continue
       next = close + 2
       links.push({
-        name: target.trim(),
+        // In tables, the pipe has a backslash before it.
+        name: (alias ? target.replace(/\\$/, '') : target).trim(),
         ...(alias && { alias: alias.trim() }),
         lineNumber: index + 1,
         context: contextOf(line, start, next),

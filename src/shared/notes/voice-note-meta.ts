@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '../markdown/index.ts'
+import { frontMatterOf } from '../markdown/index.ts'
 
 export interface VoiceNoteMeta {
   /** Leads from the vault to the recording. */
@@ -11,8 +11,7 @@ export interface VoiceNoteMeta {
 /** What a voice note says about its recording; null for other notes. */
 export function readVoiceNoteMeta(text: string): VoiceNoteMeta | null {
   const fields = new Map(
-    text
-      .slice(0, text.length - withoutFrontMatter(text).length)
+    frontMatterOf(text)
       .split('\n')
       .filter((line) => line.indexOf(':') > 0)
       .map((line) => [line.slice(0, line.indexOf(':')).trim(), line.slice(line.indexOf(':') + 1).trim()]),

@@ -3,6 +3,7 @@ import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { hybridSearch } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
+import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 import { namedNoteResolver } from './named-notes.ts'
 import { buildNoteExcerpt } from './note-excerpt.ts'
@@ -52,7 +53,7 @@ export function createRetrieval({
       paths.slice(0, limit).map(async (path) => {
         try {
           if (!isReadable(path)) throw new Error('It is protected or outside the vault')
-          const text = await readFile(path, 'utf8')
+          const text = readableText(await readFile(path))
           return { path, title: withoutNoteSuffix(pathBaseName(path)), snippet: text.slice(0, SCOPED_SNIPPET) }
         } catch (error) {
           console.warn('[Ask Brain] failed to read scoped note', path, error)
@@ -108,7 +109,7 @@ export function createRetrieval({
         shown.map(async (note, at) => {
           const sourceId = `S${at + 1}`
           try {
-            const content = await readFile(note.path, 'utf8')
+            const content = readableText(await readFile(note.path))
             const chunks = indexing.getNoteChunks(note.path).map(({ chunk_text }) => chunk_text)
             return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, chunks, queryWords) }
           } catch (error) {

@@ -3,6 +3,7 @@ import { dirname, isAbsolute, relative, resolve } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
+import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 
 const LONGEST_TEXT = 200_000
@@ -117,7 +118,7 @@ export function createMcpVaultReader({ getVaultPath, index, indexing }: Given) {
       if (isProtected(note)) throw new Error(HIDDEN)
       if (!index.getNote(note)) throw new Error('Note was not found in the Yorv index.')
       if (!createVisibleCheck(vault)(note)) throw new Error(HIDDEN)
-      const text = await readFile(note, 'utf8')
+      const text = readableText(await readFile(note))
       return {
         path: relative(vault, note),
         content: text.slice(0, LONGEST_TEXT),

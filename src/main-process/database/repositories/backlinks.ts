@@ -3,6 +3,7 @@ import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } fr
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
+import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
 import { phraseOf } from './mentions-in-index.ts'
@@ -131,7 +132,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       for (const path of paths) {
         if (found.length >= MOST_MENTIONS) break
         try {
-          for (const mention of findMentions(await readFile(path, 'utf8'), name, MOST_MENTIONS - found.length)) {
+          for (const mention of findMentions(readableText(await readFile(path)), name, MOST_MENTIONS - found.length)) {
             found.push({
               source_path: path,
               target_name: name,

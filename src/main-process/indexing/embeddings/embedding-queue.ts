@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { withLockedFileAccess } from '../../vault/files/index.ts'
+import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { isAppInboxPath } from '../app-inbox.ts'
 import { chunkNote, type NoteChunk } from './chunk-note.ts'
 import type { EmbeddingClient } from './embedding-client.ts'
@@ -104,7 +105,7 @@ export class EmbeddingQueue {
 
   private async readText(path: string): Promise<string | null> {
     try {
-      return await readFile(path, 'utf8')
+      return readableText(await readFile(path))
     } catch (error) {
       console.warn('[database] embedding readFile failed', error)
       return null
@@ -120,7 +121,8 @@ export class EmbeddingQueue {
     await withLockedFileAccess([path], () =>
       getTransactionScope(connection).step(() => {
         // A later save has queued the note again.
-        if (existsSync(path) && readFileSync(path, 'utf8') === text) store.storeNoteEmbeddings(path, chunks, vectors)
+        if (existsSync(path) && readableText(readFileSync(path)) === text)
+          store.storeNoteEmbeddings(path, chunks, vectors)
       }),
     )
   }

@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { frontMatterOf } from '#shared/markdown/index.ts'
 
 const KEY_LINE = /^([\p{L}\p{M}\p{N}_][\p{L}\p{M}\p{N}_-]*):(?:[ \t]+(.*))?$/u
 const LIST_ITEM = /^\s*-(?: (.*))?$/
@@ -44,8 +44,7 @@ function readValue(inline: string, below: readonly string[]): unknown {
 export function readFrontMatter(text: string): Record<string, unknown> {
   const found = new Map<string, { inline: string; below: string[] }>()
   let last: { inline: string; below: string[] } | undefined
-  const block = text.slice(0, text.length - withoutFrontMatter(text).length)
-  const lines = block.trimEnd().split(/\r?\n/).slice(1, -1)
+  const lines = frontMatterOf(text).trimEnd().split(/\r?\n/).slice(1, -1)
   for (const line of lines.map((written) => written.trimEnd())) {
     const [, key, inline = ''] = KEY_LINE.exec(line) ?? []
     if (key) found.set(key, (last = { inline: inline.trim(), below: [] }))

@@ -9,6 +9,9 @@ const paths = [
   'C# notes.md',
   'Pictures/lamp.png',
   'Safe/Will.md.yorv-lock',
+  'Notes.md',
+  'Old/notes.md',
+  'Übung.md'.normalize('NFD'),
 ]
 const { names } = new FileIndex(
   '/v',
@@ -27,6 +30,12 @@ test.each([
   ['lamp.png', 'Pictures/lamp.png', ''],
   ['will#Heirs', 'Safe/Will.md.yorv-lock', 'Heirs'],
   ['Safe/Will.md', 'Safe/Will.md.yorv-lock', ''],
+  ['Notes', 'Notes.md', ''],
+  ['notes', 'Old/notes.md', ''],
+  ['NOTES', 'Notes.md', ''],
+  ['übung', 'Übung.md'.normalize('NFD'), ''],
+  ['../Home/Plan', 'Home/Plan.md', ''],
+  ['/Budget', 'Budget.md', ''],
   ['Garden/Plan', undefined, undefined],
   ['#Lamps', undefined, undefined],
 ])('[[%s]] leads to %s, %s', (target, path, anchor) => {

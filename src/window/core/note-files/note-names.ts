@@ -9,6 +9,13 @@ interface NamedFile {
 /** A note keeps its links when it is protected. */
 export const linkName = (path: string) => withoutNoteSuffix(stripLockedSuffix(path))
 
+/** Some systems write "ü" as two signs in names, while people type one. */
+const composed = (text: string) => text.normalize('NFC')
+const keyOf = (name: string) => composed(linkName(name)).toLowerCase()
+
+/** All that a link may call the file. */
+const spellingsOf = (path: string) => [path, stripLockedSuffix(path), linkName(path)].map(composed)
+
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
@@ -17,7 +24,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   add(file: File): void {
     this.#found.clear()
-    const key = linkName(file.name).toLowerCase()
+    const key = keyOf(file.name)
     const namesakes = this.#files.get(key)
     if (namesakes) namesakes.push(file)
     else this.#files.set(key, [file])
@@ -25,7 +32,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   remove(file: File): void {
     this.#found.clear()
-    const key = linkName(file.name).toLowerCase()
+    const key = keyOf(file.name)
     const left = this.#files.get(key)?.filter(({ path }) => path !== file.path)
     if (left?.length) this.#files.set(key, left)
     else this.#files.delete(key)
@@ -43,15 +50,18 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     return this.#files.get(lowerName) ?? []
   }
 
-  /** The file that a link means: by its name, or by the end of its path. */
+  /** The file that a link means: by its name, or by the end of its path. Of several the one written in the same way. */
   find(target: string): File | undefined {
-    const wanted = `/${forwardSlashPath(target.trim()).toLowerCase()}`
-    if (this.#found.has(wanted)) return this.#found.get(wanted)
+    const written = `/${composed(forwardSlashPath(target.trim())).replace(/^(?:\.{0,2}\/)+/, '')}`
+    if (this.#found.has(written)) return this.#found.get(written)
+    const wanted = written.toLowerCase()
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
-    const isMeant = ({ path }: File) =>
-      [path, stripLockedSuffix(path), linkName(path)].some((one) => one.toLowerCase().endsWith(wanted))
-    const file = this.filesNamed(linkName(name)).find(isMeant) ?? this.filesNamed(name).find(isMeant)
-    if (name.length < wanted.length - 1) this.#found.set(wanted, file)
+    const meantOf = (key: string) =>
+      this.filesNamed(key).filter(({ path }) => spellingsOf(path).some((one) => one.toLowerCase().endsWith(wanted)))
+    let meant = meantOf(linkName(name))
+    if (!meant.length) meant = meantOf(name)
+    const file = meant.find(({ path }) => spellingsOf(path).some((one) => one.endsWith(written))) ?? meant[0]
+    if (meant.length > 1 || name.length < wanted.length - 1) this.#found.set(written, file)
     return file
   }
 

@@ -1,3 +1,4 @@
+import { collectNoteTags } from '#shared/markdown/index.ts'
 import { tagModel } from './tag-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
@@ -5,7 +6,7 @@ import { rewriteNote } from '../note-files/rewrite-note.ts'
 /** Puts the tag at the end of the note, into its last line when that is one of tags. */
 function addTagToText(text: string, tag: string): string {
   const mark = `#${tag}`
-  if (text.includes(mark)) return text
+  if (collectNoteTags(text).includes(tag.toLowerCase())) return text
   const words = text.trimEnd()
   const rest = text.slice(words.length) || '\n'
   const lastLine = words.slice(words.lastIndexOf('\n') + 1)

@@ -119,6 +119,24 @@ test('a failed save keeps the text, says so once and tries again', async () => {
   expect([session.unsaved, disk.text, told.at(-1)]).toEqual([false, 'new', 'saved /v/a.md'])
 })
 
+test('what is typed and taken back is not written, and hides nothing that others wrote', async () => {
+  const { session, write, disk, told, viewer } = open()
+  disk.broken = true
+  write('slip')
+  await vi.advanceTimersByTimeAsync(1000)
+  Object.assign(disk, { text: 'theirs', isOwn: false })
+  await session.fileChanged()
+  write('old')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([session.unsaved, session.text, viewer.doc.toString(), disk.text]).toEqual([
+    false,
+    'theirs',
+    'theirs',
+    'theirs',
+  ])
+  expect(told.slice(-2)).toEqual(['failed auto', 'saved /v/a.md'])
+})
+
 test('who types without a pause is saved after five seconds', async () => {
   const { edit, disk } = open()
   for (let count = 0; count < 10; count++) {

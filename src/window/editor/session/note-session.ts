@@ -166,6 +166,14 @@ export class NoteSession {
       const typed = this.#typed
       const edits = this.#edits
       const stored = this.#disk.withText(text, () => textChanges(typed))
+      if (stored === this.#disk.stored && this.#version !== null && !this.#keepsOther) {
+        // Typed and taken back. What others wrote meanwhile is still to be read.
+        this.#savedEdits = edits
+        this.#typed = ChangeSet.empty(text.length)
+        this.#forgetCopy(path)
+        void this.fileChanged()
+        return true
+      }
       this.#typedSinceWrite = ChangeSet.empty(typed.newLength)
       const answer = await this.#ports.write(path, stored, {
         expected: this.#version,
