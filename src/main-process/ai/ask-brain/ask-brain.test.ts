@@ -39,7 +39,7 @@ beforeEach(() => {
       handle: (_name: string, handler: Function) =>
         (ask = (question, scope = null, history = []) => handler(page, question, scope, history, 'id')),
     },
-    getSetting: (key: string) => key !== 'ai.maxContextNotes' || 10,
+    getSetting: (key: string) => ({ 'ai.maxContextNotes': 10, 'files.excludedFolders': '.git, Attic' })[key] ?? true,
     getVaultPath: () => vault,
     indexing: {
       getNoteChunks: () => [],
@@ -90,7 +90,7 @@ test('an answer comes in pieces with the notes that it cites, and is counted', a
   expect(index.getAIQuotaUsed('ask_brain')).toBe(1)
 })
 
-test('nothing outside the vault and nothing protected is read', async () => {
+test('nothing outside the vault, excluded or protected is read', async () => {
   const outside = join(dirname(vault), 'secret-outside.md')
   const [open, locked, inside] = [
     save('Open.md', 'open words'),
@@ -99,6 +99,7 @@ test('nothing outside the vault and nothing protected is read', async () => {
   ]
   writeFileSync(outside, 'secret-outside')
   save('Private/folder.yorv-keys', '{}')
+  save('Old/Attic/Trunk.md', 'secret words')
   // It was locked a moment ago: the search still finds its words.
   save('Just.md', 'secret words')
   save('Just.md.yorv-lock', '')

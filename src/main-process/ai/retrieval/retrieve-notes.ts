@@ -4,6 +4,7 @@ import { hybridSearch } from '../../indexing/index.ts'
 import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
+import { createExcludedCheck } from '../../vault/watcher/ignored-paths.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 import { namedNoteResolver } from './named-notes.ts'
 import { buildNoteExcerpt } from './note-excerpt.ts'
@@ -94,7 +95,9 @@ export function createRetrieval({
     /** Best first. */
     async retrieveAskBrainNotes(question: string, limit: number, scope: NormalizedScope): Promise<RetrievedNote[]> {
       if (scope.mode === 'notes') return readScopedNotes(scope.notePaths ?? [], limit)
-      return (await search(question, limit, scope.folderScope)).map(toRetrieved)
+      const found = await search(question, limit, scope.folderScope)
+      const isExcluded = createExcludedCheck(getVaultPath() ?? '', getSetting('files.excludedFolders'))
+      return found.filter(({ path }) => !isExcluded(path)).map(toRetrieved)
     },
 
     /** Gives each note its source id, and the part of its present text that fits the question. */

@@ -57,7 +57,7 @@ beforeEach(async () => {
     version: '1.2.3',
     copyText: async (text) => void (copied = text),
     tokenStore: createMcpTokenStore(join(folder, 'data/mcp/access-token.bin'), keystore),
-    reader: createMcpVaultReader({ getVaultPath: () => vault, index, indexing }),
+    reader: createMcpVaultReader({ getSetting: () => 'Attic' as never, getVaultPath: () => vault, index, indexing }),
   })
 })
 afterEach(async () => {
@@ -96,6 +96,7 @@ test.each<[string, ClientOptions | undefined]>([
   save('Secret/Diary.md', 'beans beans beans', 9)
   save('Secret/folder.yorv-keys', '{}')
   save('.yorv/Beans.md', 'beans')
+  save('Attic/Beans.md', 'beans', 9)
   save('Long.md', 'x'.repeat(250_000), 1)
   symlinkSync(tempFolder(), join(vault, 'elsewhere'))
   await server.configure(true, port)

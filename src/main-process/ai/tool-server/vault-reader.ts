@@ -4,6 +4,7 @@ import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
+import { createExcludedCheck } from '../../vault/watcher/ignored-paths.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 
 const LONGEST_TEXT = 200_000
@@ -26,17 +27,19 @@ interface ListOptions {
   modifiedAfter?: number
 }
 
-type Given = Pick<Context, 'getVaultPath' | 'index' | 'indexing'>
+type Given = Pick<Context, 'getSetting' | 'getVaultPath' | 'index' | 'indexing'>
 
 /** Remembers folders, so make one for each request. */
-function createVisibleCheck(vault: string, exists?: (path: string) => boolean): (path: string) => boolean {
-  const { isInProtectedFolder } = createProtectedCheck(vault, exists)
+function createVisibleCheck(vault: string, excludedFolders: string): (path: string) => boolean {
+  const { isInProtectedFolder } = createProtectedCheck(vault)
+  const isExcluded = createExcludedCheck(vault, excludedFolders)
   return (path) => {
     const inside = relative(vault, path).toLowerCase()
     return (
       isPathInside(path, vault) &&
       !inside.startsWith('.yorv/') &&
       /\.(md|markdown)$/.test(inside) &&
+      !isExcluded(path) &&
       !isInProtectedFolder(path)
     )
   }
@@ -51,7 +54,8 @@ function normalizeFolder(folder = ''): string {
 export type McpVaultReader = ReturnType<typeof createMcpVaultReader>
 
 /** What AI programs may see of the open vault. Every path is relative to it. */
-export function createMcpVaultReader({ getVaultPath, index, indexing }: Given) {
+export function createMcpVaultReader({ getSetting, getVaultPath, index, indexing }: Given) {
+  const visibleCheck = (vault: string) => createVisibleCheck(vault, getSetting('files.excludedFolders'))
   const openVault = () => {
     const path = getVaultPath()
     return path === null ? null : resolve(path)
@@ -72,7 +76,7 @@ export function createMcpVaultReader({ getVaultPath, index, indexing }: Given) {
         `SELECT rtrim(path, replace(path, '/', '')) AS folder, count(*) AS notes FROM notes ${where} GROUP BY folder`,
         params,
       )) as { folder: string; notes: number }[]
-      const isVisible = createVisibleCheck(vault)
+      const isVisible = visibleCheck(vault)
       let total = 0
       let hidden = 0
       for (const { folder: path, notes } of folders) {
@@ -91,7 +95,7 @@ export function createMcpVaultReader({ getVaultPath, index, indexing }: Given) {
     async searchNotes({ query, limit }: { query: string; limit: number }) {
       const vault = openVault()
       if (!vault) return { results: [] }
-      const isVisible = createVisibleCheck(vault)
+      const isVisible = visibleCheck(vault)
       const hits = await indexing.reader.searchContent(query, Math.min(limit * 4, MOST_HITS))
       return {
         results: hits
@@ -117,7 +121,7 @@ export function createMcpVaultReader({ getVaultPath, index, indexing }: Given) {
       const { isProtected } = createProtectedCheck(vault)
       if (isProtected(note)) throw new Error(HIDDEN)
       if (!index.getNote(note)) throw new Error('Note was not found in the Yorv index.')
-      if (!createVisibleCheck(vault)(note)) throw new Error(HIDDEN)
+      if (!visibleCheck(vault)(note)) throw new Error(HIDDEN)
       const text = readableText(await readFile(note))
       return {
         path: relative(vault, note),

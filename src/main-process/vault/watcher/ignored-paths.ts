@@ -15,6 +15,15 @@ export const excludedFolderNames = (setting: string): string[] =>
 export const isHiddenName = (name: string, excludedNames: readonly string[]): boolean =>
   name.startsWith('.') || excludedNames.includes(name)
 
+/** The index may still have notes from before their folder was excluded. */
+export function createExcludedCheck(vault: string, setting: string): (path: string) => boolean {
+  const names = new Set(excludedFolderNames(setting))
+  return (path) =>
+    relative(vault, path)
+      .split(sep)
+      .some((name) => names.has(name))
+}
+
 /** Which entries of a vault nobody hears of; sync's own temporary files are hidden, too. */
 export function createIgnoreRules(vault: string, excludedNames: readonly string[]) {
   const excluded = new Set(excludedNames)

@@ -99,7 +99,11 @@ export function createConversation(options: ConversationOptions) {
 
   /** Changes nothing when the message is no longer on screen. */
   function replace(old: ShownMessage, next: ShownMessage): ShownMessage {
-    store.setState(({ messages }) => ({ messages: messages.map((message) => (message === old ? next : message)) }))
+    store.setState((state) =>
+      state.messages.includes(old)
+        ? { messages: state.messages.map((message) => (message === old ? next : message)) }
+        : state,
+    )
     return next
   }
 

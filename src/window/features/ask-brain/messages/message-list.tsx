@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { ShownMessage } from '../conversation.ts'
 import { AskBrainMessageBubble, type MessageActions } from './message-bubble.tsx'
 import styles from './messages.module.css'
@@ -19,6 +19,10 @@ export function AskBrainMessageList({ messages, loading, followsText, ...actions
   const text = followsText && messages
   // Another chat begins with another question.
   const first = messages[0]?.content
+  const [askedIn, setAskedIn] = useState<string>()
+  if (loading && askedIn !== first) setAskedIn(first)
+  // The answer comes in below the question, which moves up for it.
+  const hasRoom = !followsText && askedIn === first
   useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [count, text, first])
   useLayoutEffect(() => {
     const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = list.current ?? {}
@@ -26,7 +30,7 @@ export function AskBrainMessageList({ messages, loading, followsText, ...actions
   }, [loading])
   return (
     <div className={styles.list} ref={list} role="log" aria-label="Conversation" aria-busy={loading} tabIndex={0}>
-      <div className={styles.column}>
+      <div className={`${styles.column} ${hasRoom ? styles.roomy : ''}`}>
         {messages.map((message, index) => (
           <AskBrainMessageBubble key={index} message={message} isLast={!loading && index === count - 1} {...actions} />
         ))}

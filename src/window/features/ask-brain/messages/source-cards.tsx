@@ -1,5 +1,6 @@
 import { askBrainController, type AskBrainSource } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import styles from './messages.module.css'
 
 function openSource({ path }: AskBrainSource) {
@@ -7,9 +8,9 @@ function openSource({ path }: AskBrainSource) {
   if (path) notesController.open(path, true, 'ask_brain')
 }
 
-/** A note often begins with its title, which stands on the card already. */
+/** A note often begins with its properties, and with its title, which stands on the card already. */
 function snippetOf({ title, snippet }: AskBrainSource): string {
-  const text = snippet.trim()
+  const text = withoutFrontMatter(snippet).trim()
   const heading = `# ${title}`
   return text.startsWith(heading) ? text.slice(heading.length).trim() : text
 }

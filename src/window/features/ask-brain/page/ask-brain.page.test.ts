@@ -7,7 +7,12 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 const bench = screenBench()
 
 const NOTES = { 'Garden/Beds/Plan.md': '# Plan\n', 'Garden/Beds.md': '', 'Sea/Boat.md': '# Boat\n' }
-const SOURCE = { title: 'Plan', path: '/vault/Garden/Beds/Plan.md', snippet: '# Plan\nBeans first', sourceId: 'S1' }
+const SOURCE = {
+  title: 'Plan',
+  path: '/vault/Garden/Beds/Plan.md',
+  snippet: '---\ntags: x\n---\n# Plan\nBeans first',
+  sourceId: 'S1',
+}
 const answered = (answer: string): AskBrainResult => ({ answer, sources: [SOURCE] })
 
 /** The main process, whose answers the test gives. */
