@@ -44,7 +44,7 @@ test('attachments, captures and the theme reach another device, a key does not',
   await untilHere('the attachment', async () => (await attachmentsOf(b, 'Plan.md'))['map.pdf'] === '%PDF a map')
   await untilHere('the large one', async () => (await attachmentsOf(b, 'Plan.md'))['full.bin']?.length === LARGEST)
   await untilHere('the capture', async () => (await b.query('SELECT * FROM inbox_captures')).length === 1)
-  await b.page.locator('html.theme-light').waitFor()
+  await untilHere('the theme', () => b.page.locator('html.theme-light').isVisible())
   const received = await b.page.evaluate(() => window.appBridge!.loadSettings())
   expect(received!['ai.openai.apiKey'] || null).toBe(null)
   await a.page.getByText(/too large-\w+\.bin: larger than 10 MB/).waitFor()

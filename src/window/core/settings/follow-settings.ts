@@ -10,7 +10,7 @@ export function followSettings(): () => void {
       applySettingsToDocument(settingsStore.getState().settings)
       rememberLook()
     }),
-    settingsService.onSettingsSynced(() => void settingsService.load()),
+    settingsService.onSettingsSynced(() => void settingsService.reload()),
   ]
   return () => removers.forEach((remove) => remove?.())
 }

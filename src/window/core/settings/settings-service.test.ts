@@ -72,6 +72,16 @@ test('a change during a reload is not undone by it', async () => {
   expect(state.settings['editor.fontSize']).toBe(15)
 })
 
+test('what others write while a load is under way is read, too', async () => {
+  let size = 15
+  const { state, service } = start(null, { loadSettings: async () => ({ ...current, 'editor.fontSize': size }) })
+  const loads = [service.load()]
+  size = 16
+  loads.push(service.reload(), service.reload())
+  await Promise.all(loads)
+  expect(state.settings['editor.fontSize']).toBe(16)
+})
+
 test.each([
   [true, '', 'AIza'],
   [false, 'AIza', 'AIza'],

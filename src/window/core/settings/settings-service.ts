@@ -156,6 +156,12 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       return loading
     },
 
+    /** For when others have written the settings: a load that is under way may have read them before. */
+    async reload(): Promise<void> {
+      await loading
+      await service.load()
+    },
+
     get<Key extends SettingKey>(key: Key): SettingsMap[Key] {
       return store.getState().settings[key] ?? (SETTINGS_BY_KEY.get(key)?.default as SettingsMap[Key])
     },

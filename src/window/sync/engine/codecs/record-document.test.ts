@@ -68,3 +68,15 @@ test('only portable settings are records', () => {
   expect(settings('appearance.theme')).toBeTruthy()
   expect(() => settings('ai.openaiApiKey')).toThrow('unknown-record-field')
 })
+
+test('defaults that are merely stored do not win over what another device has chosen', () => {
+  const next = (previous: RecordDocument | null, row: Record<string, string | null>, now: number) =>
+    nextRecord('settings', 'portable', previous, row, now)
+  const start = next(null, { 'appearance.theme': null, 'editor.fontSize': null }, 1)
+  const chosen = next(start, { 'appearance.theme': '"light"', 'editor.fontSize': '16' }, 2)
+  const other = next(start, { 'appearance.theme': '"dark"', 'editor.fontSize': '18' }, 3)
+  expect(recordRowValues(mergeRecords(other, chosen)!)).toEqual({
+    'appearance.theme': '"light"',
+    'editor.fontSize': '18',
+  })
+})

@@ -107,9 +107,12 @@ export function nextRecord(
     return validateRecord({ ...previous, fields: { ...fields, deleted: { v: true, t } } })
   }
   for (const [name, v] of Object.entries(row)) {
-    if (name === 'deleted' || !fieldSchema(kind, name)) return fail('unknown-record-field')
+    const schema = fieldSchema(kind, name)
+    if (name === 'deleted' || !schema) return fail('unknown-record-field')
     const entry = entryOf(fields, name)
-    if (!entry || JSON.stringify(entry.v) !== JSON.stringify(v)) fields[name] = { v, t }
+    // A window that saves one setting stores the defaults of all others. They must not win over another device's choice.
+    const meaning = (value: RecordValue) => value ?? schema.fallback ?? null
+    if (!entry || meaning(entry.v) !== meaning(v)) fields[name] = { v, t }
   }
   if (wasDeleted?.v === true) fields.deleted = { v: false, t }
   else fields.deleted ??= { v: false, t: 0 }

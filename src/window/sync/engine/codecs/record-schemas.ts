@@ -1,4 +1,4 @@
-import { PORTABLE_SETTINGS_KEYS } from '#shared/settings/index.ts'
+import { PORTABLE_SETTINGS_KEYS, SETTINGS_BY_KEY, type SettingKey } from '#shared/settings/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { RecordKind } from '#shared/sync/projections.ts'
 
@@ -11,12 +11,19 @@ interface FieldSchema {
   nullable?: boolean
   /** With "min" the smaller text wins, otherwise the later one. */
   merge?: 'min'
+  /** What null stands for. */
+  fallback?: string
 }
 
 const text = (maxBytes: number): FieldSchema => ({ type: 'string', maxBytes })
 const nullableText = (maxBytes: number): FieldSchema => ({ type: 'string', maxBytes, nullable: true })
 const json = (maxBytes: number): FieldSchema => ({ type: 'json', maxBytes })
 const deleted: FieldSchema = { type: 'boolean' }
+const setting = (key: SettingKey): FieldSchema => ({
+  ...json(8192),
+  nullable: true,
+  fallback: JSON.stringify(SETTINGS_BY_KEY.get(key)!.default),
+})
 
 const schemas: Record<RecordKind, Record<string, FieldSchema>> = {
   inbox_capture: {
@@ -38,7 +45,7 @@ const schemas: Record<RecordKind, Record<string, FieldSchema>> = {
     deleted,
   },
   settings: {
-    ...Object.fromEntries(PORTABLE_SETTINGS_KEYS.map((key) => [key, { ...json(8192), nullable: true }])),
+    ...Object.fromEntries(PORTABLE_SETTINGS_KEYS.map((key) => [key, setting(key)])),
     deleted,
   },
 }
