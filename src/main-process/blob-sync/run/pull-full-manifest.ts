@@ -93,10 +93,6 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
       followed.add(row.blob_id)
       return
     }
-    const atPath = canonical.get(path)
-    // Both will have the name in the cloud once this one is uploaded. Until then the cursor must not pass the other.
-    if (localRenamePaths.has(path) && atPath && atPath.entry.blobId !== row.blob_id)
-      addFailure(plan, path, 'rename_target_conflict')
     const file = counterpart(row)
     if (file && file.path !== path && followed.has(file.entry.blobId)) {
       planMergedFile(planner, row, file)
@@ -118,8 +114,11 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     await planRow(row)
   }
 
-  const isAdded = ({ entry, path }: RemoteFile) => !followed.has(entry.blobId) && !planner.rowByPath.has(path)
-  const added = [...canonical.values()].filter(isAdded)
+  const unplanned = [...canonical.values()].filter(({ entry }) => !followed.has(entry.blobId))
+  const added = unplanned.filter(({ path }) => !planner.rowByPath.has(path))
+  // The name is taken here by a file that is still uploaded under it. Until then the cursor must not pass the other.
+  for (const { path } of unplanned)
+    if (planner.rowByPath.has(path) && !eligibility.skipsTracked(path)) addFailure(plan, path, 'rename_target_conflict')
   const duplicates = [...kept.values()].filter((file) => canonical.get(file.path) !== file)
   for (const file of added) {
     throwIfCanceled(signal)

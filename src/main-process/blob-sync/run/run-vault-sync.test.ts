@@ -63,6 +63,26 @@ test('files that take each other’s names keep their blobs', async () => {
   expect(blobIds()).toEqual(before)
 })
 
+test('a note whose new name is still taken here comes with a later run', async () => {
+  a.write('/plan.md', 'plan')
+  a.write('/list.md', 'list')
+  await syncBoth()
+  // Changed here, it keeps its name here.
+  a.write('/list.md', 'list, edited')
+  b.rename('/list.md', '/old list.md')
+  await b.sync()
+  b.rename('/plan.md', '/list.md')
+  await b.sync()
+  b.write('/plan.md', 'new plan')
+  b.write('/list.md', 'plan, edited')
+  await b.sync()
+  await syncBoth(3)
+  for (const device of [a, b]) {
+    const texts = device.files().map((path) => device.read(path))
+    expect(texts.toSorted()).toEqual(['list, edited', 'new plan', 'plan, edited'])
+  }
+})
+
 test('two devices that made equal files keep them, with one blob', async () => {
   a.write('/Daily.md', 'same')
   b.write('/Daily.md', 'same')
