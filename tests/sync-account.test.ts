@@ -1,6 +1,14 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
-import { closeSettings, openSettings, setVaultPassword, signIn, signUp, unlock } from './sync-service/sync-steps.ts'
+import {
+  ACCOUNT,
+  closeSettings,
+  openSettings,
+  setVaultPassword,
+  signIn,
+  signUp,
+  unlock,
+} from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -25,6 +33,8 @@ test('the vault password is set once for all devices, and survives a restart', a
   const settings = await openSettings(b, 'Account')
   await settings.getByRole('button', { name: 'Sign out' }).click()
   await signIn(b)
+  await unlock(b, { ...ACCOUNT, vaultPassword: 'nine red lanterns' })
+  await b.page.getByText('Wrong vault password. Please try again.').waitFor()
   await unlock(b)
   await b.page.getByText(OPEN).waitFor()
 

@@ -1,6 +1,7 @@
 import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { LabeledField } from '../labeled-field.tsx'
 import { PasswordField } from '../password-field.tsx'
@@ -13,7 +14,12 @@ export function UnlockForm({ isBusy, act }: { isBusy: boolean; act: Act }) {
   function unlock() {
     // Before the answer: after a slip, the right password may be typed by then.
     setPassword('')
-    void act(() => syncSessionStore.getState().unlockWithEncryptionPassword(password))
+    const { unlockWithEncryptionPassword } = syncSessionStore.getState()
+    void act(() =>
+      unlockWithEncryptionPassword(password).catch(() =>
+        uiController.showToast('Wrong vault password. Please try again.', 'error'),
+      ),
+    )
   }
   return (
     <form
