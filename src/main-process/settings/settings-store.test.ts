@@ -35,7 +35,7 @@ function openStore(content?: unknown) {
   if (content !== undefined) writeFileSync(file(), typeof content === 'string' ? content : JSON.stringify(content))
   const keystore = fakeKeystore()
   const announced: string[] = []
-  const store = createSettingsStore({ folder, keystore, announceSynced: () => announced.push('synced') })
+  const store = createSettingsStore({ folder, keystore, announceSynced: (page) => announced.push(page ? 'others' : 'all') })
   const handlers = new Map<string, (page: Page, ...args: never[]) => unknown>()
   const saved: unknown[] = []
   const channels = {
@@ -46,7 +46,8 @@ function openStore(content?: unknown) {
     saved.push(portable)
     if (saved.length === 1) throw new Error('a hook that fails must not spoil the save')
   })
-  const save = (settings: unknown) => handlers.get('save-settings')!({} as Page, settings as never)
+  const save = (settings: unknown, changed?: string[]) =>
+    handlers.get('save-settings')!({} as Page, settings as never, changed as never)
   const load = () => handlers.get('load-settings')!({} as Page) as StoredSettings
   return { ...store, keystore, announced, saved, save, load }
 }
@@ -143,11 +144,27 @@ test('synced settings change neither the local keys nor store a secret in the cl
   })
   const { 'editor.tabSize': _removed, ...kept } = local
   expect(stored()).toEqual({ ...kept, 'editor.fontSize': 18 })
-  expect(store.announced).toEqual(['synced'])
+  expect(store.announced).toEqual(['all'])
 
   expect(await store.applySyncedSettings({ 'ai.openai.apiKey': 'theirs', 'editor.fontSize': 18 })).toBe(true)
   expect(readFileSync(file(), 'utf8')).not.toContain('theirs')
   expect(store.getSetting('ai.openai.apiKey')).toBe('theirs')
+})
+
+test('a window takes back nothing that another one, or a sync, has changed meanwhile', async () => {
+  const store = openStore({ a: 1, b: 1, c: 1, 'ai.gemini.apiKey': '' })
+  const window = store.load()
+  await store.save({ ...store.load(), a: 2, 'ai.gemini.apiKey': 'typed' }, ['a', 'ai.gemini.apiKey'])
+  await store.writePortableSettings({ c: null })
+  await store.save({ ...window, b: 2, 'ai.openai.apiKey': 'typed before the keyring was there' }, ['b'])
+  expect(stored()).toEqual({
+    a: 2,
+    b: 2,
+    'ai.gemini.apiKey': expect.stringMatching(/^enc_v1::/),
+    'ai.openai.apiKey': expect.stringMatching(/^enc_v1::/),
+  })
+  await store.save(store.load(), [])
+  expect(store.announced).toEqual(['others', 'all', 'others'])
 })
 
 test('the last of several saves wins', async () => {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { Keystore } from '#desktop/types.ts'
 import {
   LOCAL_ONLY_SETTING_KEYS,
@@ -10,7 +11,7 @@ import {
   type SettingsMap,
   type StoredSettings,
 } from '#shared/settings'
-import type { ChannelRegistry } from '../channels/types.ts'
+import type { ChannelRegistry, Page } from '../channels/types.ts'
 import { createSecretSealer, isPlaintextSecret, type SecretSealer } from './secret-sealer.ts'
 import { parseSettingsFile, replaceSettingsFile, salvageSettingsPrefix, setAsideSettingsFile } from './settings-file.ts'
 
@@ -44,8 +45,8 @@ export interface SettingsStoreOptions {
   folder: string
   /** Asked when a secret is read or written, not before. */
   keystore: Keystore
-  /** Tells every window that the settings changed without its doing. */
-  announceSynced?: () => void
+  /** Tells every window but the given one that the settings changed without its doing. */
+  announceSynced?: (changedBy?: Page) => void
 }
 
 /** Read by the main process, but shown in no window: a window's settings never hold it. */
@@ -197,10 +198,21 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     }
   }
 
-  /** A window sends all its settings: they replace the stored ones, except for what the window never gets to see. */
-  function takeFromWindow(received: Readonly<StoredSettings>): StoredSettings {
+  /** Another window, or a sync, may meanwhile have changed what this window did not. */
+  function withStoredValues(received: Readonly<StoredSettings>, changed: readonly unknown[]): StoredSettings {
     const current = readSettingsFile()
-    const next = { ...received }
+    const entries = Object.entries(received).flatMap(([key, value]): [string, unknown][] => {
+      // A typed API key is sent until it could be sealed.
+      if (changed.includes(key) || (isSecretKey(key) && isPlaintextSecret(value))) return [[key, value]]
+      return Object.hasOwn(current, key) ? [[key, current[key]]] : []
+    })
+    return Object.fromEntries(entries)
+  }
+
+  /** A window sends all its settings: they replace the stored ones, except for what the window never gets to see. */
+  function takeFromWindow(received: Readonly<StoredSettings>, changed: unknown): StoredSettings {
+    const current = readSettingsFile()
+    const next = Array.isArray(changed) ? withStoredValues(received, changed) : { ...received }
     for (const key of SECRET_SETTING_KEYS) {
       if (next[key] === STORED_SECRET_PLACEHOLDER) next[key] = current[key] ?? ''
       else if (Object.hasOwn(next, key)) next[key] = storedSecret(key, next[key], current)
@@ -214,13 +226,15 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
 
   function registerSettingsIpc(channels: ChannelRegistry, onSettingsSaved?: (portable: StoredSettings) => void): void {
     channels.handle('load-settings', settingsForWindow)
-    channels.handle('save-settings', async (_page, received) => {
+    channels.handle('save-settings', async (page, received, changed) => {
       try {
         if (typeof received !== 'object' || received === null || Array.isArray(received)) {
           throw new TypeError('Settings must be an object')
         }
-        const next = takeFromWindow(received)
+        const before = readSettingsFile()
+        const next = takeFromWindow(received, changed)
         await write(next)
+        if (!isDeepStrictEqual(next, before)) announceSynced?.(page)
         try {
           onSettingsSaved?.(portableSettingsSnapshot(next))
         } catch (error) {

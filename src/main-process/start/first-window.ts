@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createDesktop, type DesktopOptions } from '#desktop'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
-import type { Channels } from '../channels/index.ts'
+import type { Channels, Page } from '../channels/index.ts'
 import { syncServiceOrigin } from '../blob-sync/service-origin.ts'
 import { createAssetHandler } from '../pages/assets.ts'
 import { startPageServer } from '../pages/server.ts'
@@ -14,7 +14,7 @@ import { browserProfile, platformDataFolder, programFolder } from './folders.ts'
 /** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
 interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
   getVaultPath(): string | null
-  announceSynced(): void
+  announceSynced(changedBy?: Page): void
 }
 
 export type FirstWindow = Awaited<ReturnType<typeof openFirstWindow>>
@@ -43,7 +43,7 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
       seal: (text) => desktop.keystore.seal(text),
       unseal: (sealed) => desktop.keystore.unseal(sealed),
     },
-    announceSynced: () => backing.announceSynced(),
+    announceSynced: (changedBy) => backing.announceSynced(changedBy),
   })
   const assets = createAssetHandler({ getVaultPath: () => backing.getVaultPath() })
   const syncService = syncServiceOrigin()

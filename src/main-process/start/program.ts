@@ -54,7 +54,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
       shell.showMenuBar([page])
       return page
     },
-    announceSynced: () => context.pages.broadcast('settings-synced'),
+    announceSynced: (changedBy) =>
+      changedBy
+        ? context.pages.broadcastExcept(changedBy, 'settings-synced')
+        : context.pages.broadcast('settings-synced'),
     choosePath: (question) => choosePathInPage(context.pages.main(), question),
   })
   shell.openArguments(launch)

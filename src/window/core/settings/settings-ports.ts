@@ -8,7 +8,7 @@ type SettingsRecord = Record<string, unknown>
 
 export interface SettingsStoragePort {
   loadSettings?(): Promise<SettingsRecord | null>
-  saveSettings?(settings: SettingsRecord): Promise<boolean>
+  saveSettings?(settings: SettingsRecord, changed?: string[]): Promise<boolean>
   resetAIData?(): Promise<boolean>
   purgeTasksForExcludedFolders?(): Promise<{ purgedNotePaths: string[]; orphanedCount: number } | null>
 }
@@ -28,7 +28,7 @@ export type SettingsNativeOptionsPort = Partial<
 export const getSettingsStoragePort = (): SettingsStoragePort =>
   getPlatformPort<SettingsStoragePort>('settingsStorage') ?? {
     loadSettings: async () => (await findAppBridge()?.loadSettings?.()) ?? null,
-    saveSettings: async (settings) => (await findAppBridge()?.saveSettings?.(settings)) ?? false,
+    saveSettings: async (settings, changed) => (await findAppBridge()?.saveSettings?.(settings, changed)) ?? false,
     resetAIData: async () => (await findAppBridge()?.resetAIData?.()) ?? true,
     purgeTasksForExcludedFolders: async () => (await findAppBridge()?.purgeTasksForExcludedFolders?.()) ?? null,
   }
@@ -54,7 +54,8 @@ export const getSettingsNativeOptionsPort = (): SettingsNativeOptionsPort =>
 
 export const settingsStorageOperations = {
   load: async (port: SettingsStoragePort) => (await port.loadSettings?.()) ?? null,
-  save: async (port: SettingsStoragePort, settings: SettingsRecord) => (await port.saveSettings?.(settings)) ?? false,
+  save: async (port: SettingsStoragePort, settings: SettingsRecord, changed?: string[]) =>
+    (await port.saveSettings?.(settings, changed)) ?? false,
   resetAIData: async (port: SettingsStoragePort) => (await port.resetAIData?.()) !== false,
   purgeTasksForExcludedFolders: async (port: SettingsStoragePort) =>
     (await port.purgeTasksForExcludedFolders?.()) ?? null,

@@ -82,6 +82,17 @@ test('what others write while a load is under way is read, too', async () => {
   expect(state.settings['editor.fontSize']).toBe(16)
 })
 
+test('a save names what was changed since the last one, and a reset everything', async () => {
+  const changes: unknown[] = []
+  const stored = { ...defaultSettings(), 'advanced.legacyApiKeyMigrated': true }
+  const { service } = start(stored, { saveSettings: async (_all, changed) => (changes.push(changed), true) })
+  await service.load()
+  service.setSetting('editor.fontSize', 15)
+  service.setSetting('editor.tabSize', 2)
+  service.resetAll()
+  expect(changes).toEqual([['editor.fontSize'], ['editor.tabSize'], Object.keys(stored)])
+})
+
 test.each([
   [true, '', 'AIza'],
   [false, 'AIza', 'AIza'],

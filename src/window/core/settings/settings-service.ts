@@ -7,6 +7,7 @@ import {
   type AppThemeId,
   type SettingKey,
   type SettingsMap,
+  type StoredSettings,
 } from '#shared/settings/index.ts'
 import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
 import { bindPort } from '../platform/bind-port.ts'
@@ -75,8 +76,14 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   const waiting = new Map<SettingKey, unknown>()
   let changeCount = 0
   let loading: Promise<void> | null = null
+  /** The settings as they were last read or saved here; what differs from them was changed in this window. */
+  let known: Readonly<StoredSettings> = {}
 
-  const save = (settings: SettingsMap) => settingsStorageOperations.save(getStorage(), settings)
+  function save(settings: SettingsMap): Promise<boolean> {
+    const changed = Object.entries(settings).flatMap(([key, value]) => (value === known[key] ? [] : [key]))
+    known = settings
+    return settingsStorageOperations.save(getStorage(), settings, changed)
+  }
   const persistSettings = (settings: SettingsMap): Promise<unknown> =>
     save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
 
@@ -94,11 +101,13 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     const { replaceSettings, setLoaded, settings: before } = store.getState()
     try {
       let seen: number
+      let stored
       let result
       // What was changed meanwhile is in the file only now.
       do {
         seen = changeCount
-        result = await migrateSettings(await settingsStorageOperations.load(getStorage()), preferences)
+        stored = await settingsStorageOperations.load(getStorage())
+        result = await migrateSettings(stored, preferences)
       } while (seen !== changeCount)
 
       let { settings, modifiedKeys }: Pick<SettingsState, 'settings' | 'modifiedKeys'> = result
@@ -107,6 +116,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       const needsPersist = result.needsPersist || waiting.size > 0
       const isReload = hasStoredSettings
       hasStoredSettings = true
+      known = stored ?? {}
       waiting.clear()
       replaceSettings(settings, modifiedKeys, true)
       if (result.movedApiKey) await saveWithLegacyKey(settings)
@@ -124,6 +134,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     const before = store.getState().settings[ANALYTICS]
     changeCount++
     hasStoredSettings = true
+    known = {}
     waiting.clear()
     store.getState().replaceSettings(settings, modifiedKeys)
     void persistSettings(settings)

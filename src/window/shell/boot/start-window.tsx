@@ -35,7 +35,6 @@ function startMainWindow() {
   const active = activePath()
   // The editor is fetched while the frame is drawn.
   if (active) void fileViewFor(active)?.load()
-  followSettings()
   keepWorkspace()
   giveMemoryBack()
   addEventListener('pagehide', () => void saveAll())
@@ -50,6 +49,7 @@ export function startWindow(root: HTMLElement) {
   registerCrashReporter(crashClient)
   addEventListener('error', ({ error }) => error && captureCrashException(error))
   addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
+  followSettings()
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
   const draw = () =>
