@@ -4,6 +4,7 @@ import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
+import { followTaskSettings } from './follow-task-settings.ts'
 import { hybridSearch } from './hybrid-search.ts'
 
 const LONGEST_TITLE = 4096
@@ -125,7 +126,10 @@ export function registerPurgeTasksHandler({
   index,
 }: Pick<Context, 'channels' | 'pages' | 'index'>): void {
   channels.handle('purge-tasks-for-excluded-folders', async () => {
-    const result = await getTransactionScope(index.getDb()).step(() => index.purgeTasksForExcludedFolders())
+    const result = await getTransactionScope(index.getDb()).step(() => {
+      followTaskSettings(index)
+      return index.purgeTasksForExcludedFolders()
+    })
     for (const notePath of result.purgedNotePaths) pages.broadcast('action-items-changed', { notePath })
     return result
   })

@@ -5,6 +5,7 @@ import { registerIndexingHandlers, registerPurgeTasksHandler } from './channels.
 import { watchIndexFile } from './catch-up.ts'
 import { cleanOrphanedTasks } from './clean-orphaned-tasks.ts'
 import { createEmbeddingClient, forkEmbeddingProcess } from './embeddings/embedding-client.ts'
+import { followTaskSettings } from './follow-task-settings.ts'
 import { createIndexing } from './indexing.ts'
 import { createTaskBroadcasts } from './task-broadcasts.ts'
 
@@ -27,6 +28,8 @@ export function createIndexingSubject(given: Given) {
   indexing.setSemanticSearchEnabled(getSetting('ai.semanticSearch', true))
   registerIndexingHandlers({ ...given, indexing })
   registerPurgeTasksHandler(given)
+  // Before a window lists the vault.
+  followTaskSettings(index)
   watchIndexFile({ index, tell: (news) => pages.main()?.send('index-full', news) })
 
   return {

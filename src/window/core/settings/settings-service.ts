@@ -148,6 +148,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     try {
       const purged = await settingsStorageOperations.purgeTasksForExcludedFolders(getStorage())
       if (purged && purged.orphanedCount > 0) await featureService('task-lists')?.loadAll()
+      // Notes of folders that are no longer excluded are read again.
+      featureService('vault-watch')?.beginAnew()
     } catch (error) {
       console.error('[Settings] purgeTasksForExcludedFolders failed:', error)
     }

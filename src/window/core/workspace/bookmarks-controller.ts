@@ -24,14 +24,30 @@ const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bo
 class BookmarksService {
   #port: BookmarksPort
   #lastWrite: Promise<void> = Promise.resolve()
+  /** The list as this window last read or wrote it. */
+  #known: readonly string[] = []
 
   constructor(port: BookmarksPort) {
     this.#port = port
   }
 
+  async #read(): Promise<string[]> {
+    return fromPreference(await this.#port.loadPreference(PREFERENCE))
+  }
+
+  /** With what other windows have added meanwhile, and without what they have removed. */
+  async #merge(bookmarks: readonly string[]): Promise<string[]> {
+    const stored = await this.#read()
+    const removed = this.#known.filter((path) => !stored.includes(path))
+    const added = stored.filter((path) => !this.#known.includes(path) && !bookmarks.includes(path))
+    return [...bookmarks.filter((path) => !removed.includes(path)), ...added]
+  }
+
   async load(store: BookmarksStore): Promise<void> {
     try {
-      store.getState().setBookmarks(fromPreference(await this.#port.loadPreference(PREFERENCE)))
+      const bookmarks = await this.#read()
+      this.#known = bookmarks
+      store.getState().setBookmarks(bookmarks)
     } catch (error) {
       console.error('[BookmarksService] load failed:', error)
     }
@@ -45,10 +61,11 @@ class BookmarksService {
 
   /** One write after the other, so that the last list is also stored last. */
   persist(store: BookmarksStore): Promise<void> {
-    const text = toPreference(store.getState().bookmarks)
+    const { bookmarks } = store.getState()
     this.#lastWrite = this.#lastWrite.then(async () => {
       try {
-        await this.#port.persistPreference(PREFERENCE, text)
+        await this.#port.persistPreference(PREFERENCE, toPreference(await this.#merge(bookmarks)))
+        this.#known = bookmarks
       } catch (error) {
         console.error('[BookmarksService] persist failed:', error)
       }

@@ -30,6 +30,7 @@ test('bookmarks are written in the order of the clicks, also after a failure', a
   const store = createAppStore()
   const controller = createBookmarksController({
     store,
+    loadPreference: async () => written.at(-1) ?? null,
     async persistPreference(_key, text) {
       await new Promise((resolve) => setTimeout(resolve, written.length ? 1 : 5))
       written.push(text)
@@ -38,6 +39,25 @@ test('bookmarks are written in the order of the clicks, also after a failure', a
   })
   await Promise.all([controller.toggle('a'), controller.toggle('b'), controller.toggle('a')])
   expect(written).toEqual(['["a"]', '["a","b"]', '["b"]'])
+})
+
+test('two windows keep each other’s bookmarks', async () => {
+  let stored = '["old","gone"]'
+  const openWindow = async () => {
+    const controller = createBookmarksController({
+      store: createAppStore(),
+      loadPreference: async () => stored,
+      persistPreference: async (_key, text) => void (stored = text),
+    })
+    await controller.load()
+    return controller
+  }
+  const [one, other] = [await openWindow(), await openWindow()]
+  await one.toggle('a')
+  await other.toggle('gone')
+  await other.toggle('b')
+  await one.toggle('c')
+  expect(JSON.parse(stored)).toEqual(['old', 'a', 'c', 'b'])
 })
 
 test('the dashboard opens over no split and no tab, and a list of notes opens the sidebar', () => {

@@ -54,12 +54,11 @@ function takeSettingsRequest() {
 /** What follows once the workspace shows a vault, and again after each switch. */
 function useVaultSteps(isReady: boolean) {
   const vaultPath = appStore((state) => state.vaultPath)
-  const opensDailyNote = settingsStore((state) => state.getSetting('dailyNotes.openOnStartup'))
   useEffect(() => {
-    if (!isReady || !vaultPath || !opensDailyNote) return
+    if (!isReady || !vaultPath || !settingsService.get('dailyNotes.openOnStartup')) return
     const timer = setTimeout(() => void openDailyNote(0, false), 500)
     return () => clearTimeout(timer)
-  }, [isReady, vaultPath, opensDailyNote])
+  }, [isReady, vaultPath])
   useEffect(() => {
     if (!isReady || !vaultPath) return
     const timer = setTimeout(runVaultSteps, 800, vaultPath)

@@ -1,0 +1,30 @@
+import { isDeepStrictEqual } from 'node:util'
+import { isInExcludedFolder, taskExclusionOf, type TaskExclusionSettings } from '#shared/markdown'
+import type { IndexDatabase } from '../database/index.ts'
+
+/** Preference with the settings by which the tasks in the index were read. */
+const READ_BY = 'tasks.readBy'
+
+type Given = Pick<IndexDatabase, 'getDb' | 'getPreference' | 'setPreference' | 'loadTaskExclusionSettings'>
+
+/**
+ * Notes that have tasks now, or other ones, because the user changed what counts as a task: they are indexed again when
+ * the vault is listed next.
+ */
+export function followTaskSettings(index: Given): void {
+  const now = index.loadTaskExclusionSettings()
+  const stored = index.getPreference(READ_BY)
+  const before = stored ? (JSON.parse(stored) as TaskExclusionSettings) : taskExclusionOf({})
+  if (isDeepStrictEqual(now, before)) return
+  const paths = index.getDb().prepare('SELECT path FROM notes').pluck().all() as string[]
+  const isConcerned = (path: string) => {
+    const isExcluded = isInExcludedFolder(path, now.folders)
+    if (isExcluded !== isInExcludedFolder(path, before.folders)) return true
+    return !isExcluded && now.globalFilter !== before.globalFilter
+  }
+  index
+    .getDb()
+    .prepare('UPDATE notes SET indexed_modified = NULL WHERE path IN (SELECT value FROM json_each(?))')
+    .run(JSON.stringify(paths.filter(isConcerned)))
+  index.setPreference(READ_BY, JSON.stringify(now))
+}
