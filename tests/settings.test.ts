@@ -23,11 +23,15 @@ async function openSettings(category: string): Promise<Locator> {
 }
 const rowOf = (screen: Locator, title: string) => screen.locator('.setting-row', { hasText: title }).first()
 
-test('a change is stored at once, and a language is kept', async () => {
+test('a change is stored at once and seen in every window, and a language is kept', async () => {
   yorv = await Driver.start()
+  await yorv.page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  await capture.getByRole('textbox', { name: 'Text' }).waitFor()
   const screen = await openSettings('Appearance')
   await rowOf(screen, 'Compact Mode').getByRole('switch').click()
   await untilStored('appearance.compactMode', true)
+  await capture.waitForFunction(() => document.documentElement.classList.contains('compact-mode'))
   const { text, settings } = await stored()
   expect([Object.keys(settings).length, text]).toEqual([
     Object.keys(defaultSettings()).length,
