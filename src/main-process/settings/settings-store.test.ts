@@ -35,7 +35,11 @@ function openStore(content?: unknown) {
   if (content !== undefined) writeFileSync(file(), typeof content === 'string' ? content : JSON.stringify(content))
   const keystore = fakeKeystore()
   const announced: string[] = []
-  const store = createSettingsStore({ folder, keystore, announceSynced: (page) => announced.push(page ? 'others' : 'all') })
+  const store = createSettingsStore({
+    folder,
+    keystore,
+    announceSynced: (page) => announced.push(page ? 'others' : 'all'),
+  })
   const handlers = new Map<string, (page: Page, ...args: never[]) => unknown>()
   const saved: unknown[] = []
   const channels = {

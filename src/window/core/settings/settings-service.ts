@@ -52,6 +52,10 @@ export interface SettingsServiceOptions {
 }
 
 const ANALYTICS = 'privacy.analyticsEnabled'
+/** The main process takes them from the settings file when a window begins to watch the vault. */
+const WATCHED_BY = ['files.excludedFolders', 'advanced.fileWatcherDelay'] as const
+
+const beginWatchAnew = (saved: Promise<unknown>) => void saved.then(() => featureService('vault-watch')?.beginAnew())
 
 function showSettings(settings: SettingsMap) {
   applySettingsToDocument(settings)
@@ -97,6 +101,12 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     if (isSafe) await preferences.setPreference(LEGACY_API_KEY_PREFERENCE, '')
   }
 
+  /** After a reset, an import, or a change in another window. */
+  function followReplaced(before: SettingsMap, settings: SettingsMap, saved: Promise<unknown>): void {
+    if (settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
+    if (WATCHED_BY.some((key) => settings[key] !== before[key])) beginWatchAnew(saved)
+  }
+
   async function loadOnce(): Promise<void> {
     const { replaceSettings, setLoaded, settings: before } = store.getState()
     try {
@@ -122,7 +132,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       if (result.movedApiKey) await saveWithLegacyKey(settings)
       else if (needsPersist) void persistSettings(settings)
       applyToDocument(settings)
-      if (isReload && settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
+      if (isReload) followReplaced(before, settings, Promise.resolve())
     } catch (error) {
       console.error('[Settings] Failed to load settings:', error)
       setLoaded(true)
@@ -131,15 +141,15 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
 
   /** The whole map takes the place of the old one. */
   function replaceAll(settings: SettingsMap, modifiedKeys: ReadonlySet<SettingKey>): void {
-    const before = store.getState().settings[ANALYTICS]
+    const before = store.getState().settings
     changeCount++
     hasStoredSettings = true
     known = {}
     waiting.clear()
     store.getState().replaceSettings(settings, modifiedKeys)
-    void persistSettings(settings)
+    const saved = persistSettings(settings)
     applyToDocument(settings)
-    if (settings[ANALYTICS] !== before) followAnalytics(settings[ANALYTICS])
+    followReplaced(before, settings, saved)
   }
 
   async function purgeExcludedTasks(saved: Promise<unknown>): Promise<void> {
@@ -158,9 +168,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
     if (key === 'appearance.language') void changeLanguage?.(String(value))
     if (key === 'files.taskExcludedFolders') void purgeExcludedTasks(saved)
-    // The main process takes both from the settings file.
-    if (key === 'files.excludedFolders' || key === 'advanced.fileWatcherDelay')
-      void saved.then(() => featureService('vault-watch')?.beginAnew())
+    if (WATCHED_BY.some((other) => other === key)) beginWatchAnew(saved)
   }
 
   const service = {
