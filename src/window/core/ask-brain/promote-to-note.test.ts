@@ -41,6 +41,7 @@ test('a chat becomes a note with its sources, and goes with all it said', async 
 test.each([
   ['## The plan\nBeans', 'The plan'],
   ['\nBeans', 'Ask Brain Response'],
+  ['**Beans** first [S1][S12], then peas', 'Beans first, then peas'],
   ['.hidden?', 'hidden'],
   [`${'a'.repeat(49)}😀b`, 'a'.repeat(49)],
 ])('the answer %j becomes a note named %j', async (answer, name) => {

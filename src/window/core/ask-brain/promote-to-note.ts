@@ -74,7 +74,11 @@ export async function promoteAskBrainMessage(
   folder: string,
 ): Promise<FileOperationResult> {
   try {
-    const firstLine = answer.split('\n', 1)[0]!.replace(/^#+\s*/, '')
+    // No link could name a note with the brackets of a source.
+    const firstLine = answer
+      .split('\n', 1)[0]!
+      .replace(/^#+\s*/, '')
+      .replaceAll(/\s*\[S\d+\]/g, '')
     const name = noteNameOf(firstLine, 'Ask Brain Response')
     const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${answer}`
     return await writeNote(fs, folder, name, text)

@@ -38,7 +38,11 @@ test.each([
   ['ai-actionitems', { actionItems: ['Pay', 'Call\nAda'] }, 'a \n\n## Action Items\n- [ ] Pay\n- [ ] Call Ada\n|'],
   ['ai-actionitems', { actionItems: [] }, 'a \n\n## Action Items\n- No action items found\n|'],
   ['ai-actionitems', { actionItems: [], error: 'ai-failed' }, 'a |'],
-  ['ai-tags', { confirmed: ['home'], rejected: ['x'], additions: ['pets'] }, 'a \n\nSuggested tags: #home #pets\n|'],
+  [
+    'ai-tags',
+    { confirmed: ['home'], rejected: ['x'], additions: ['#garden plans'] },
+    'a \n\nSuggested tags: #home #garden-plans\n|',
+  ],
   ['ai-tags', { confirmed: [], rejected: [], additions: [] }, 'a |'],
 ])('%s with the answer %j', async (id, given, text) => {
   await ask(id, 'a /x|')

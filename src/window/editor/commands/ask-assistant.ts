@@ -13,6 +13,9 @@ import type { SlashCommandContext } from './slash-command.ts'
 
 const getSetting = settingsStore.getState().getSetting
 
+/** Models also write a "#" before a tag, and several words for one. */
+const writeTag = (tag: string) => `#${tag.trim().replace(/^#+/, '').replaceAll(/\s+/g, '-')}`
+
 /** Whether somebody can be asked. The window sees of a key only that there is one. */
 export function isAiConfigured(): boolean {
   const provider = getSetting('ai.provider')
@@ -91,7 +94,7 @@ export function suggestTags(context: SlashCommandContext): Promise<boolean> {
     placeholder: '\n\n> Analyzing for tags...\n',
     ask: (bridge, notePath, text) => bridge.refineTags(notePath, text, [], vaultTags),
     write({ confirmed, additions }) {
-      const tags = [...confirmed, ...additions].map((tag) => `#${tag}`)
+      const tags = [...confirmed, ...additions].map(writeTag)
       return tags.length ? `\n\nSuggested tags: ${tags.join(' ')}\n` : ''
     },
   })

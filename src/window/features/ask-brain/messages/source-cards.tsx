@@ -12,7 +12,7 @@ function openSource({ path }: AskBrainSource) {
 function snippetOf({ title, snippet }: AskBrainSource): string {
   const text = withoutFrontMatter(snippet).trim()
   const heading = `# ${title}`
-  return text.startsWith(heading) ? text.slice(heading.length).trim() : text
+  return `${text}\n`.startsWith(`${heading}\n`) ? text.slice(heading.length).trim() : text
 }
 
 export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] }) => (
