@@ -90,6 +90,15 @@ test('what is typed while the next note is still being read belongs to it', asyn
     await yorv.type(' comes ')
   })
   await yorv.untilSaved('Second.md', 'after [[First]] comes second\n')
+
+  // Back in the first one before the other was read.
+  await yorv.whileStalled(async () => {
+    await yorv.type('and ')
+    await yorv.press('Control+Tab', 'Control+Shift+Tab')
+    await yorv.page.waitForTimeout(200)
+  })
+  await yorv.type('goes ')
+  await yorv.untilSaved('Second.md', 'after [[First]] comes and goes second\n')
   expect(await yorv.read('First.md')).toBe('first\n')
 })
 

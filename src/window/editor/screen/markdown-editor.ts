@@ -114,7 +114,8 @@ export class MarkdownEditor {
       lock: (locked) => this.#hold(locked),
     }
     // What is typed before the next note is there counts once it is.
-    const waits = setTimeout(() => this.#setLocked(true, this.#held(true)), wasEmpty ? 0 : 100)
+    const hold = () => request === this.#requests && this.#setLocked(true, this.#held(true))
+    const waits = setTimeout(hold, wasEmpty ? 0 : 100)
     const session = await joinNote(path, viewer)
     clearTimeout(waits)
     if (request !== this.#requests) {

@@ -178,6 +178,23 @@ test('what another program writes is shown, or kept as a copy when something was
   expect([await session.save('manual'), others.at(-1)]).toEqual([true, 'theirs at last'])
 })
 
+test.each([true, false])(
+  'another program may change what was typed over with the same words (told: %s)',
+  async (told) => {
+    const { session, write, disk, viewer, others } = open('a heron')
+    write('')
+    write('a heron')
+    Object.assign(disk, { text: 'a stork', isOwn: false })
+    if (told) await session.fileChanged()
+    expect([await session.save('manual'), disk.text, viewer.doc.toString(), others]).toEqual([
+      true,
+      'a stork',
+      'a stork',
+      [],
+    ])
+  },
+)
+
 test.each<[string, base: string, typed: [number, string], written: string, merged: string]>([
   ['behind the text', 'a', [1, ' b'], 'a\nnew', 'a b\nnew'],
   ['on the last, empty line', 'a\n', [2, 'b'], 'a\nnew\n', 'a\nnew\nb'],

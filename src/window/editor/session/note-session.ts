@@ -198,7 +198,7 @@ export class NoteSession {
 
   /** The file is not as it was. Typing wins over what another program has written. */
   #meet(current: NoteText | null, written: string) {
-    if (current?.isOwn) return this.#merge(current)
+    if (current && this.#takesIn(current)) return this.#merge(current)
     this.#version = current?.version ?? null
     this.#keepsOther = current !== null && current.text !== this.#disk.stored && current.text !== written
   }
@@ -212,12 +212,18 @@ export class NoteSession {
     const current = await this.#ports.read(path, known ?? '')
     // A save that is on its way meets the file by itself, and one that has ended was told of it.
     if (!current || this.#writing || this.#version !== known || this.path !== path) return
-    if (current.isOwn || !this.unsaved) this.#merge(current)
+    if (this.#takesIn(current)) this.#merge(current)
+  }
+
+  /** What was typed and taken back again is nothing to guard from other programs. */
+  #takesIn({ isOwn }: NoteText): boolean {
+    return isOwn || !this.unsaved || this.text === this.#disk.text
   }
 
   /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
   #merge({ text, version, isUtf8 }: NoteText) {
     const old = this.#disk.text
+    if (this.text === old) this.#typed = ChangeSet.empty(old.length)
     this.#disk = new StoredText(text)
     this.#version = version
     this.#keepsOther = false
