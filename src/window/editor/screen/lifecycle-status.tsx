@@ -21,7 +21,7 @@ export function LifecycleStatusPicker({ selectedNote }: { selectedNote: NoteReco
       onClick={(event) => void showMenu(entries, event.currentTarget)}
     >
       <Dot tint={lifecycleBucketColor(current)} />
-      {lifecycleBucketLabel(current)}
+      <span>{lifecycleBucketLabel(current)}</span>
       <Icon of={ChevronDown} />
     </button>
   )

@@ -21,6 +21,7 @@ type SidePanel = NotePart & {
 
 type NoteView = { id: string } & Rendered<NotePartProps & { onShowText(): void }> & {
     label: string
+    icon?: IconShape
     /** Switched by a part beside the title. It has the page without the footer, and ends with the notes that it suits. */
     standsAlone?: true
     /** Asked with every change of the text. */

@@ -1,3 +1,4 @@
+import { FileText } from 'lucide-react'
 import { Segments } from '#core/ui/index.ts'
 import { noteParts } from './note-parts.ts'
 
@@ -16,7 +17,10 @@ export const NoteViewSwitch = ({ views, shown = 'text', onChoose }: NoteViewSwit
     <Segments
       label="How the note is shown"
       value={shown}
-      choices={[{ value: 'text', label: 'Editor view' }, ...views.map(({ id, label }) => ({ value: id, label }))]}
+      choices={[
+        { value: 'text', label: 'Editor view', icon: FileText },
+        ...views.map(({ id, label, icon }) => ({ value: id, label, icon })),
+      ]}
       onChange={onChoose}
     />
   )

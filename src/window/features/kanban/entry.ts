@@ -17,6 +17,7 @@ const CHECKBOX = /^\s*- \[[ /xX>]\]\s+\S/m
 noteParts.views.add({
   id: 'kanban',
   label: 'Kanban view',
+  icon: Columns3,
   suits: ({ text }) => CHECKBOX.test(text),
   load: () => import('./note-board-view.tsx'),
 })

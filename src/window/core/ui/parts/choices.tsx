@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import type { ComponentProps, CSSProperties } from 'react'
-import { Icon } from './icon.tsx'
+import { Icon, type IconShape } from './icon.tsx'
 import { moveAlong } from './roving.ts'
 import './choices.css'
 
@@ -43,6 +43,8 @@ export const Select = <Value extends string>({ label, choices, onChange, ...rest
 )
 
 interface SegmentsProps<Value extends string> extends ChoiceProps<Value> {
+  /** An icon is shown in place of the label where that has no room; the style sheet of the place says where. */
+  choices: readonly (Choice<Value> & { icon?: IconShape })[]
   /** The arrow keys choose nothing by themselves, for choices that do more than show something else. */
   waits?: boolean
 }
@@ -66,8 +68,10 @@ export const Segments = <Value extends string>(props: SegmentsProps<Value>) => {
           tabIndex={choice.value === value ? 0 : -1}
           disabled={disabled}
           onClick={() => onChange(choice.value)}
+          {...(choice.icon && { 'aria-label': choice.label, 'data-tip': choice.label })}
         >
-          {choice.label}
+          {choice.icon && <Icon of={choice.icon} />}
+          {choice.icon ? <span>{choice.label}</span> : choice.label}
         </button>
       ))}
     </div>

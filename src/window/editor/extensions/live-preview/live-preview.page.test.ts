@@ -29,7 +29,7 @@ describe('syntax', () => {
     ['|\n[[Note|shown]] ![[pic]] [l](u) \\* `c`', ['', 'shown ![[pic]] l * c'], 'inside a line'],
     ['|\n```js\n**a**\n```\n\n    b', ['', 'js Copy', '**a**', '', '', 'b'], 'code'],
     ['|\n$x$ and <b>y</b> $5', ['', 'x and y $5'], 'widgets'],
-    ['|\n$x+y$ is *a*\n\n- <b>x</b> [[b]] **$c$**', ['', 'x+y is a', '', '•x b c'], 'beside widgets'],
+    ['|\n$x+y$ is *a*\n\n- <b>x</b> [[b]] **$c$**', ['', 'x+y is a', '', '• x b c'], 'beside widgets'],
   ])('%j', async (text, shown) => {
     await bench.open(text, live)
     await eventually(() => bench.page.locator('.cm-math:not(:has(mjx-container))').count()).toBe(0)
@@ -46,6 +46,32 @@ describe('syntax', () => {
     expect(await lines()).toEqual(['b c'])
     await bench.open('|**b** c ^id', preview)
     expect(await lines()).toEqual(['b c'])
+  })
+
+  test('no line begins with the comma after hidden marks', async () => {
+    await bench.open('|\nsee [[b b]], **c**, d', live)
+    const alone = await bench.run((view) => {
+      const line = view.contentDOM.children[1] as HTMLElement
+      const letters = document.createTreeWalker(line, NodeFilter.SHOW_TEXT)
+      const range = document.createRange()
+      const widths: number[] = []
+      for (let width = 40; width < 240; width++) {
+        line.style.width = `${width}px`
+        letters.currentNode = line
+        for (let top = 0; letters.nextNode();) {
+          const text = letters.currentNode as Text
+          range.setStart(text, 0)
+          range.setEnd(text, 1)
+          const first = range.getBoundingClientRect().top
+          if (text.data.startsWith(',') && first > top + 8) widths.push(width)
+          range.setStart(text, text.length - 1)
+          range.setEnd(text, text.length)
+          top = range.getBoundingClientRect().top
+        }
+      }
+      return widths
+    })
+    expect(alone).toEqual([])
   })
 
   test('a click at the edge of hidden marks goes to their outer side', async () => {

@@ -43,7 +43,7 @@ test('known markers become icons until the cursor comes to them', async () => {
     'img,Important,',
     'checkbox,Cancelled,true',
   ])
-  expect((await lines()).slice(0, 6)).toEqual(['a', 'b', 'c', '1.[ ] d', '•[q] e', '•[ ]'])
+  expect((await lines()).slice(0, 6)).toEqual(['a', 'b', 'c', '1. [ ] d', '• [q] e', '• [ ]'])
   await bench.open('- [ ] |a', editor)
   expect(await lines()).toEqual(['a'])
   await bench.page.keyboard.press('ArrowLeft')
