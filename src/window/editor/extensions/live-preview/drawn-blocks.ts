@@ -1,11 +1,11 @@
-import { EditorSelection, EditorState, type Extension } from '@codemirror/state'
+import { EditorSelection, EditorState, type Extension, type TransactionSpec } from '@codemirror/state'
 import { EditorView, type DecorationSet } from '@codemirror/view'
 import type { TextRange } from '#editor/dialect/index.ts'
 
 /** Lines that are drawn as one piece wherever the cursor is: tables and timelines. */
 type DrawnBlocks = (state: EditorState) => DecorationSet
 
-/** What has to stand before and after a text that is typed at a position; null away from all blocks. */
+/** What has to stand before and after a text that is written at a position; null away from all blocks. */
 type Beside = (state: EditorState, position: number, text: string) => [before: string, after: string] | null
 
 /** The first block that touches a range and passes a test. */
@@ -42,8 +42,31 @@ export const isCharacter = (event: KeyboardEvent) =>
   !event.isComposing &&
   (event.getModifierState('AltGraph') || !(event.ctrlKey || event.metaKey || event.altKey))
 
+const insertions = ['input.paste', 'input.drop', 'input.format']
+
+/** What is pasted at the edge of a block stands beside it, like what is typed there. */
+const insertBeside = (beside: Beside): Extension =>
+  EditorState.transactionFilter.of((transaction) => {
+    const { startState, changes } = transaction
+    const { ranges, main } = startState.selection
+    if (!insertions.some((event) => transaction.isUserEvent(event)) || ranges.length > 1) return transaction
+    const parts: TransactionSpec[] = []
+    changes.iterChanges((from, to, fromB, toB, insert) => {
+      if (from !== main.head || to !== from) return
+      const [before, after] = beside(startState, from, insert.toString()) ?? ['', '']
+      parts.push({
+        changes: [
+          { from: fromB, insert: before },
+          { from: toB, insert: after },
+        ],
+        sequential: true,
+      })
+    })
+    return [transaction, ...parts]
+  })
+
 /** The page has no place for a cursor at the edges of a block, so the browser would lose what is typed there. */
-export const typeBeside = (beside: Beside): Extension =>
+const typeAtEdge = (beside: Beside): Extension =>
   EditorView.domEventHandlers({
     keydown(event, view) {
       const { state } = view
@@ -62,3 +85,5 @@ export const typeBeside = (beside: Beside): Extension =>
       return true
     },
   })
+
+export const writeBeside = (beside: Beside): Extension => [typeAtEdge(beside), insertBeside(beside)]

@@ -1,6 +1,6 @@
 import { Prec, type EditorState } from '@codemirror/state'
 import { keymap, type Command } from '@codemirror/view'
-import { findDrawnBlock, stepOver, typeBeside } from '../live-preview/index.ts'
+import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
 import { walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
 import { foundInCell } from './found-in-cell.ts'
@@ -12,7 +12,7 @@ const drawnTables = (state: EditorState) => state.field(tableDecorationsField).d
 /** Whether a row that is written by hand is finished. */
 const isWholeRow = (row: string, columns: number) => row.trimEnd().endsWith('|') && splitTableRow(row).length >= columns
 
-/** Words typed right before or after a table are text, not cells. */
+/** Words written right before or after a table are text, not cells. */
 function besideTable(state: EditorState, position: number, text: string): [before: string, after: string] | null {
   const { doc } = state
   const drawn = findDrawnBlock(
@@ -26,7 +26,7 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   const { from, to, prefixes, startLine, separatorLine, endLine } = table
   if (position === from) return ['', '\n']
   // A "|" begins another row.
-  if (position > to) return doc.lineAt(position).length || text === '|' ? null : ['\n', '']
+  if (position > to) return doc.lineAt(position).length || text.startsWith('|') ? null : ['\n', '']
   const rowAt = (line: number) => doc.line(line).text.slice(prefixes[line - startLine]!.length)
   const columns = parseTableAlignments(rowAt(separatorLine)).length
   const prefix = prefixes[1]!
@@ -82,4 +82,4 @@ const walkKeys = Prec.high(
   ]),
 )
 
-export const besideTables = [stepOver(drawnTables), typeBeside(besideTable), walkKeys, foundInCell]
+export const besideTables = [stepOver(drawnTables), writeBeside(besideTable), walkKeys, foundInCell]

@@ -193,6 +193,22 @@ test.each([
 })
 
 test.each([
+  [`${row}\n`, [], 'x y', `x y|\n${row}\n`],
+  [row, ['Control+End'], 'x\ny', `${row}\n\nx\ny|`],
+  [`${row}\n`, ['Control+End'], '| 1 |\n', `${row}\n| 1 |\n|`],
+  [`b\n\n${row}`, ['End'], 'x', `bx|\n\n${row}`],
+])('pasting beside a table: %j %j %j', async (note, keys, words, expected) => {
+  await open(note)
+  await press(...keys)
+  await bench.run((view, pasted) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', pasted)
+    view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, words)
+  expect(await bench.text()).toBe(expected)
+})
+
+test.each([
   [`${row}\n\nb`, ['Control+End', 'Home', 'Backspace'], '| ax |\n| - |\n\nb'],
   [`${row}\n\n\nb`, ['Control+End', 'Home', 'Backspace'], `${row}\n\nxb`],
   [`${row}\n`, ['Control+End', 'Backspace', 'Backspace'], '| ax |\n| - |'],

@@ -5,7 +5,7 @@ import {
   isLivePreviewHeld,
   releasesLivePreviewHold,
   stepOver,
-  typeBeside,
+  writeBeside,
 } from '../live-preview/index.ts'
 import { findTimelineBlocks } from './timeline-blocks.ts'
 import {
@@ -87,6 +87,6 @@ export const timelineExtension = (): Extension => [
   timelineViewStateField,
   timelineDecorationsField,
   stepOver(drawnCharts),
-  typeBeside(besideChart),
+  writeBeside(besideChart),
   editWhereFound,
 ]
