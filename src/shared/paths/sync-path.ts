@@ -30,7 +30,7 @@ export function normalizeRootedSyncPath(root: string, path: string): string {
 }
 
 /** Equal for names that are one where case or Unicode form do not count. */
-export const foldPathText = (text: string): string => text.normalize('NFC').toLocaleLowerCase('en-US')
+export const foldPathText = (text: string): string => text.normalize('NFC').toLowerCase()
 
 /** Two sync paths with one key would be one file on some devices. */
 export const pathIdentityKey = (path: string): string => foldPathText(normalizeSyncPath(path))

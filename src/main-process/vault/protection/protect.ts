@@ -199,7 +199,9 @@ export async function protectPath(
   if (isProtectedPath(source) || isManifestPath(source)) return refuse('This item is already protected.')
   const key = syncCrypto.generateDataKey()
   try {
-    const { isDirectory } = await files.stat(source)
+    const { isDirectory, isSymbolicLink } = await files.stat(source)
+    // Its words would stay readable where the link leads.
+    if (isSymbolicLink) return refuse('This is a link to another file. Protect that file instead.')
     const keyslot = await createProtectedKeyslots(key, password, recoveryQuestions)
     return isDirectory
       ? await protectFolder(files, source, key, keyslot)

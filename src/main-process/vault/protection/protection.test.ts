@@ -1,5 +1,5 @@
 import { createDecipheriv } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, symlinkSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -80,6 +80,14 @@ test('a protected note is one sealed file that its password opens', async () => 
   expect(opened).toMatchObject({ success: true, kind: 'file' })
   expect(await removeProtection(files, { ...target, password }, vault)).toMatchObject({ success: true, path: note })
   expect(await readFile(note, 'utf8')).toBe('Dear diary')
+})
+
+test('a link is not sealed, since its note would stay readable', async () => {
+  const note = await write('Diary.md', 'Dear diary')
+  const sourcePath = join(vault, 'link.md')
+  symlinkSync(note, sourcePath)
+  expect(await protectPath(files, { sourcePath, password })).toMatchObject({ success: false })
+  expect(await tree()).toEqual(['Diary.md', 'link.md'])
 })
 
 test('what is saved while a folder is being sealed is sealed, too', async () => {

@@ -1,4 +1,5 @@
 import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { readableText } from '../note-texts/decode-note.ts'
 import { zeroFill } from './keyslots.ts'
 import { absolute, findProtectedRoot, isManifestPath, isProtectedPath, isUnder } from './locate.ts'
 import { readDecrypted, writeEncrypted } from './protect.ts'
@@ -73,8 +74,7 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
         if (isManifestPath(path)) return { handled: true, content: null }
         const read = await readProtectedBytes(path)
         if (!read.handled) return read
-        const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
-        return { handled: true, content: read.bytes ? decoder.decode(read.bytes) : LOCKED_FILE_MESSAGE }
+        return { handled: true, content: read.bytes ? readableText(read.bytes) : LOCKED_FILE_MESSAGE }
       },
 
       async writeProtectedFile(path: string, text: string): Promise<ProtectedWrite> {

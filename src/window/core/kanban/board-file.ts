@@ -26,6 +26,7 @@ export interface KanbanBoardData {
 export const INVALID_BOARD = 'Invalid board file'
 
 const FENCE = '```yorv-kanban'
+const OPENING = new RegExp(`${FENCE}\\r?\\n`)
 const COLUMN_STATUS = ['open', 'in_progress', 'done']
 
 /** The status that its column gives a card among the other tasks. */
@@ -47,9 +48,9 @@ export const isKanbanNoteContent = (text: string): boolean => text.includes(FENC
 
 /** Where the board's JSON stands in the note. */
 function findBlock(text: string): { from: number; to: number } | null {
-  const fence = text.indexOf(`${FENCE}\n`)
-  if (fence === -1) return null
-  const from = fence + FENCE.length + 1
+  const fence = OPENING.exec(text)
+  if (!fence) return null
+  const from = fence.index + fence[0].length
   const to = text.indexOf('\n```', from)
   return to === -1 ? null : { from, to }
 }

@@ -84,6 +84,14 @@ test('changes made at once, here and on the disk, are all kept, and nothing arou
   expect(tasksStore.getState().tasks.get(added.task!.id)?.text).toBe('First')
 })
 
+test('a board whose lines end as on other systems is shown, and they stay so', async () => {
+  const path = '/v/_kanban/Plan.md'
+  openVault({ '_kanban/Plan.md': noteOf(plan(card('a'))).replaceAll('\n', '\r\n') })
+  expect((await kanban.getBoard(path)).data).toEqual(plan(card('a')))
+  await kanban.saveBoard(path, changeCard('a', { text: 'Again' }))
+  expect(fake.files.get(path)!.replaceAll('\r\n', '')).not.toMatch(/[\r\n]/)
+})
+
 test.each([
   ['broken JSON', noteOf({}).replace('{}', '{"version": 1,')],
   ['four columns', noteOf({ ...plan(), columns: ['A', 'B', 'C', 'D'] })],

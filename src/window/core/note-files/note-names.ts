@@ -1,4 +1,4 @@
-import { forwardSlashPath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { foldPathText, forwardSlashPath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 interface NamedFile {
@@ -11,7 +11,7 @@ export const linkName = (path: string) => withoutNoteSuffix(stripLockedSuffix(pa
 
 /** Some systems write "ü" as two signs in names, while people type one. */
 const composed = (text: string) => text.normalize('NFC')
-const keyOf = (name: string) => composed(linkName(name)).toLowerCase()
+const keyOf = (name: string) => foldPathText(linkName(name))
 
 /** All that a link may call the file. */
 const spellingsOf = (path: string) => [path, stripLockedSuffix(path), linkName(path)].map(composed)

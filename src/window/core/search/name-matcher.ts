@@ -1,3 +1,4 @@
+import { foldPathText } from '#shared/paths/index.ts'
 import { createBestFew } from '../lib/best-few.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
@@ -81,12 +82,12 @@ export function createNameMatcher() {
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
-    const wanted = words.toLowerCase()
+    const wanted = foldPathText(words)
     const pattern = compile(wanted)
     const best = createBestFew<{ note: NoteRecord; score: number }>(limit, (one, other) => one.score - other.score)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
-      const path = (own[at] ??= note.path.slice(root.length + 1).toLowerCase())
+      const path = (own[at] ??= foldPathText(note.path.slice(root.length + 1)))
       // The path ends in the name: what it lacks, the name lacks too.
       const inPath = unlikeness(path, 0, path.length, pattern, wanted.length)
       if (inPath > MOST_WRONG) return

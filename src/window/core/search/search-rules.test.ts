@@ -52,8 +52,10 @@ test('results are ordered by what they hold, then by time, then by name', () => 
     ['Weekly meeting', '/v/Weekly meeting.md', 'meeting'],
     ['notes.md', '/v/notes.md', 'md'],
     ['Journal', '/v/Journal.md', 'plan'],
+    // As some systems write it.
+    ['U\u0308bung.md', '/v/U\u0308bung.md', 'übung'],
   ] as const
-  expect(ranks.map(([name, path, query]) => fileSearchRank(name, path, query))).toEqual([0, 1, 2, 3, 4])
+  expect(ranks.map(([name, path, query]) => fileSearchRank(name, path, query))).toEqual([0, 1, 2, 3, 4, 0])
   const files = [note('/v/plan b.md'), note('/v/a plan', NOW + 5), note('/v/Plan A'), note('/v/plan', NOW - 5)]
   const order = (sort: 'recent' | 'oldest' | 'relevance') =>
     files.toSorted((one, other) => compareFileResults(one, other, sort, 'plan')).map(({ name }) => name)

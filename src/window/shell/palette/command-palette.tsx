@@ -9,7 +9,7 @@ import { bindingOf, keysOfCommand, useAppTheme } from '#core/settings/index.ts'
 import { Icon, IconButton, Modal, usePaletteListNavigation } from '#core/ui/index.ts'
 import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
 import { matchesShortcut } from '#shared/settings/index.ts'
-import { pathDirName } from '#shared/paths/index.ts'
+import { foldPathText, pathDirName } from '#shared/paths/index.ts'
 import type { CommandPaletteProps } from '../frame/areas.ts'
 import { paletteCommands, type PaletteCommand } from './palette-commands.ts'
 import { wordingOf } from './palette-wording.ts'
@@ -37,8 +37,8 @@ function useNoteHits(words: string): NoteHit[] {
     void searchNoteNames(appStore.getState().notes, words, setHits, () => isWanted)
     return () => void (isWanted = false)
   }, [words])
-  const wanted = words.trim().toLowerCase()
-  return wanted ? hits.filter(({ path }) => path.toLowerCase().includes(wanted)) : []
+  const wanted = foldPathText(words.trim())
+  return wanted ? hits.filter(({ path }) => foldPathText(path).includes(wanted)) : []
 }
 
 function folderOf(path: string): string {

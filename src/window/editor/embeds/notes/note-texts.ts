@@ -2,6 +2,7 @@ import type { Text } from '@codemirror/state'
 import { notesController } from '#core/notes/index.ts'
 import { docOf } from '#editor/dialect/index.ts'
 import { onNoteChanged } from '#core/open-files/index.ts'
+import { StoredText } from '#shared/notes/index.ts'
 
 const KEPT_MS = 10_000
 const MOST = 40
@@ -26,7 +27,7 @@ export function readNoteCached(path: string): Promise<Text | null> {
   reads.delete(path)
   const [first] = reads.keys()
   if (reads.size >= MOST) reads.delete(first!)
-  const doc = notesController.read(path).then((text) => (text === null ? null : docOf(text)))
+  const doc = notesController.read(path).then((text) => (text === null ? null : docOf(new StoredText(text).text)))
   reads.set(path, { doc, at: now })
   doc.catch(() => reads.delete(path))
   return doc
