@@ -232,13 +232,14 @@ test('insights of a transcript go into its note, unless it was made on a device 
   const asked = vi.spyOn(globalThis, 'fetch')
   asked.mockImplementation(async () => Response.json({ message: { content: JSON.stringify(answer) } }))
   const { recordingId: id, notePath } = await ask('voice-recording-save', recording)
-  const transcribe = async (provider: string) => {
-    await ask('voice-apply-transcript', { recordingId: id, transcript: 'We talked about roses. '.repeat(9), provider })
+  const transcribe = async (provider: string, transcript = 'We talked about roses. '.repeat(9)) => {
+    await ask('voice-apply-transcript', { recordingId: id, transcript, provider })
     return ask('voice-generate-insights', id)
   }
   expect(await ask('voice-generate-insights', id)).toEqual({ success: true, skipped: 'not-transcribed' })
   for (const provider of ['whisperLocal', 'recovered'])
     expect(await transcribe(provider)).toEqual({ success: true, skipped: 'local-privacy' })
+  expect(await transcribe('openai', '')).toEqual({ success: true, skipped: 'no-result' })
   expect(asked).not.toHaveBeenCalled()
 
   expect(await transcribe('openai')).toMatchObject({ success: true, actionItemCount: 1 })

@@ -6,6 +6,7 @@ import { extractVoiceInsights, type VoiceInsights } from '../../ai/operations/in
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
 import { readNoteText, rewriteNote } from '../../vault/note-texts/index.ts'
+import { hasSpokenWords } from './voice-note.ts'
 
 const VOICE_INSIGHTS_VERSION = 1
 const ACTION_ITEMS_HEADING = '## Action Items'
@@ -43,6 +44,8 @@ export function createVoiceInsights({ index, getSetting, getAIConfig, isProtecte
     const config = await getAIConfig()
     const note = await readNoteText(recording.note_path)
     const body = withoutFrontMatter(note?.text ?? '').trim()
+    // From silence, a model would make something up.
+    if (!hasSpokenWords(body)) return { success: true, skipped: 'no-result' } as const
     const found = await extractVoiceInsights(noteBaseName(recording.note_path), body, config, sink)
     if (!found) return { success: true, skipped: 'no-result' } as const
 

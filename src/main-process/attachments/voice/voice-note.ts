@@ -90,8 +90,13 @@ export function replaceVoiceTranscript(text: string, recordingId: string, transc
   return `${rest}${gap}${section}\n`
 }
 
-/** `body` is the note without its front matter. */
-export function hasTranscriptContent(text: string, body: string): boolean {
-  const isText = (line: string) => line !== '' && !line.startsWith('#') && !/^!\[\[[^\]]*\]\]$/.test(line)
-  return text.includes(TRANSCRIPT_MARKER) || body.split('\n').some((line) => isText(line.trim()))
+/** Whether anything was said or written. `body` is the note without its front matter. */
+export function hasSpokenWords(body: string): boolean {
+  const isText = (line: string) =>
+    line !== '' && !line.startsWith('#') && !line.startsWith(TRANSCRIPT_MARKER) && !/^!\[\[[^\]]*\]\]$/.test(line)
+  return body.split('\n').some((line) => isText(line.trim()))
 }
+
+/** The transcript of a recording in which nothing is said is empty. */
+export const hasTranscript = (text: string, body: string): boolean =>
+  text.includes(TRANSCRIPT_MARKER) || hasSpokenWords(body)

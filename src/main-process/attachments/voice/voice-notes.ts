@@ -13,7 +13,7 @@ import { rewriteNote, writeNoteText } from '../../vault/note-texts/index.ts'
 import {
   audioMimeForPath,
   formatDurationLabel,
-  hasTranscriptContent,
+  hasTranscript,
   nameVoiceNote,
   normalizeVoiceFolder,
   replaceVoiceTranscript,
@@ -272,7 +272,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           recorded_at: meta.recordedAt || Math.round(status.birthtimeMs),
           device_id: 'synced',
         })
-        if (hasTranscriptContent(text, withoutFrontMatter(text)))
+        if (hasTranscript(text, withoutFrontMatter(text)))
           index.updateTranscriptStatus(id, 'complete', 'recovered')
         return true
       })
