@@ -34,8 +34,13 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await sources().click()
   await yorv.untilWritingIn('A clap in the reading room')
 
+  // A look at a note doesn't cost what was typed.
   await yorv.press('Control+l')
   await field().fill('Which felt for the reading room?')
+  await yorv.press('Control+j')
+  await field().waitFor({ state: 'detached' })
+  await yorv.press('Control+l')
+  await field().click()
   await yorv.press('Enter')
   await yorv.page.getByRole('button', { name: 'Try again' }).waitFor()
 

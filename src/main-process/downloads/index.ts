@@ -39,6 +39,10 @@ export async function saveBody(
   return size
 }
 
-/** A failed request tells what went wrong only in its cause. */
-export const describeFailure = (error: unknown): string =>
-  error instanceof TypeError && error.cause ? `${error.message}: ${errorText(error.cause)}` : errorText(error)
+/** A failed request tells what went wrong only in its cause. Users read this. */
+export function describeFailure(error: unknown): string {
+  if (!(error instanceof TypeError && error.cause)) return errorText(error)
+  // Without a network, no name is found.
+  const { hostname } = error.cause as { hostname?: string }
+  return hostname ? `${hostname} could not be reached` : `${error.message}: ${errorText(error.cause)}`
+}

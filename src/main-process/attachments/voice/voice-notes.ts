@@ -272,8 +272,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           recorded_at: meta.recordedAt || Math.round(status.birthtimeMs),
           device_id: 'synced',
         })
-        if (hasTranscript(text, withoutFrontMatter(text)))
-          index.updateTranscriptStatus(id, 'complete', 'recovered')
+        if (hasTranscript(text, withoutFrontMatter(text))) index.updateTranscriptStatus(id, 'complete', 'recovered')
         return true
       })
     },

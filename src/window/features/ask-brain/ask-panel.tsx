@@ -58,8 +58,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   const folderScope = appStore((state) => state.askBrainFolderScope)
   const { messages, isLoading, error } = useStore(conversation.store)
   const [choice, setChoice] = useState(() => firstChoice(notePath, folderScope))
-  const [text, setText] = useState('')
-  const { field, markAsked } = useQuestionField(isLoading)
+  const { field, text, setText, markAsked } = useQuestionField(isLoading)
 
   const folder = notePath ? parentFolderOf(notePath) : folderScope
   const folderName = folderDisplayName(folder, vaultPath)

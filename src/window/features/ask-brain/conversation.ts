@@ -43,6 +43,8 @@ interface ConversationState {
   messages: readonly ShownMessage[]
   isLoading: boolean
   error: string | null
+  /** The question that is being typed. It stays when the view is left, as for a look at a note. */
+  draft: string
 }
 
 export interface ConversationOptions {
@@ -90,7 +92,13 @@ function withChunk(message: ShownMessage, chunk: AskBrainStreamChunk): ShownMess
 /** What is said to the assistant. Its page and the right bar's tab show the same conversation. */
 export function createConversation(options: ConversationOptions) {
   const { brain, getChatId, setChatId, nextFrame = requestAnimationFrame } = options
-  const store = createStore<ConversationState>(() => ({ chats: [], messages: [], isLoading: false, error: null }))
+  const store = createStore<ConversationState>(() => ({
+    chats: [],
+    messages: [],
+    isLoading: false,
+    error: null,
+    draft: '',
+  }))
   /** Another chat ends the one before on screen; its answer is still stored. */
   let current = {}
   let lastScope: string | null = null
@@ -261,6 +269,7 @@ export function createConversation(options: ConversationOptions) {
     },
 
     clearError: () => store.setState({ error: null }),
+    setDraft: (draft: string) => store.setState({ draft }),
 
     /** Returns why the assistant refused, if it did. */
     async ask(text: string, options: AskOptions): Promise<AskBrainBlockedReason | undefined> {

@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { useQuestionField } from '../use-question-field.ts'
@@ -14,8 +14,7 @@ interface ComposerProps {
 
 export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps) {
   const { t } = useTranslation('editor')
-  const [text, setText] = useState('')
-  const { field, markAsked } = useQuestionField(loading)
+  const { field, text, setText, markAsked } = useQuestionField(loading)
   const canSend = text.trim() !== '' && !loading
   useEffect(() => field.current?.focus(), [field, focusToken])
   const placeholder = t('askAboutNotes', 'Ask your brain anything…')
