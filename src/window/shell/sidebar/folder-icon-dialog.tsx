@@ -4,7 +4,7 @@ import { localTextStorage } from '#core/platform/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { Icon, IconButton, Modal } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { FOLDER_ICONS, setFolderIcon, writeFolderIcons, type FolderIcon } from './folder-icons.ts'
+import { FOLDER_ICONS, readFolderIcons, setFolderIcon, writeFolderIcons, type FolderIcon } from './folder-icons.ts'
 import { sidebarStore } from './sidebar-store.ts'
 import './folder-icon-dialog.css'
 
@@ -61,7 +61,8 @@ export function FolderIconLayer() {
   if (!folder) return null
   const close = () => sidebarStore.setState({ iconFolder: null })
   function choose(id: string) {
-    const folderIcons = setFolderIcon(sidebarStore.getState().folderIcons, folder!, id)
+    // Another window may have chosen some, too.
+    const folderIcons = setFolderIcon(readFolderIcons(localTextStorage), folder!, id)
     sidebarStore.setState({ folderIcons })
     if (!writeFolderIcons(localTextStorage, folderIcons)) uiController.showToast('Could not save folder icon', 'error')
     close()

@@ -5,7 +5,7 @@ import { vaultFileEvents } from '#core/vault/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
-import { renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
+import { readFolderIcons, renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
 import { createFolder, createFolderWith, createNote, deleteEntries, deleteEntry, moveEntries } from './tree-actions.ts'
 
@@ -60,12 +60,10 @@ async function runForMany(command: string, paths: readonly string[]): Promise<vo
 
 /** What the sidebar remembers by path goes along with a renamed or moved entry. */
 function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
-  const { folderIcons } = sidebarStore.getState()
-  const renamed = renameFolderIcons(folderIcons, oldPath, newPath)
-  if (renamed !== folderIcons) {
-    sidebarStore.setState({ folderIcons: renamed })
-    writeFolderIcons(localTextStorage, renamed)
-  }
+  const stored = readFolderIcons(localTextStorage)
+  const folderIcons = renameFolderIcons(stored, oldPath, newPath)
+  sidebarStore.setState({ folderIcons })
+  if (folderIcons !== stored) writeFolderIcons(localTextStorage, folderIcons)
   const follow = (path: string) =>
     path === oldPath || path.startsWith(`${oldPath}/`) ? newPath + path.slice(oldPath.length) : path
   useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded].map(follow)) }))
