@@ -83,7 +83,7 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
 }
 
 function registerFileChannels(context: Context & VaultServices) {
-  const { channels, assertInsideVault, protection } = context
+  const { channels, pages, assertInsideVault, protection } = context
   const plain = createLockedFileApi()
   const files = withProtectedTexts(plain, protection)
 
@@ -104,12 +104,12 @@ function registerFileChannels(context: Context & VaultServices) {
     await files.deleteFile(path)
     protection.forgetProtectedKeysUnder(path)
   })
-  channels.handle('runtime:fs:rename', async (page, oldPath, newPath) => {
+  channels.handle('runtime:fs:rename', async (_page, oldPath, newPath) => {
     assertInsideVault(oldPath)
     assertInsideVault(newPath)
     const renamed = await renameInVault(context, plain, oldPath, newPath)
-    // After the response to the page.
-    setImmediate(() => page.send('file-renamed', renamed))
+    // After the response to the page that asked.
+    setImmediate(() => pages.broadcast('file-renamed', renamed))
   })
   channels.handle('runtime:fs:mkdir', (_page, path) => {
     assertInsideVault(path)

@@ -32,15 +32,16 @@ beforeEach(() => {
     reviveEmbeddings: async () => {},
     stopEmbeddingProcess() {},
   }
-  const page = {
-    send: (name: string, { path }: { path?: string }) => events.push(`${name} ${path?.slice(vault.length + 1)}`),
+  const pages = {
+    broadcast: (name: string, { path }: { path?: string }) =>
+      name.startsWith('file-') && events.push(`${name} ${path?.slice(vault.length + 1)}`),
   }
   watcher = createVaultWatcher({
     index,
     indexing: createIndexing({ index, getVaultPath: () => vault, embeddings }),
     getSetting: ((key: string, fallback: unknown) =>
       key === 'advanced.fileWatcherDelay' ? 50 : fallback) as Context['getSetting'],
-    pages: { main: () => page, broadcast: () => {} } as unknown as Context['pages'],
+    pages: pages as unknown as Context['pages'],
     pendingRenames,
     ...marks,
   })

@@ -28,7 +28,7 @@ type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages'> &
   Pick<VaultServices, 'pendingRenames'> &
   Pick<SyncWriteMarks, 'checkAndClearSyncWrite' | 'hasSyncWriteMark'>
 
-/** Tells the main window what others do to the open vault, and keeps the index free of files that are gone. */
+/** Tells the main window, which a browser may show several times, what others do to the open vault, and keeps the index free of files that are gone. */
 export function createVaultWatcher({
   index,
   indexing,
@@ -65,7 +65,7 @@ export function createVaultWatcher({
         console.error('[fileWatcher] Observation failed; metadata preserved:', error)
         if (reported) return
         reported = true
-        pages.main()?.send('file-watch-error', { vaultPath })
+        pages.broadcast('file-watch-error', { vaultPath })
       },
     })
   }
@@ -132,9 +132,9 @@ export function createVaultWatcher({
       // The windows hear of it all the same; whenever the vault is opened again, their rows go.
       .catch((error) => console.error('[fileWatcher] Could not remove the rows of deleted files:', error))
     for (const { path, hint, value } of observations) {
-      if (gone.has(path)) pages.main()?.send('file-deleted', { path })
+      if (gone.has(path)) pages.broadcast('file-deleted', { path })
       else if (value && !isWrittenBySync(value)) {
-        pages.main()?.send(hint === 'change' ? 'file-changed' : 'file-added', value)
+        pages.broadcast(hint === 'change' ? 'file-changed' : 'file-added', value)
       }
     }
   }
