@@ -43,6 +43,22 @@ test('notes are found by the beginnings of their words', () => {
   expect(console.error).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['東京のホテルはどこですか？', '四月に東京へ行きます。ホテルは新宿にあります。', '新宿'],
+  ['我们什么时候去北京？', '明年春天我们去北京看朋友。', '北京'],
+  ['โรงแรมอยู่ที่ไหน', 'เราจองโรงแรมใกล้สถานีแล้ว', 'โรงแรม'],
+])('the question %s finds the sentence %s, and so does the word %s', (question, sentence, word) => {
+  add('/v/Travel/a.md', sentence)
+  add('/v/b.md', 'Nothing of it')
+  expect([found(question), found(word), found(word, 5, '/v/Travel'), found(word, 5, '/v/Work')]).toEqual([
+    ['/v/Travel/a.md'],
+    ['/v/Travel/a.md'],
+    ['/v/Travel/a.md'],
+    [],
+  ])
+  expect(index.searchContent(word)[0]!.snippet).toBe(sentence.replace(word, `**${word}**`))
+})
+
 test('a folder is searched whole, however many better hits there are elsewhere', () => {
   for (let at = 0; at < 60; at++) add(`/v/Projects-old/${at}.md`, 'tulips')
   add('/v/Projects/garden/a.md', 'This spring there will be some tulips')

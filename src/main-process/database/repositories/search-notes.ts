@@ -1,4 +1,4 @@
-import { matchExpression } from '#shared/search/index.ts'
+import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import type { Connection } from '../types.ts'
 
 // These take a connection, so that a worker can answer on one of its own while the index is written to.
@@ -28,11 +28,21 @@ const SEARCH = search()
 /** "0" follows "/" in the order of texts. */
 const SEARCH_IN_FOLDER = search("AND found.path > ? || '/' AND found.path < ? || '0'")
 
+function searchUnspaced(connection: Connection, words: string[], limit: number, folder?: string | null): SearchHit[] {
+  const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
+  const found = unspacedSearch(words, folder ? "AND path > ? || '/' AND path < ? || '0'" : '')
+  return connection
+    .prepare<unknown[], SearchHit>(`SELECT hit.*, modified FROM (${found}) AS hit LEFT JOIN notes USING (path)`)
+    .all(...words, ...range, limit, '**', '**')
+}
+
 /** The notes that match best; a failed search is logged and finds nothing. */
 export function searchNotes(connection: Connection, query: string, limit = 50, folder?: string | null): SearchHit[] {
   const expression = matchExpression(query)
   if (!expression) return []
+  const words = unspacedWords(query)
   try {
+    if (words.length) return searchUnspaced(connection, words, limit, folder)
     if (!folder) return connection.prepare<[string, number], SearchHit>(SEARCH).all(expression, limit)
     // The word index knows the folder's words, too, so that hits elsewhere are hardly looked at.
     const inFolder = `(${expression}) AND path : "${folder.replaceAll('"', ' ')}"`

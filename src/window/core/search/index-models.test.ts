@@ -27,6 +27,7 @@ test('searches by any begun word, within a folder and among given notes', async 
     'Projects Archive/b': 'art state',
     'Projects/Sub/c': 'an artist',
     d: 'other',
+    e: 'ホテルは新宿に',
   }
   for (const [name, text] of Object.entries(texts)) await SearchModel.replaceContent(db, `/v/${name}.md`, name, text)
   await SearchModel.replaceContent(db, '/v/d.md', 'd', 'changed')
@@ -40,6 +41,7 @@ test('searches by any begun word, within a folder and among given notes', async 
     await found('other'),
     await found('"-* '),
     (await SearchModel.searchContent(db, 'artist')).map(({ snippet }) => snippet),
+    (await SearchModel.searchContent(db, '新宿')).map(({ snippet }) => snippet),
     await SearchModel.contentForPaths(db, ['/v/d.md', '/v/Projects/Sub/c.md', '/v/d.md', '', '/v/x.md'], 2),
   ]).toEqual([
     ['Projects Archive/b', 'Projects/Sub/c', 'Projects/a'],
@@ -48,6 +50,7 @@ test('searches by any begun word, within a folder and among given notes', async 
     [],
     [],
     ['an **artist**'],
+    ['ホテルは**新宿**に'],
     [
       { path: '/v/d.md', title: 'd', snippet: 'changed', rank: 1 },
       { path: '/v/Projects/Sub/c.md', title: 'Projects/Sub/c', snippet: 'an artist', rank: 2 },

@@ -1,5 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import { matchExpression } from '#shared/search/index.ts'
+import { LONG_READ } from '#shared/database/index.ts'
+import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
 
@@ -52,7 +53,10 @@ export const SearchModel = {
     const prefix = folder && (folder.endsWith('/') ? folder : `${folder}/`)
     // What lies elsewhere is left out here, so more is asked for.
     const mostHits = among || prefix ? limit * 10 : limit
-    const hits = await db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, mostHits])
+    const words = unspacedWords(text)
+    const hits = await (words.length
+      ? db.query<ContentSearchHit>(`${LONG_READ}${unspacedSearch(words)}`, [...words, mostHits, MARK, MARK])
+      : db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, mostHits]))
     return hits
       .filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix)))
       .slice(0, limit)
