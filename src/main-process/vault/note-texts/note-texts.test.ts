@@ -66,6 +66,11 @@ test('a write counts only on the text that its writer has read, however quickly 
   expect(theirs.isOwn).toBe(false)
   await writeNoteText(note, 'mine', { expected: theirs.version, keepsOther: true })
   expect([await text(), await text(join(vault, 'a (other program).md'))]).toEqual(['mine', 'theirs'])
+  const long = join(vault, `${'ü'.repeat(120)}.md`)
+  await writeFile(long, 'theirs')
+  const { version } = (await readNoteText(long))!
+  const { keptAs } = (await writeNoteText(long, 'mine', { expected: version, keepsOther: true })) as { keptAs: string }
+  expect([await text(long), await text(keptAs)]).toEqual(['mine', 'theirs'])
   expect(await writeNoteText(note, 'new', { expected: null })).toMatchObject({ current: { text: 'mine' } })
   await Promise.all(Array.from({ length: 50 }, () => rewriteNote(note, (present) => `${present}+`)))
   expect(await text()).toBe(`mine${'+'.repeat(50)}`)

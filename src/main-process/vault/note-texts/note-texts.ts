@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import {
   editNoteText,
   NOT_UTF8,
@@ -7,7 +8,7 @@ import {
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
-import { LOCKED_FILE_MESSAGE, noteFileSuffix } from '#shared/paths/index.ts'
+import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName } from '#shared/paths/index.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
@@ -79,11 +80,16 @@ async function writeHeld(path: string, text: string, isNew = false): Promise<str
   return version
 }
 
+const LONGEST_TITLE = 200
+
 /** A copy of the file as it is, under a free name beside it. */
 async function keepBesideHeld(path: string): Promise<string> {
   const bytes = await files.readFileBytes(path)
   const suffix = noteFileSuffix(path)
-  const start = `${path.slice(0, path.length - suffix.length)} (other program`
+  const title = basename(path, suffix)
+  // The longest names leave no room for more.
+  const short = Buffer.byteLength(title) > LONGEST_TITLE ? safeFileName(title) : title
+  const start = `${dirname(path)}/${short} (other program`
   for (let count = 1; ; count++) {
     const copy = `${start}${count > 1 ? ` ${count}` : ''})${suffix}`
     try {

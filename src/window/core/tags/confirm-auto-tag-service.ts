@@ -1,7 +1,9 @@
 import { collectNoteTags } from '#shared/markdown/index.ts'
+import { errorText } from '#shared/result.ts'
 import { tagModel } from './tag-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
+import { uiController } from '../workspace/ui-controller.ts'
 
 /** Puts the tag at the end of the note, into its last line when that is one of tags. */
 function addTagToText(text: string, tag: string): string {
@@ -21,6 +23,7 @@ export const ConfirmAutoTagService = {
       await rewriteNote(path, (text) => addTagToText(text, tag))
     } catch (error) {
       console.error('[ConfirmAutoTagService] failed to write tag to file:', error)
+      uiController.showToast(`#${tag} could not be written into the note: ${errorText(error)}`, 'error')
     }
   },
 }
