@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { onboardingExperiment } from '#core/telemetry/onboarding-experiment.ts'
 import { uiController } from '#core/workspace/ui-controller.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
+import { IconButton, leaveField, Modal, useIsMobile } from '#core/ui/index.ts'
 import { DynamicTemplatesConsentDialog } from '../editors/dynamic-templates-consent-dialog.tsx'
 import { SettingsContent } from './settings-content.tsx'
 import { SettingsSidebar } from './settings-sidebar.tsx'
@@ -17,7 +17,7 @@ export interface SettingsModalProps {
 }
 
 /** The settings over the main window. Nothing of its own state outlives it. */
-export default function SettingsModal({ onClose, initialCategory }: SettingsModalProps) {
+export default function SettingsModal({ initialCategory, ...props }: SettingsModalProps) {
   const { t } = useTranslation('settings')
   const [category, setCategory] = useState(initialCategory ?? 'editor')
   const [query, setQuery] = useState('')
@@ -27,6 +27,10 @@ export default function SettingsModal({ onClose, initialCategory }: SettingsModa
   const changes = useSettingChanges()
   useEffect(() => onboardingExperiment.settingsViewed(), [])
 
+  const onClose = () => {
+    leaveField()
+    props.onClose()
+  }
   const openCategory = (next: string) => {
     setCategory(next)
     setQuery('')

@@ -6,9 +6,8 @@ import {
   type CollectionEntry,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
-import { Button, Icon, IconButton, Modal, useDraft } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, leaveField, Modal, useDraft } from '#core/ui/index.ts'
 import { CollectionCover } from '../parts/collection-cover.tsx'
-import { leaveField } from '../parts/leave-field.ts'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 import { CoverFinder } from './cover-finder.tsx'
 import { EntryFieldEditor } from './entry-field-editor.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { PlannerBlockType, PlannerTimeFormat, RecurringSeries, TimeBlock } from '#core/planner/index.ts'
-import { Modal } from '#core/ui/index.ts'
+import { leaveField, Modal } from '#core/ui/index.ts'
 import { cardCorner } from './card-corner.ts'
 import type { BlockCalendarLink, OnCardChanged, PlannerCardTarget } from './card-target.ts'
 import styles from './cards.module.css'
@@ -48,8 +48,7 @@ export function PlannerCard({ target, types, timeFormat, series, linkOf, onClose
   }, [anchor])
 
   function close() {
-    // What is being typed is written first.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    leaveField()
     onClose()
   }
 

@@ -8,7 +8,7 @@ import {
   type PlannerSettings,
 } from '#core/planner/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { Button, IconButton, Modal, Segments, Select, Switch, TextField } from '#core/ui/index.ts'
+import { Button, IconButton, leaveField, Modal, Segments, Select, Switch, TextField } from '#core/ui/index.ts'
 import { formatBlockTime } from '#shared/markdown/index.ts'
 import { TimeRange } from '../cards/card-parts.tsx'
 import { readTime } from '../cards/time-field.tsx'
@@ -101,12 +101,16 @@ function BlockTypes({ types }: Pick<PlannerSettings, 'types'>) {
 
 /** How the planner looks and what its blocks can be. Each choice counts at once. */
 export function PlannerSettingsModal(props: PlannerSettingsModalProps) {
-  const { settings, focus, calendarConnected, onClose, onRemoveFromDashboard } = props
+  const { settings, focus, calendarConnected, onRemoveFromDashboard } = props
   const typesSection = useRef<HTMLElement>(null)
   useEffect(() => {
     if (focus === 'types') typesSection.current?.scrollIntoView({ block: 'start' })
   }, [focus])
 
+  const onClose = () => {
+    leaveField()
+    props.onClose()
+  }
   return (
     <Modal label="Calendar settings" className={styles.modal} onClose={onClose}>
       <header>

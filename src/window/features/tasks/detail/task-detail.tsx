@@ -8,7 +8,7 @@ import {
   type TaskChange,
   type TaskInfo,
 } from '#core/tasks/index.ts'
-import { Button, IconButton, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
+import { Button, IconButton, leaveField, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
@@ -120,8 +120,7 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
     if (text !== null) void change(info, { text })
   })
   const close = () => {
-    // What was typed counts, also when the field is never left.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    leaveField()
     onClose()
   }
   useBackHandler(true, close)
