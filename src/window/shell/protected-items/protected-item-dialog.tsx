@@ -146,7 +146,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
           </div>
         )}
         <div className="buttons">
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button kind="plain" disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
           <Button type="submit" kind="main" disabled={isBusy || missing !== null} data-tip={missing ?? undefined}>
