@@ -55,7 +55,7 @@ function LifecycleRow({ note, list }: RowProps) {
         <span className="cut">{hasNoName ? '(empty note)' : name}</span>
         <small>
           <Icon of={Clock} />
-          {formatDaysAgo(daysSinceCreated(note))}
+          <span className={`${styles.age} number`}>{formatDaysAgo(daysSinceCreated(note))}</span>
           {tasks && (
             <span className={`${styles.tasks} number`}>
               {tasks.checked}/{tasks.total}

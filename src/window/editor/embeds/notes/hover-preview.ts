@@ -12,6 +12,7 @@ import { previewText } from './preview-text.ts'
 import { showText } from './shown-text.ts'
 
 const DELAY_MS = 350
+const clearOfUnderline = { x: 0, y: 4 }
 
 /** Whether people use it, told once in a window. */
 const trackShown = once(() => {
@@ -30,7 +31,7 @@ const cardOf =
     card.append(element('div', 'cm-wikilink-preview-title', stripKnownNoteSuffix(pathBaseName(path))), body)
     card.addEventListener('mousedown', (event) => event.stopPropagation())
     const end = fill(body, card, view)
-    return { dom: card, resize: false, destroy: () => end?.() }
+    return { dom: card, resize: false, offset: clearOfUnderline, destroy: () => end?.() }
   }
 
 const message = (text: string) => element('div', 'cm-wikilink-preview-empty', text)
