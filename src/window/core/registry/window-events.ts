@@ -18,6 +18,8 @@ export interface WindowEvents {
   'yorv:open-protected-item': { path: string }
   /** The calendar was connected or disconnected. */
   'calendar-changed': Nothing
+  /** The settings of AI and all chats are gone. */
+  'ai-reset': Nothing
   // Handled by the sidebar, the floating menu, the toolbox and the editors.
   'yorv:open-vault-search': Nothing
   'toggle-yorv-menu': Nothing

@@ -247,6 +247,12 @@ export function createConversation(options: ConversationOptions) {
       if (store.getState().messages.length) void load()
     },
 
+    /** After all chats were deleted. */
+    clear(): void {
+      store.setState({ chats: [] })
+      show(null, [])
+    },
+
     startNew(): void {
       brain.startChat()
       show(null, [])

@@ -1,4 +1,5 @@
 import { askBrainController } from '#core/ask-brain/index.ts'
+import { onWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { createConversation } from './conversation.ts'
 
@@ -12,3 +13,5 @@ export const conversation = createConversation({
 appStore.subscribe((state, before) => {
   if (state.unlockedProtectedRoots !== before.unlockedProtectedRoots) conversation.refresh()
 })
+
+onWindowEvent('ai-reset', conversation.clear)

@@ -3,6 +3,7 @@ import { useDeferredValue, useMemo, useState } from 'react'
 import { uiController } from '#core/workspace/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { settingsPages, signInStore } from '#core/registry/settings-pages.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { settingsService, settingsStore, useSetting } from '#core/settings/index.ts'
 import { confirmAction, Button, EmptyState, Segments } from '#core/ui/index.ts'
 import {
@@ -220,6 +221,7 @@ function AiContent({ rows, onGoToAccount }: { rows: React.ReactNode; onGoToAccou
     setResetting(true)
     try {
       await settingsService.resetAI()
+      sendWindowEvent('ai-reset')
       uiController.showToast('AI settings reset successfully', 'success')
     } catch (error) {
       console.error('[Settings] Reset AI error:', error)

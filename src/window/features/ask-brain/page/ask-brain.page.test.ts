@@ -87,6 +87,11 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await page.getByText('Want to plan tomorrow').waitFor()
   await page.getByRole('button', { name: 'What comes first?' }).click()
   await page.getByText('Peas', { exact: true }).waitFor()
+
+  // The settings have deleted all chats.
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('ai-reset')))
+  await page.getByText('No chats yet').waitFor()
+  await page.getByText('Want to plan tomorrow').waitFor()
 })
 
 test('a question goes to the chosen folder, and a spent budget is explained', async () => {
