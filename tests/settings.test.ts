@@ -83,6 +83,13 @@ test('template scripts run only after a warning, and a key that cannot be sealed
   await key.getByRole('button', { name: 'Save' }).click()
   await key.getByText('The key was not stored').waitFor()
   expect((await stored()).text).not.toContain('AIza-secret')
+
+  // Another provider would not know the model.
+  await screen.getByLabel('Custom Model ID', { exact: true }).fill('gemini-9')
+  await yorv.press('Enter')
+  await untilStored('ai.customModel', 'gemini-9')
+  await screen.getByLabel('AI Provider', { exact: true }).selectOption('anthropic')
+  await untilStored('ai.customModel', '')
 })
 
 test('folders leave the tree as soon as they are excluded, and new notes go where they should', async () => {

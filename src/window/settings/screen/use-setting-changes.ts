@@ -41,7 +41,10 @@ export function useSettingChanges() {
       trackEvent('voice_insights_disabled')
     save(key, value)
     const model = key === 'ai.provider' && firstModels[String(value)]
-    if (model) settingsService.setSetting('ai.model', model)
+    if (!model) return
+    settingsService.setSetting('ai.model', model)
+    // No other provider knows it.
+    if (settingsService.get('ai.customModel')) settingsService.resetSetting('ai.customModel')
   }
 
   function reset({ key }: RegisteredSetting) {
