@@ -80,7 +80,9 @@ export function createLocalMcpServer({ version, copyText, tokenStore, reader }: 
       status = describe('running', port)
     } catch (error) {
       await stopListening()
-      status = describe('error', port, errorText(error) || 'MCP server failed to start')
+      const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+      const reason = isTaken ? `Another program uses port ${port}. Choose another port.` : errorText(error)
+      status = describe('error', port, reason || 'MCP server failed to start')
     }
   }
 

@@ -185,7 +185,10 @@ test('the server follows its settings, and says why it does not run', async () =
     reader: createMcpVaultReader({} as Context),
   })
   await other.configure(true, port)
-  expect(other.getStatus()).toMatchObject({ state: 'error', error: expect.stringContaining('EADDRINUSE') })
+  expect(other.getStatus()).toMatchObject({
+    state: 'error',
+    error: expect.stringContaining('Another program uses port'),
+  })
 
   // A client that keeps its connection open.
   await connect()
