@@ -9,7 +9,7 @@ import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { createDigestService } from './digest-service.ts'
 import { generateVaultInsight } from './vault-insight.ts'
 import { generateWeeklyDigest } from './weekly-digest.ts'
-import { digestWeekKey } from './weeks.ts'
+import { digestWeekKey, weekOf } from './weeks.ts'
 
 let folder: string
 let index: IndexDatabase
@@ -73,6 +73,13 @@ test('a week counts from Monday morning, and tells what moved in it', async () =
   })
   const suggested = report.connections.filter(({ type }) => type === 'suggested_link')
   expect(suggested).toMatchObject([{ noteTitle: 'first', relatedTitle: 'sunday', sharedTags: ['garden', 'plan'] }])
+})
+
+test('a week ends with its Sunday, also when clocks change on it', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  const ends = ['2026-03-29', '2026-10-25'].map((sunday) => weekOf(new Date(`${sunday}T12:00`)).end)
+  expect(ends).toEqual(['2026-03-30', '2026-10-26'].map((monday) => +new Date(`${monday}T00:00`) - 1))
+  vi.unstubAllEnvs()
 })
 
 test('linked notes are not suggested to each other', async () => {

@@ -10,9 +10,9 @@ export interface Week {
 
 /** The week from Monday to Sunday that holds the moment, or one so many weeks earlier. */
 export function weekOf(now: Date, weeksAgo = 0): Week {
-  const daysSinceMonday = (now.getDay() + 6) % 7
-  const monday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysSinceMonday - 7 * weeksAgo)
-  return { start: monday.getTime(), end: monday.getTime() + WEEK - 1 }
+  const monday = now.getDate() - ((now.getDay() + 6) % 7) - 7 * weeksAgo
+  const dayOfMonth = (day: number) => new Date(now.getFullYear(), now.getMonth(), day).getTime()
+  return { start: dayOfMonth(monday), end: dayOfMonth(monday + 7) - 1 }
 }
 
 /** Names a week for the automatic digest; it runs from Sunday to Saturday and only has to stay the same within it. */
