@@ -65,6 +65,16 @@ test("a time in today's daily note is announced in good time, once", async () =>
   expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
 })
 
+test('a machine that wakes after a weekend announces what begins soon', async () => {
+  settings = { 'advanced.dueTodayReminder': false }
+  open = [row('f', '09:00 Standup ⏳ 2026-01-19'), row('g', '10:00 Review ⏳ 2026-01-19')]
+  start()
+  await vi.advanceTimersByTimeAsync(0)
+  vi.setSystemTime(new Date(2026, 0, 19, 8, 45))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
+})
+
 test('what is due today is not overdue, whatever the date in Greenwich', async () => {
   const list = [
     row('c', 'Call 📅 2026-01-13', { due_date: '2026-01-13' }),

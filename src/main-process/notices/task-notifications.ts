@@ -5,6 +5,7 @@ import {
   DEFAULT_DAILY_NOTE_FORMAT,
   DEFAULT_DAILY_NOTES_FOLDER,
   dailyNoteDateResolver,
+  daysBetween,
   localDateKey,
 } from '#shared/paths/index.ts'
 import {
@@ -99,7 +100,9 @@ export function createNotices({
   }
 
   async function remind(tasks: Tasks, since: Date, now: Date, leadMinutes: number) {
-    for (const reminder of planTaskReminders(tasks, since, { leadMinutes, days: 2 })) {
+    // The machine may have slept for days. Tomorrow's first tasks may be announced today.
+    const days = daysBetween(localDateKey(since), localDateKey(now)) + 2
+    for (const reminder of planTaskReminders(tasks, since, { leadMinutes, days })) {
       const { key, at } = reminder
       if (reminder.kind !== 'timed' || at > now || shown.has(key)) continue
       shown.add(key)
