@@ -193,19 +193,20 @@ export class Driver {
     })
   }
 
-  /** Nothing that the page asks is answered until the steps are done, as on a disk that has to spin up. */
-  async whileStalled(steps: () => Promise<void>): Promise<void> {
-    const release = await this.page.evaluateHandle(() => {
+  /** Nothing that the page asks is answered until the steps are done, as on a disk that has to spin up; or one channel. */
+  async whileStalled(steps: () => Promise<void>, channel = ''): Promise<void> {
+    const release = await this.page.evaluateHandle((name) => {
       const { send } = WebSocket.prototype
       const held: (() => void)[] = []
       WebSocket.prototype.send = function (data) {
-        held.push(() => send.call(this, data))
+        if (!name || String(data).includes(`"${name}"`)) held.push(() => send.call(this, data))
+        else send.call(this, data)
       }
       return () => {
         WebSocket.prototype.send = send
         for (const sendNow of held) sendNow()
       }
-    })
+    }, channel)
     await steps()
     await release.evaluate((run) => run())
   }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
+import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
@@ -43,6 +44,17 @@ test('what is typed right after the keys that open something stands in it, and n
   })
   await yorv.untilSaved('Heron.md', 'It waits.')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
+
+  // Where no editor is there yet, either.
+  const today = localDateKey(new Date())
+  await yorv.press('Control+j')
+  await page.getByRole('region', { name: 'Create' }).waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+d')
+    await page.getByRole('tab', { name: today }).waitFor()
+    await yorv.type('ibis')
+  }, 'runtime:notes:read')
+  await yorv.untilSaved(`Daily Notes - Yorv/${today}.md`, `# ${today}\n\nibis`)
 })
 
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {

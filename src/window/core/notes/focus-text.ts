@@ -1,5 +1,7 @@
 import { useEffect } from 'react'
+import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { holdKeysFor } from '../registry/typed-ahead.ts'
+import { fileViewFor } from '../registry/views.ts'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
@@ -22,12 +24,25 @@ export function openToWrite(path: string, beside = false, source?: string) {
   if (isOpen) focusText()
 }
 
+function untilFocusIsTaken(): Promise<void> {
+  const { editorFocusRequestId } = editorPanelsStore.getState()
+  return new Promise((resolve) => {
+    const remove = editorPanelsStore.subscribe(({ pendingEditorFocus }) => {
+      if (pendingEditorFocus?.requestId === editorFocusRequestId) return
+      remove()
+      resolve()
+    })
+  })
+}
+
 /** The note that was just opened takes the cursor as soon as it is shown, from whatever field has it. */
 export function writeIn(path: string): void {
-  void holdKeysFor()
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
+  // Other kinds of files have no text to write in.
+  const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
+  void holdKeysFor(isText ? untilFocusIsTaken() : undefined)
 }
 
 /** For what comes and goes beside the note: when it takes the focus along, the user writes on. */
