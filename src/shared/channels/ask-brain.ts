@@ -37,6 +37,8 @@ export interface AskBrainResult {
   /** For the user, in place of the answer. */
   error?: string
   blocked_reason?: AskBrainBlockedReason
+  /** The service refused the key or does not know the model, so asking again is no use. */
+  needsSetup?: boolean
   /** With a missing set-up only. */
   provider?: string
 }
@@ -47,7 +49,7 @@ export type AskBrainStreamChunk =
   | { deltaText: string }
   | { toolCall: { name: string; status: 'calling' | 'complete' } }
   | { done: true }
-  | { error: string; blockedReason?: AskBrainBlockedReason }
+  | { error: string; blockedReason?: AskBrainBlockedReason; needsSetup?: boolean }
 
 /** The id is the one that the page sent with the question, so that answers which arrive together are kept apart. */
 export type AskBrainStreamEvent = AskBrainStreamChunk & { requestId: string }

@@ -8,6 +8,7 @@ import {
   byokChatStream,
   byokToolCall,
   classifyAIError,
+  isSetupError,
   recordBreakerFailure,
   recordBreakerSuccess,
   type AIConfig,
@@ -174,6 +175,10 @@ export async function* askBrainStreamGen({
     console.error('[AIService] Ask Brain stream failed:', error)
     sink({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
     const blockedReason = managedBlockedReasonFromError(error)
-    yield { error: managedUserMessage(error) ?? FAILED, ...(blockedReason && { blockedReason }) }
+    yield {
+      error: managedUserMessage(error) ?? FAILED,
+      ...(blockedReason && { blockedReason }),
+      ...(isSetupError(error) && { needsSetup: true }),
+    }
   }
 }

@@ -192,6 +192,9 @@ test('who cannot answer says why', async () => {
   mock.reset()
   mock.onMessage(/beans/, { content: ' ' })
   expect((await ask('beans?')).error).toBe(failed.error)
+  mock.reset()
+  mock.onMessage(/beans/, { error: { message: 'No such model' }, status: 404 })
+  expect(await ask('beans?')).toEqual({ ...failed, needsSetup: true })
 
   mock.clearRequests()
   config = { ...config, model: '' }

@@ -79,6 +79,7 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
       else if ('error' in chunk) {
         result.error = chunk.error
         if (chunk.blockedReason) result.blocked_reason = chunk.blockedReason
+        if (chunk.needsSetup) result.needsSetup = true
       }
       send(chunk)
     }

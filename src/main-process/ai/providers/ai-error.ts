@@ -72,3 +72,7 @@ export function classifyAIError(error: unknown): AIErrorType {
   const message = errorText(error ?? '').toLowerCase()
   return WORDS.find(([words]) => words.test(message))?.[1] ?? 'unknown'
 }
+
+/** A wrong key, or a model that does not exist. */
+export const isSetupError = (error: unknown): boolean =>
+  !(error instanceof ManagedAIError) && (classifyAIError(error) === 'auth' || /\b404\b/.test(errorText(error)))

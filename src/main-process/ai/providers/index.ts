@@ -1,4 +1,4 @@
-export { BlockedAnswerError, classifyAIError, ManagedAIError, type AIErrorType } from './ai-error.ts'
+export { BlockedAnswerError, classifyAIError, isSetupError, ManagedAIError, type AIErrorType } from './ai-error.ts'
 export { byokChatCompletion, byokChatStream, byokToolCall } from './byok.ts'
 export { createAIChatClient } from './chat-client.ts'
 export { assertBreakerAllows, breakerKey, recordBreakerFailure, recordBreakerSuccess } from './circuit-breaker.ts'

@@ -66,7 +66,8 @@ function reportBlocked(brain: AskBrainController, { blocked_reason: reason, prov
   else if (reason === 'service_at_capacity') brain.blockedServiceAtCapacity()
 }
 
-const needsAiSetup = (reason: string | undefined) => reason === 'no_api_key' || reason === 'no_session'
+const needsAiSetup = ({ blocked_reason: reason, needsSetup }: AskBrainResult) =>
+  needsSetup || reason === 'no_api_key' || reason === 'no_session'
 
 /** What is on screen with the texts that are stored now: answers made from notes that were protected since lose theirs. */
 function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessage[]): ShownMessage[] {
@@ -166,7 +167,7 @@ export function createConversation(options: ConversationOptions) {
       content: result.error ?? result.answer,
       sources: result.error ? [] : (result.sources ?? []).slice(0, MOST_SOURCES),
       ...(result.error && { error: true }),
-      ...(needsAiSetup(result.blocked_reason) && { setupAction: 'ai_settings' }),
+      ...(needsAiSetup(result) && { setupAction: 'ai_settings' }),
     }
     return { message, blockedReason: result.blocked_reason }
   }
