@@ -5,6 +5,12 @@ let yorv: Driver
 afterEach(() => yorv?.close())
 
 const plan = `# Project plan
+<img src="crane.svg" alt="Crane">
+
+| Bird |
+| --- |
+| ![Ibis](crane.svg) |
+
 ![[Start]]
 
 ## Risks
@@ -24,13 +30,22 @@ test('a note shows the parts of others that it names, and two that embed each ot
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50" />'
   const text = `# Start\n\n![[heron.svg]]\n\n${embeds.map((name) => `![[${name}]]`).join('\n\n')}\n\n## Summary\nAll is well\n`
   yorv = await Driver.start({
-    notes: { 'Start.md': text, 'Work/Project plan.md': plan, 'Pictures/2026/heron.svg': picture },
+    notes: {
+      'Start.md': text,
+      'Work/Project plan.md': plan,
+      'Pictures/2026/heron.svg': picture,
+      'Work/crane.svg': picture,
+    },
   })
   const { page } = yorv
   await yorv.openNote('Start', 'All is well')
   // By its name alone, like a note.
-  const width = () => page.getByAltText('heron.svg').evaluate((image: HTMLImageElement) => image.naturalWidth)
-  await expect.poll(width).toBe(70)
+  const widthOf = (name: string) =>
+    page
+      .getByAltText(name)
+      .last()
+      .evaluate((image: HTMLImageElement) => image.naturalWidth)
+  await expect.poll(() => widthOf('heron.svg')).toBe(70)
   const embedded = page.locator('.cm-note-embed-body')
   await expect.poll(() => embedded.nth(4).textContent()).toContain('Project plan')
   const shown = await embedded.allTextContents()
@@ -44,4 +59,6 @@ test('a note shows the parts of others that it names, and two that embed each ot
   await embedded.first().getByText('Storm').waitFor()
   await page.getByRole('button', { name: 'All of it' }).click()
   await yorv.untilWritingIn('Ann and Ben')
+  // Other programs name pictures from the note's folder.
+  for (const name of ['Crane', 'Ibis']) await expect.poll(() => widthOf(name)).toBe(70)
 })

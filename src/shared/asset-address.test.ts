@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawnAddress, vaultAssetUrl } from './asset-address.ts'
+import { assetPlaces, drawnAddress, vaultAssetUrl } from './asset-address.ts'
 
 test.each([
   ['/Images/my pic #1.png', '/vault/Images/my pic %231.png'],
@@ -17,4 +17,8 @@ test.each([
   ['data:image/png;base64,AA', 'data:image/png;base64,AA'],
 ])('%s is drawn from %s', (url, address) => {
   expect(drawnAddress(url)).toBe(address)
+})
+
+test('a file is found however its name spells "ü"', () => {
+  expect(assetPlaces('yorv-asset://vault/Pictures/%C3%BC.png')).toEqual(['Pictures/\u00FC.png', 'Pictures/u\u0308.png'])
 })

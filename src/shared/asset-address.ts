@@ -11,7 +11,9 @@ const assetFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'images'
 export function assetPlaces(url: string): string[] {
   const address = url.split(/[#?]/, 1)[0] ?? ''
   const path = decodeURIComponent(address.replace(/^yorv-asset:\/\/[^/]*\/?/i, ''))
-  return /[/\\]/.test(path) ? [path] : [path, ...assetFolders.map((folder) => `${folder}/${path}`)]
+  // The file's name may be written with composed letters or without, whatever the note says.
+  const spellings = [...new Set([path, path.normalize('NFC'), path.normalize('NFD')])]
+  return /[/\\]/.test(path) ? spellings : [...spellings, ...assetFolders.map((folder) => `${folder}/${path}`)]
 }
 
 /**

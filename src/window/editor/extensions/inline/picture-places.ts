@@ -1,6 +1,8 @@
 import { Facet } from '@codemirror/state'
+import { ViewPlugin } from '@codemirror/view'
+import { showPicture } from '#core/vault/show-picture.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { vaultAssetUrl } from '#shared/asset-address.ts'
+import { assetPath, vaultAssetUrl } from '#shared/asset-address.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 
 /** The note whose text an editor shows; its pictures may be named from its folder. */
@@ -39,3 +41,30 @@ export function picturePlaces(notePath: string | null, url: string): string[] {
     vaultPath && notePath?.startsWith(`${vaultPath}/`) ? pathDirName(notePath.slice(vaultPath.length + 1)) : ''
   return picturePlacesFrom(folder, url)
 }
+
+/** Where else a picture may be found. */
+const otherPlaces = new WeakMap<HTMLImageElement, string[]>()
+
+/** Shows a picture of a note from the first of its places that has it. */
+export function showFromPlaces(image: HTMLImageElement, [first, ...others]: string[]): void {
+  otherPlaces.set(image, others)
+  if (first !== undefined) showPicture(image, first)
+}
+
+/** Tables draw their pictures from the vault's top; one that is not there is looked for beside the note, too. */
+export const picturesBesideNote = ViewPlugin.define((view) => {
+  const { contentDOM } = view
+  function showNext({ target: image }: Event) {
+    if (!(image instanceof HTMLImageElement) || image.closest('.cm-content') !== contentDOM) return
+    // It looks after itself.
+    if (image.onerror) return
+    const source = image.getAttribute('src') ?? ''
+    const others = otherPlaces.get(image)
+    if (others) showFromPlaces(image, others)
+    else if (source.startsWith(assetPath))
+      showFromPlaces(image, picturePlaces(view.state.facet(shownNote)(), source.slice(assetPath.length)))
+  }
+  // These events don't bubble.
+  contentDOM.addEventListener('error', showNext, true)
+  return { destroy: () => contentDOM.removeEventListener('error', showNext, true) }
+})

@@ -1,6 +1,7 @@
 import type { Extension } from '@codemirror/state'
 import { parseAhead, syntaxTreeField } from '#editor/dialect/index.ts'
 import { calloutFoldExtension } from '../callouts/callout-folds.ts'
+import { picturesBesideNote } from '../inline/picture-places.ts'
 import { renderedLinks } from '../inline/rendered-links.ts'
 import { spanDecorations } from '../inline/span-decorations.ts'
 import { hiddenMarksKeymap } from './hidden-marks-keymap.ts'
@@ -20,5 +21,6 @@ export const livePreviewExtensions: Extension = [
   tableDecorationsField,
   besideTables,
   renderedLinks,
+  picturesBesideNote,
   hiddenMarksKeymap,
 ]

@@ -1,9 +1,9 @@
 import type { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter, type HtmlConverter } from '#core/markdown/index.ts'
 import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
-import { showPicture } from '#core/vault/show-picture.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
+import { picturePlaces, showFromPlaces, shownNote } from '../inline/picture-places.ts'
 import { mathFailure, showMath } from './typeset-math.ts'
 
 interface RenderedFragment {
@@ -61,15 +61,16 @@ function withoutParagraph(html: string): string {
 }
 
 /** Paths of images and sounds lead to the vault's files. */
-function showSafeHtml(element: Element, html: string) {
+function showSafeHtml(element: Element, html: string, view: EditorView) {
+  const notePath = view.state.facet(shownNote)()
   const template = document.createElement('template')
   template.innerHTML = html
   for (const media of template.content.querySelectorAll('[src]')) {
     const source = media.getAttribute('src')!
     const isPath = !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source)
-    const url = isPath ? vaultAssetUrl(source) : source
-    if (media instanceof HTMLImageElement) showPicture(media, url)
-    else media.setAttribute('src', drawnAddress(url))
+    const places = isPath ? picturePlaces(notePath, source) : [source]
+    if (media instanceof HTMLImageElement) showFromPlaces(media, places)
+    else media.setAttribute('src', drawnAddress(isPath ? vaultAssetUrl(source) : source))
   }
   element.replaceChildren(template.content)
 }
@@ -96,12 +97,12 @@ function withConverter(view: EditorView, show: (converter: HtmlConverter) => voi
 
 /** Shows HTML of a note in an element, without what could run or take input. */
 export const showHtml = (element: HTMLElement, html: string, view: EditorView) =>
-  withConverter(view, (converter) => showSafeHtml(element, converter.sanitizeHtml(html)))
+  withConverter(view, (converter) => showSafeHtml(element, converter.sanitizeHtml(html), view))
 
 /** Shows a piece of a note in an element, and its math as soon as it is typeset. */
 export const renderFragmentInto = (element: HTMLElement, text: string, unwrap: boolean, view: EditorView) =>
   withConverter(view, (converter) => {
     const fragment = renderMarkdownFragment(converter, text, unwrap)
-    showSafeHtml(element, fragment.html)
+    showSafeHtml(element, fragment.html, view)
     fillMathPlaceholders(element, fragment, view)
   })
