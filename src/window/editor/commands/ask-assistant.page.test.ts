@@ -34,6 +34,18 @@ test('the answer comes to its place, whatever is typed meanwhile', async () => {
   await expect.poll(bench.text).toBe('First |one\n> **Summary**\n> Short\n> and good\n\n\ntwo')
 })
 
+test('when the page closes before the answer, nothing of it stays in the note', async () => {
+  await ask('ai-summarize', 'one\n/sum|\ntwo')
+  const save = (path?: string) =>
+    bench.page.evaluate((path) => dispatchEvent(new CustomEvent('yorv-save', { detail: { path, wait() {} } })), path)
+  await save('/v/another.md')
+  expect(await bench.text()).toContain('Generating')
+  await save()
+  expect(await bench.text()).toBe('one\n|\ntwo')
+  await answer({ summary: 'Late' })
+  expect(await bench.text()).toBe('one\n|\ntwo')
+})
+
 test.each([
   ['ai-actionitems', { actionItems: ['Pay', 'Call\nAda'] }, 'a \n\n## Action Items\n- [ ] Pay\n- [ ] Call Ada\n|'],
   ['ai-actionitems', { actionItems: [] }, 'a \n\n## Action Items\n- No action items found\n|'],

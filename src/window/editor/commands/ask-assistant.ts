@@ -1,5 +1,6 @@
 import type { AssistantRefusal, NoteSummary } from '#shared/channels/assistant.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { describeRefusal } from '#core/note-intelligence/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
@@ -44,7 +45,16 @@ async function answerInNote<Answer extends AssistantRefusal>(
   { view, from, pos: to, notePath }: SlashCommandContext,
   { placeholder, ask, write, name }: Question<Answer>,
 ): Promise<boolean> {
-  const finish = awaitText(view, { from, to, placeholder, notePath, editNote: notesController.rewrite })
+  const fill = awaitText(view, { from, to, placeholder, notePath, editNote: notesController.rewrite })
+  let filled: Promise<void> | undefined
+  const finish = (text: string) => (filled ??= fill(text))
+  /** No answer comes any more when the page closes, and nobody wants to find the placeholder in the note. */
+  const leave = (event: Event) => {
+    const { path: saved, wait } = (event as CustomEvent<SaveRequest>).detail
+    if (saved === undefined) wait(finish('').catch(() => {}))
+  }
+  // Before the note is saved.
+  addEventListener(SAVE_EVENT, leave, { capture: true })
   let written = ''
   try {
     const answer = await ask(requireAppBridge(), notePath ?? '', getDocText(view.state.doc))
@@ -53,6 +63,7 @@ async function answerInNote<Answer extends AssistantRefusal>(
   } catch (error) {
     console.error(`[AI] ${name} failed:`, error)
   }
+  removeEventListener(SAVE_EVENT, leave, { capture: true })
   await finish(written)
   return true
 }
