@@ -37,9 +37,7 @@ export function DeleteAccountForm({ email, errorMessage, onDeleteAccount }: Dele
       ) : (
         <>
           <div className={styles.labeled}>
-            <span className="caption" aria-hidden>
-              Type your email to confirm
-            </span>
+            <span aria-hidden>Type your email to confirm</span>
             <TextField
               type="email"
               label="Type your email to confirm"

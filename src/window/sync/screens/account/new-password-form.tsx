@@ -1,4 +1,3 @@
-import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import { Button, Card } from '#core/ui/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
@@ -40,7 +39,7 @@ export function NewPasswordForm() {
         Choose a new account password. This only changes your sign-in password - your encryption password and vault data
         are not affected.
       </p>
-      <LabeledField icon={Lock} label="New password">
+      <LabeledField label="New password">
         <PasswordField
           isShown={false}
           label="New password"
@@ -53,7 +52,7 @@ export function NewPasswordForm() {
           onChange={setPassword}
         />
       </LabeledField>
-      <LabeledField icon={Lock} label="Confirm new password">
+      <LabeledField label="Confirm new password">
         <PasswordField
           isShown={false}
           label="Confirm new password"

@@ -1,4 +1,3 @@
-import { Mail } from 'lucide-react'
 import { useState } from 'react'
 import { Button, Card, TextField } from '#core/ui/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
@@ -37,7 +36,7 @@ export function ResetRequestForm({ initialEmail, onBack }: { initialEmail: strin
     >
       <h2>Reset your password</h2>
       <p className={styles.about}>Enter your email and we'll send a link to reset your account password.</p>
-      <LabeledField icon={Mail} label="Email">
+      <LabeledField label="Email">
         <TextField
           type="email"
           label="Email"

@@ -1,4 +1,3 @@
-import { Lock, Mail } from 'lucide-react'
 import { Button, Segments, TextField } from '#core/ui/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { LabeledField } from '../labeled-field.tsx'
@@ -63,7 +62,7 @@ export function SignInForm({ input, onChange, onForgot }: SignInFormProps) {
         choices={MODES}
         onChange={(next) => onChange(next === 'login' ? { mode: next, confirmation: '' } : { mode: next })}
       />
-      <LabeledField icon={Mail} label="Email">
+      <LabeledField label="Email">
         <TextField
           type="email"
           label="Email"
@@ -74,7 +73,7 @@ export function SignInForm({ input, onChange, onForgot }: SignInFormProps) {
           onChange={(value) => onChange({ email: value })}
         />
       </LabeledField>
-      <LabeledField icon={Lock} label="Password">
+      <LabeledField label="Password">
         <PasswordField
           label="Password"
           placeholder="Password"
@@ -88,7 +87,7 @@ export function SignInForm({ input, onChange, onForgot }: SignInFormProps) {
         />
       </LabeledField>
       {isSignup ? (
-        <LabeledField icon={Lock} label="Confirm password">
+        <LabeledField label="Confirm password">
           <PasswordField
             isShown={false}
             label="Confirm password"

@@ -1,4 +1,3 @@
-import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -29,7 +28,7 @@ export function UnlockForm({ isBusy, act }: { isBusy: boolean; act: Act }) {
         unlock()
       }}
     >
-      <LabeledField icon={Lock} label="Encryption password">
+      <LabeledField label="Encryption password">
         <PasswordField
           label="Encryption password"
           autoComplete="current-password"

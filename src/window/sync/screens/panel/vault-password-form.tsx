@@ -1,4 +1,3 @@
-import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
 import { syncErrorText } from '#shared/sync/service/index.ts'
@@ -73,7 +72,7 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
           'Enter the vault password you chose when you first set up sync.'
         )}
       </p>
-      <LabeledField icon={Lock} label="Vault password">
+      <LabeledField label="Vault password">
         <PasswordField
           label="Vault password"
           placeholder={isNew ? 'Choose a vault password' : 'Vault password'}
@@ -87,7 +86,7 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
         />
       </LabeledField>
       {isNew && (
-        <LabeledField icon={Lock} label="Confirm vault password">
+        <LabeledField label="Confirm vault password">
           <PasswordField
             label="Confirm vault password"
             placeholder="Confirm vault password"
