@@ -19,7 +19,8 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   yorv = await Driver.start({
     notes: {
       [fileOf(0)]: `---\n${front}---\nSailed home\n`,
-      [fileOf(-1)]: 'Mended the sail\n',
+      [fileOf(-1)]: 'Mended the sail\n\n![[heron.svg]]\n',
+      'Pictures/2026/heron.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50" />',
       [fileOf(-4)]: `${'Rain all day. '.repeat(20)}\nBought rope\n`,
     },
   })
@@ -59,6 +60,8 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await page.getByRole('button', { name: 'Browse daily notes continuously' }).click()
   const day = (date: string) => page.locator(`[data-daily-note-scroll-day="${date}"]`)
   await day(today).getByText('Sailed home').waitFor()
+  const heron = day(dateFromToday(-1)).getByAltText('heron.svg')
+  await expect.poll(() => heron.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(70)
   await day(today).hover()
   await day(today).getByRole('button', { name: 'Edit this day' }).click()
   await day(today).locator('.cm-content:focus').waitFor()

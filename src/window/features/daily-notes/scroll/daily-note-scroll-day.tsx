@@ -41,7 +41,7 @@ export function DailyNoteScrollDay({ entry, content, editor, onEdit, onOpen }: D
   const { date, path, filename, wordCount } = entry
   let body = <p className={styles.nothing}>Loading note...</p>
   if (editor) body = <LiveText editor={editor} path={path} />
-  else if (content !== undefined) body = <ScrollDayMarkdown content={content} />
+  else if (content !== undefined) body = <ScrollDayMarkdown path={path} content={content} />
   return (
     <section
       className={`${styles.day} near-here`}

@@ -1,24 +1,34 @@
 import { Square, SquareCheck } from 'lucide-react'
 import type { MarkedToken, Token, Tokens } from 'marked'
-import { createElement, useEffect, useRef, useState, type Key, type ReactNode } from 'react'
+import { createContext, createElement, useContext, useEffect, useRef, useState, type Key, type ReactNode } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { showPicture } from '#core/vault/index.ts'
 import { Icon } from '#core/ui/index.ts'
-import { vaultAssetUrl } from '#shared/asset-address.ts'
+import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
+import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
+import { resolveLink } from '#editor/screen/note-names.ts'
+import { vaultFileUrl } from '#shared/asset-address.ts'
 import styles from './scroll.module.css'
 
 const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
 const PICTURE = /\.(?:png|jpe?g|gif|svg|webp|bmp|ico)$/i
-const DIRECT_URL = /^(?:https?:\/\/|data:|yorv-asset:\/\/)/i
 
-function Picture({ url, name }: { url: string; name: string }) {
+/** The note whose text is shown. */
+export const ShownNote = createContext<string | null>(null)
+
+function Picture({ source, name, isEmbed = false }: { source: string; name: string; isEmbed?: boolean }) {
   const image = useRef<HTMLImageElement>(null)
-  const [isMissing, setMissing] = useState(false)
+  const notePath = useContext(ShownNote)
+  const [failures, setFailures] = useState(0)
+  const places = isEmbed
+    ? [vaultFileUrl(embeddedFile(source, (target) => resolveLink(target, notePath)))]
+    : picturePlaces(notePath, source)
+  const place = places[failures]
   useEffect(() => {
-    if (image.current) showPicture(image.current, url)
-  }, [url])
-  if (isMissing) return <span className={styles.nothing}>File not found: {name}</span>
-  return <img ref={image} alt={name} loading="lazy" onError={() => setMissing(true)} />
+    if (image.current && place) showPicture(image.current, place)
+  }, [place])
+  if (!place) return <span className={styles.nothing}>File not found: {name}</span>
+  return <img ref={image} alt={name} loading="lazy" onError={() => setFailures(failures + 1)} />
 }
 
 /** Character references such as "&amp;" are left as they are by the lexer. */
@@ -44,7 +54,7 @@ export function renderInlineWikilinks(text: string, key: Key): ReactNode {
           {name}
         </span>,
       )
-    else if (PICTURE.test(target)) parts.push(<Picture key={id} url={vaultAssetUrl(target)} name={name} />)
+    else if (PICTURE.test(target)) parts.push(<Picture key={id} source={target} name={name} isEmbed />)
     else
       parts.push(
         <span key={id} title={`Embedded ${target}`}>
@@ -137,9 +147,7 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
     case 'link':
       return renderLink(node, key)
     case 'image':
-      return (
-        <Picture key={key} url={DIRECT_URL.test(node.href) ? node.href : vaultAssetUrl(node.href)} name={node.text} />
-      )
+      return <Picture key={key} source={node.href} name={node.text} />
     case 'list':
       return renderList(node, key)
     case 'list_item':
