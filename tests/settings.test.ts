@@ -40,6 +40,8 @@ test('a change is stored at once and seen in every window, and a language is kep
 
   await rowOf(screen, 'Language').getByRole('combobox').selectOption('ar')
   await untilStored('appearance.language', 'ar')
+  // The first frame of the next start is drawn by it.
+  await yorv.page.waitForFunction(() => JSON.parse(localStorage.getItem('yorv.look')!).dir === 'rtl')
   await yorv.quit()
   await yorv.launch()
   await yorv.page.waitForFunction(
