@@ -1,8 +1,10 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
+import { useClock } from '#core/lib/index.ts'
 import { Badge, Button } from '#core/ui/index.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
+import { todayDateString } from '#shared/paths/index.ts'
 import { ScrollDayMarkdown } from './scroll-day-markdown.tsx'
 import { scrollDayLabel } from './scroll-timeline.ts'
 import styles from './scroll.module.css'
@@ -39,6 +41,7 @@ interface DailyNoteScrollDayProps {
 
 export function DailyNoteScrollDay({ entry, content, editor, onEdit, onOpen }: DailyNoteScrollDayProps) {
   const { date, path, filename, wordCount } = entry
+  const today = useClock(todayDateString)
   let body = <p className={styles.nothing}>Loading note...</p>
   if (editor) body = <LiveText editor={editor} path={path} />
   else if (content !== undefined) body = <ScrollDayMarkdown path={path} content={content} />
@@ -52,7 +55,7 @@ export function DailyNoteScrollDay({ entry, content, editor, onEdit, onOpen }: D
     >
       <header>
         <h2>{date}</h2>
-        <span>{scrollDayLabel(entry)}</span>
+        <span>{scrollDayLabel(entry, today)}</span>
         {editor ? (
           <Badge accent>Editing</Badge>
         ) : (
