@@ -1,5 +1,5 @@
 import { RRule, type Options } from 'rrule'
-import { addDaysToDate, daysBetween } from '#shared/paths/index.ts'
+import { addDaysToDate, daysBetween, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import type { TaskFields } from '#shared/markdown/index.ts'
 
 export interface RepeatRule {
@@ -30,8 +30,8 @@ export function describeRepeatText(text: string): string | null {
   return rule && new RRule(rule.options).toText() + (rule.whenDone ? ' when done' : '')
 }
 
-// The engine knows no time zones but one: a date key stands for its midnight there.
-const asEngineDate = (key: string) => new Date(`${key}T00:00:00Z`)
+// The engine knows no time zones but one: a date key stands for its midnight there. A day that does not exist rolls over.
+const asEngineDate = (key: string) => new Date(`${localDateKey(parseLocalDate(key))}T00:00:00Z`)
 
 /** How many months lie between two dates of a plain monthly or yearly rule. */
 function monthsApart(options: Partial<Options>): number | null {

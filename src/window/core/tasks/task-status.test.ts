@@ -39,7 +39,9 @@ test('a month without the day gives its last one', () => {
     next('every year', '2024-02-29'),
     next('every month on the 31st', '2025-01-31'),
     next('every weekday', '2025-03-07'),
-  ]).toEqual(['2025-02-28', '2026-02-28', '2025-02-28', '2025-03-31', '2025-03-10'])
+    // A slip of the pen.
+    next('every month', '2025-13-01'),
+  ]).toEqual(['2025-02-28', '2026-02-28', '2025-02-28', '2025-03-31', '2025-03-10', '2026-02-01'])
 })
 
 test('a click opens what is finished and finishes the rest', () => {
