@@ -213,7 +213,8 @@ test.each([
   [`${row}\n\n\nb`, ['Control+End', 'Home', 'Backspace'], `${row}\n\nxb`],
   [`${row}\n`, ['Control+End', 'Backspace', 'Backspace'], '| ax |\n| - |'],
   [`b\n\n${row}`, ['End', 'Delete', 'Delete'], 'b\n| ax |\n| - |'],
-])('deleting beside a table leaves it whole: %j %j', async (note, keys, expected) => {
+  [`b\nc\n\n${row}\n\nd`, ['End', 'Shift+ArrowRight'], `bxc\n\n${row}\n\nd`],
+])('deleting near a table leaves it whole: %j %j', async (note, keys, expected) => {
   await open(note)
   await press(...keys)
   await type('x')
