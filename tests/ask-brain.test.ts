@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { LLMock } from '@copilotkit/aimock'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -54,4 +56,13 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByRole('menuitem', { name: 'Save chat as note' }).click()
   await yorv.untilWritingIn('Ask Brain conversation')
   expect(await yorv.read('How long is the echo in the reading room.md')).toContain('- [[Echo]]\n')
+
+  // A source that another program has taken away shows as soon as it is back.
+  await rm(join(yorv.vault, 'Library/Echo.md'))
+  await yorv.row('Echo').waitFor({ state: 'detached' })
+  await yorv.press('Control+l')
+  await sources().click()
+  await yorv.page.getByText("This note can't be read").waitFor()
+  await yorv.write('Library/Echo.md', NOTES['Library/Echo.md'])
+  await yorv.untilWritingIn('A clap in the reading room')
 })

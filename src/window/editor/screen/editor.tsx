@@ -18,6 +18,7 @@ import {
   uiController,
   uiStore,
   unsavedNotes,
+  useNoteAt,
 } from '#core/workspace/index.ts'
 import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
@@ -82,6 +83,14 @@ function useMarkdownEditor(tabId: string, path: string) {
   }, [])
   // Read again when its password is given or taken back.
   useEffect(() => void editor?.show(tabId, path), [editor, tabId, path, isOpen])
+  const isListed = useNoteAt(path) !== undefined
+  const showFound = useEffectEvent(() => {
+    if (editor?.shown.getState().state === 'unreadable') void editor.show(tabId, path)
+  })
+  // What was moved away or deleted by another program may come back.
+  useEffect(() => {
+    if (isListed) showFound()
+  }, [isListed])
   return { host, editor, shown: useStore(editor?.shown ?? noNote) }
 }
 
