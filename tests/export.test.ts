@@ -61,11 +61,15 @@ test('a note is presented and exported as slides, with its pictures and without 
   const slides = [
     '# Harbour <img src="none" onerror="window.didRun = true">',
     '![bg](<Images/far away.png>)',
-    '![A ship](<Images/far away.png>)\n\n![[far away.png]]',
+    '![A ship](<far ship.png>)\n\n![[far away.png]]',
   ]
   const picture = PNG.sync.write(new PNG({ width: 41, height: 41 }))
   const yorv = await Driver.start({
-    notes: { 'Talk.md': slides.join('\n\n---\n\n'), 'Images/far away.png': picture },
+    notes: {
+      'Talks/Talk.md': slides.join('\n\n---\n\n'),
+      'Talks/far ship.png': picture,
+      'Images/far away.png': picture,
+    },
   })
   onTestFinished(() => yorv.close())
   const { page, folder } = yorv

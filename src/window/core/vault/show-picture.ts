@@ -3,13 +3,20 @@ import { getRuntimeAdapters } from '../runtime/adapters.ts'
 
 const isVaultSvg = (url: string) => /^yorv-asset:[^#?]*\.svg(?:[#?]|$)/i.test(url)
 
-async function readSvg(url: string): Promise<string> {
+/** The path of the file that an address of the vault means; null when there is none. */
+export async function findVaultFile(url: string): Promise<string | null> {
   const { fs, vaultDir } = getRuntimeAdapters()
   for (const place of assetPlaces(url)) {
     const path = `${vaultDir()}/${place}`
-    if (await fs.exists(path)) return fs.readFile(path)
+    if (await fs.exists(path)) return path
   }
-  throw new Error('File not found')
+  return null
+}
+
+async function readSvg(url: string): Promise<string> {
+  const path = await findVaultFile(url)
+  if (path === null) throw new Error('File not found')
+  return getRuntimeAdapters().fs.readFile(path)
 }
 
 /**

@@ -21,7 +21,7 @@ export async function exportPresentation(): Promise<void> {
   if (!content) return
   const title = withoutNoteSuffix(note.name)
   try {
-    const deck = await renderSlideDeck(content, (vaultUrl) => vaultUrl)
+    const deck = await renderSlideDeck(content, note.path, (vaultUrl) => vaultUrl)
     const page = await buildPresentationPdfHtml(deck, title)
     const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(title))
     if (success) {

@@ -1,6 +1,7 @@
 import { sanitizeSlides } from '#core/markdown/html-converter.ts'
-import { pictureAddress } from '#core/vault/show-picture.ts'
-import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { findVaultFile, pictureAddress } from '#core/vault/show-picture.ts'
+import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
+import { drawnAddress } from '#shared/asset-address.ts'
 import { normalizeSlideFrontMatter } from './slide-front-matter.ts'
 import { getSlideRenderer } from './slide-renderer.ts'
 
@@ -13,11 +14,22 @@ export interface SlideDeck {
 const elsewhere = /^(?:[a-z][a-z+.-]+:|\/\/|#)/i
 const background = /url\("([^"]+)"\)/g
 
-/** Pictures are named by their path in the vault. */
-async function findPictures(slides: HTMLElement, addressOf: (vaultUrl: string) => string): Promise<void> {
+/** The first of a picture's places that has it. */
+async function placeOf(source: string, notePath: string | null): Promise<string> {
+  const [first = source, ...others] = picturePlaces(notePath, source)
+  if (others.length && (await findVaultFile(first)) === null)
+    for (const place of others) if ((await findVaultFile(place)) !== null) return place
+  return first
+}
+
+async function findPictures(
+  slides: HTMLElement,
+  notePath: string | null,
+  addressOf: (vaultUrl: string) => string,
+): Promise<void> {
   const find = async (source: string) => {
     if (elsewhere.test(source) && !source.startsWith('yorv-asset:')) return source
-    return pictureAddress(elsewhere.test(source) ? source : vaultAssetUrl(source), addressOf).catch(() => source)
+    return pictureAddress(await placeOf(source, notePath), addressOf).catch(() => source)
   }
   const images = [...slides.querySelectorAll<HTMLImageElement>('img[src]')].map(async (image) => {
     image.setAttribute('src', await find(image.getAttribute('src')!))
@@ -49,12 +61,16 @@ function arrangeText(slides: HTMLElement): void {
  * A note's text as slides, safe to show in the program. `addressOf` tells where the page that shows them finds a file
  * of the vault: pages of the program find it at their own server.
  */
-export async function renderSlideDeck(markdown: string, addressOf = drawnAddress): Promise<SlideDeck> {
+export async function renderSlideDeck(
+  markdown: string,
+  notePath: string | null,
+  addressOf = drawnAddress,
+): Promise<SlideDeck> {
   const { html, css } = getSlideRenderer().render(normalizeSlideFrontMatter(markdown))
   // In a document that is never shown: nothing of it loads or runs.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   arrangeText(body)
-  await findPictures(body, addressOf)
+  await findPictures(body, notePath, addressOf)
   return {
     html: sanitizeSlides(body.innerHTML),
     // Styles from elsewhere would be asked for there; and nothing may end the style element early.

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { uiController } from '#core/workspace/index.ts'
+import { activePath, uiController } from '#core/workspace/index.ts'
 import { exportController } from '#core/export/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { ModalLayer } from '#core/ui/parts/modal-layer.tsx'
@@ -131,7 +131,7 @@ export default function SlideShow({ content, source, onClose }: SlideShowProps) 
   const giveUp = useEffectEvent(onClose)
   useEffect(() => {
     let isCurrent = true
-    renderSlideDeck(content).then(
+    renderSlideDeck(content, activePath()).then(
       (made) => isCurrent && setDeck(made),
       (error) => {
         if (!isCurrent) return
