@@ -145,8 +145,11 @@ export async function confirmConnection({ page }: Driver, accept: string): Promi
     await field('Confirm vault password').fill(ACCOUNT.vaultPassword)
   await page.getByRole('button', { name: /^(Set password|Unlock) & connect$/ }).click()
   await page.getByRole('button', { name: accept }).click()
-  await page.getByText('Sync is now on').waitFor()
+  const result = page.getByText('Sync is now on')
+  await result.waitFor()
   await page.getByRole('button', { name: 'Done', exact: true }).click()
+  // A power cut before that would bring it back at the next start.
+  await result.waitFor({ state: 'hidden' })
 }
 
 /** Two devices of the build with the blob engine on one cloud vault; the second one begins without notes. */
