@@ -49,6 +49,8 @@ export {
   withoutNoteSuffix,
 } from './path-text.ts'
 
+export { fittingStem } from './fitting-stem.ts'
+
 export { safeFileName } from './safe-file-name.ts'
 
 export {

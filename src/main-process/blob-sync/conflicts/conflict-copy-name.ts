@@ -1,10 +1,17 @@
-/** The parts of a conflict copy's name around its time. */
+import { fittingStem } from '#shared/paths/index.ts'
+
+const START = ' (sync conflict '
+/** The time, or what a first connection puts in its place. */
+const LONGEST_MARK = 'local 0123456789ab-100'
+
+/** The parts of a conflict copy's name around its mark. A long name loses its end, so that the disk takes it. */
 export function conflictCopyNameParts(path: string): { folder: string; prefix: string; suffix: string } {
   const start = path.lastIndexOf('/') + 1
   const name = path.slice(start)
   const dot = name.lastIndexOf('.')
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
-  return { folder: path.slice(0, start), prefix: `${stem} (sync conflict `, suffix: `)${extension}` }
+  const suffix = `)${extension}`
+  return { folder: path.slice(0, start), prefix: fittingStem(stem, START + LONGEST_MARK + suffix) + START, suffix }
 }
 
 export function conflictCopyName(path: string, time = Date.now()): string {

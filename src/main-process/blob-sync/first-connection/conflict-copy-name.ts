@@ -1,12 +1,13 @@
 import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
+import { conflictCopyNameParts } from '../conflicts/conflict-copy-name.ts'
 
 const LONGEST_COUNTER = 100
 const HASH_DIGITS = 12
 
-/** Folder and name without its extension, and the extension. */
-function splitPath(path: string): [stem: string, extension: string] {
-  const dot = path.lastIndexOf('.')
-  return dot > path.lastIndexOf('/') + 1 ? [path.slice(0, dot), path.slice(dot)] : [path, '']
+/** What stands before and after the hash and the counter. */
+function copyNameParts(path: string): [start: string, end: string] {
+  const { folder, prefix, suffix } = conflictCopyNameParts(path)
+  return [`${folder}${prefix}local `, suffix]
 }
 
 const isNormalized = (path: string): boolean => {
@@ -20,19 +21,17 @@ const isNormalized = (path: string): boolean => {
 /** Whether a first connection could have given the local version of `source` this name. */
 export function isConflictCopyName(source: string, candidate: string): boolean {
   if (!isNormalized(source) || !isNormalized(candidate)) return false
-  const [stem, extension] = splitPath(source)
-  const start = `${stem} (sync conflict local `
-  const end = `)${extension}`
+  const [start, end] = copyNameParts(source)
   if (!candidate.startsWith(start) || !candidate.endsWith(end)) return false
   return /^[0-9a-f]{12}(?:-(?:[2-9]|[1-9]\d+))?$/i.test(candidate.slice(start.length, -end.length))
 }
 
 /** A free name for the local version of a file that differs in the cloud; `null` when there is none. */
 export function reserveConflictCopyPath(path: string, localHash: string, reservedKeys: Set<string>): string | null {
-  const [stem, extension] = splitPath(normalizeSyncPath(path))
+  const [start, end] = copyNameParts(normalizeSyncPath(path))
   for (let counter = 1; counter <= LONGEST_COUNTER; counter++) {
     const suffix = counter === 1 ? '' : `-${counter}`
-    const copy = `${stem} (sync conflict local ${localHash.slice(0, HASH_DIGITS)}${suffix})${extension}`
+    const copy = start + localHash.slice(0, HASH_DIGITS) + suffix + end
     const key = pathIdentityKey(copy)
     if (reservedKeys.has(key)) continue
     reservedKeys.add(key)

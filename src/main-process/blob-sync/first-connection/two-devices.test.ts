@@ -102,8 +102,10 @@ async function createCloudVault() {
 test('a folder is uploaded as a whole, and another one with notes of its own joins it', async () => {
   const { credentials, connect } = await createCloudVault()
   const latin1 = Buffer.from('caf\xe9', 'latin1')
-  const a = createDevice({ 'Plan.md': 'from A', 'Old.md': latin1 })
-  const b = createDevice({ 'Plan.md': 'from B', 'Mine.md': 'mine' })
+  // As long as the disk takes it: no hidden file or copy beside it may have a longer one.
+  const longName = `${'ö'.repeat(126)}.md`
+  const a = createDevice({ [longName]: 'from A', 'Old.md': latin1 })
+  const b = createDevice({ [longName]: 'from B', 'Mine.md': 'mine' })
   const first = await connect(a)
   expect(first.status).toMatchObject({ state: 'activated', counts: { uploaded: 2 } })
   expect((await connect(b)).status).toMatchObject({

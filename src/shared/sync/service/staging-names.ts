@@ -1,3 +1,5 @@
+import { fittingStem } from '#shared/paths/index.ts'
+
 const OPERATION_ID = /^[0-9a-f]{64}$/i
 
 const PULL_STAGING = /\/\.[^/]+\.yorv-pull-[0-9a-f]{24}\.tmp$/i
@@ -14,11 +16,13 @@ function splitPath(path: string) {
   return { folder: path.slice(0, Math.max(slash, 0)), name: path.slice(slash + 1) }
 }
 
+const hiddenName = (name: string, end: string) => `.${fittingStem(name, `.${end}`)}${end}`
+
 /** The hidden file beside its target that a pulled file is written to first. */
 export function pullStagingPath(logicalPath: string, operationId: string): string {
   if (!OPERATION_ID.test(operationId)) throw new Error('Invalid sync pull operation identity')
   const { folder, name } = splitPath(logicalPath)
-  const path = `${folder}/.${name}.yorv-pull-${operationId.slice(0, 24)}.tmp`
+  const path = `${folder}/${hiddenName(name, `.yorv-pull-${operationId.slice(0, 24)}.tmp`)}`
   if (path.toLowerCase() === logicalPath.toLowerCase()) throw new Error('Sync pull staging path aliases its target')
   return path
 }
@@ -27,7 +31,7 @@ const quarantinePath = (suffix: 'preimage' | 'postimage' | 'rename') => (logical
   if (!OPERATION_ID.test(operationId)) throw new Error('Invalid selective recovery operation identity')
   const { folder, name } = splitPath(logicalPath)
   if (!name) throw new Error('Invalid selective recovery path')
-  return `${folder}/.${name}.yorv-recovery-${operationId.slice(0, 24)}.${suffix}`
+  return `${folder}/${hiddenName(name, `.yorv-recovery-${operationId.slice(0, 24)}.${suffix}`)}`
 }
 
 /** Where recovery keeps the file as it was, as it was to become, and on its way to another name. */

@@ -1,5 +1,4 @@
-/** In bytes, as disks have it. */
-const LONGEST_NAME = 255
+import { fittingStem } from '#shared/paths/index.ts'
 
 /** Where the second version goes when both are kept. A long name loses its end, so that the disk takes it. */
 export function keptCopyPath(path: string, copyId: string): string {
@@ -7,7 +6,5 @@ export function keptCopyPath(path: string, copyId: string): string {
   const name = path.slice(slash + 1)
   const dot = name.lastIndexOf('.')
   const end = ` (kept copy ${copyId.replaceAll('-', '')})${dot > 0 ? name.slice(dot) : ''}`
-  const letters = Array.from(dot > 0 ? name.slice(0, dot) : name)
-  while (letters.length > 1 && new TextEncoder().encode(letters.join('') + end).length > LONGEST_NAME) letters.pop()
-  return path.slice(0, slash + 1) + letters.join('') + end
+  return path.slice(0, slash + 1) + fittingStem(dot > 0 ? name.slice(0, dot) : name, end) + end
 }
