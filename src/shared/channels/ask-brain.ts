@@ -37,7 +37,7 @@ export interface AskBrainResult {
   /** For the user, in place of the answer. */
   error?: string
   blocked_reason?: AskBrainBlockedReason
-  /** The service refused the key or does not know the model, so asking again is no use. */
+  /** The service refused the key, does not know the model or does not run, so asking again is no use. */
   needsSetup?: boolean
   /** With a missing set-up only. */
   provider?: string

@@ -178,7 +178,7 @@ export async function* askBrainStreamGen({
     yield {
       error: managedUserMessage(error) ?? FAILED,
       ...(blockedReason && { blockedReason }),
-      ...(isSetupError(error) && { needsSetup: true }),
+      ...(isSetupError(error, config) && { needsSetup: true }),
     }
   }
 }

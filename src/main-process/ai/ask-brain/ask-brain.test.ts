@@ -195,6 +195,8 @@ test('who cannot answer says why', async () => {
   mock.reset()
   mock.onMessage(/beans/, { error: { message: 'No such model' }, status: 404 })
   expect(await ask('beans?')).toEqual({ ...failed, needsSetup: true })
+  config = { ...config, ollamaUrl: 'http://127.0.0.1:1' }
+  expect(await ask('beans?')).toEqual({ ...failed, needsSetup: true })
 
   mock.clearRequests()
   config = { ...config, model: '' }

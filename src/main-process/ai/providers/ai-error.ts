@@ -1,4 +1,5 @@
 import { errorText } from '#shared/result.ts'
+import type { AIConfig } from './types.ts'
 
 export type AIErrorType = 'rate_limit' | 'auth' | 'parse' | 'network' | 'content_policy' | 'unknown'
 
@@ -73,6 +74,13 @@ export function classifyAIError(error: unknown): AIErrorType {
   return WORDS.find(([words]) => words.test(message))?.[1] ?? 'unknown'
 }
 
-/** A wrong key, or a model that does not exist. */
-export const isSetupError = (error: unknown): boolean =>
-  !(error instanceof ManagedAIError) && (classifyAIError(error) === 'auth' || /\b404\b/.test(errorText(error)))
+/** A wrong key, a model that does not exist, or a server of the user's own that does not run. */
+export function isSetupError(error: unknown, { provider, useManagedAI }: AIConfig): boolean {
+  if (useManagedAI) return false
+  const message = errorText(error)
+  return (
+    classifyAIError(error) === 'auth' ||
+    /\b404\b/.test(message) ||
+    (provider === 'ollama' && message.includes('fetch failed'))
+  )
+}
