@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState, type CSSProperties } from 'react'
+import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { Card, Icon } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { activityFigures, type ActivityFigures, type HeatmapCell } from './activity-figures.ts'
@@ -35,6 +35,8 @@ function Tooltip({ cell, scrolled }: Hovered) {
 function Year({ cells, maxCount, monthLabels, activeDays }: ActivityFigures) {
   const [hovered, setHovered] = useState<Hovered | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
+  // Where the year has no room, its newest weeks count.
+  useLayoutEffect(() => void (scroller.current!.scrollLeft = scroller.current!.scrollWidth), [])
   return (
     <section>
       <h2>
