@@ -21,9 +21,22 @@ export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAf
   return true
 }
 
+/** A letter such as "ü" may stand in a note as one sign or as two. */
+const bothSpellings = (letter: string) => {
+  const signs = letter.normalize('NFD')
+  return signs === letter ? letter : `(?:${letter}|${signs})`
+}
+const BOTH_SPELLINGS = /\(\?:\p{L}\|[\p{L}\p{M}]+\)/gu
+
+const literal = (text: string) =>
+  text
+    .normalize('NFC')
+    .replace(new RegExp(SPECIAL, 'g'), '\\$&')
+    .replace(/(?![\0-\x7F])\p{L}/gu, bothSpellings)
+
 /** Throws a SyntaxError when the query is no valid pattern. */
 export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
-  const source = useRegex ? query : query.replace(new RegExp(SPECIAL, 'g'), '\\$&')
+  const source = useRegex ? query : literal(query)
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }
 
@@ -31,7 +44,7 @@ const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g
 
 /** A literal text that no line holds is not in the whole text either, which is quicker to find out. */
 function isRuledOut(text: string, pattern: RegExp): boolean {
-  if (SPECIAL.test(pattern.source.replace(ESCAPED, ''))) return false
+  if (SPECIAL.test(pattern.source.replace(ESCAPED, '').replace(BOTH_SPELLINGS, ''))) return false
   pattern.lastIndex = 0
   return !pattern.test(text)
 }

@@ -55,6 +55,11 @@ test('answers lines, offsets and neighbours, and passes over other files', async
   warn.mockRestore()
 })
 
+test('finds a letter with a mark however the note spells it', async () => {
+  const filePaths = [note('one.md', 'x \u00FCber'), note('two.md', 'x u\u0308ber')]
+  for (const query of ['\u00DCBER', 'u\u0308ber']) expect((await find({ query, filePaths })).totalFiles).toBe(2)
+})
+
 test('finds an empty match once at each position, in the last empty line too', async () => {
   const { results } = await find({ query: 'x*', useRegex: true, filePaths: [note('empty.md', 'ab\n')] })
   const places = results[0]!.matches.map((match) => [match.lineNumber, match.matchStart, match.matchEnd])
