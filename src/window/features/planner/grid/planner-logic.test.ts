@@ -3,6 +3,7 @@ import { DEFAULT_BLOCK_TYPES } from '#core/planner/index.ts'
 import { layoutLanes } from './layout-lanes.ts'
 import { plannerAllocation, type AllocationItem } from './planner-allocation.ts'
 import { createAnchor, ghostOf, rangeFrom, type PlannerDragState } from './planner-drag.ts'
+import { plannerDates } from '../state/planner-dates.ts'
 
 const at = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5))
 
@@ -50,4 +51,9 @@ test('work hours count once, for the block that lies over a meeting', () => {
     ['Other blocks', 60],
   ])
   expect(sums).toEqual({ capacity: 480, unplanned: 300, overbooked: 0 })
+})
+
+test('a Sunday that begins a week without weekends is loaded first, since calendars are asked from one day to another', () => {
+  const { loaded } = plannerDates('2026-11-01', true, { weekStart: 'sunday', showWeekends: false })
+  expect([loaded[0], loaded.at(-1)]).toEqual(['2026-11-01', '2026-11-06'])
 })

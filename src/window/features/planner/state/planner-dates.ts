@@ -5,7 +5,7 @@ export interface PlannerDates {
   week: string[]
   /** The days that have a column. */
   columns: string[]
-  /** The week, and the chosen day when it is a weekend day that the week leaves out. */
+  /** The week, and the chosen day when it is a weekend day that the week leaves out; in their order. */
   loaded: string[]
 }
 
@@ -18,6 +18,6 @@ export function plannerDates(
   return {
     week,
     columns: isDayMode ? [focused] : week,
-    loaded: week.includes(focused) ? week : [...week, focused],
+    loaded: week.includes(focused) ? week : [...week, focused].sort(),
   }
 }
