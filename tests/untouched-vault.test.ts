@@ -18,6 +18,8 @@ const NOTES: Record<string, [seen: string, text: string | Uint8Array]> = {
   'Daily/2024-05-01.md': ['Morning', 'Morning\n- [ ] Stretch\n'],
   'Daily/2024-05-02.md': ['Evening', '---\nmood: good\n---\n\nEvening'],
   'Latin.md': ['Caf', latin1('Caf\xe9 cr\xe8me\n- [x] d\xe9j\xe0 vu !high\n')],
+  'Sixteen.md': ['Grüße', Buffer.from('\ufeffGrüße\r\n- [x] eins !high\r\n', 'utf16le')],
+  'Dots.md': ['Below', '---\ntags:\n- a\n...\nBelow\r- [x] two !high'],
   'Mixed.md': ['one', 'one\r\ntwo\nthree\r\n\n\n- [x] four\r\nfive'],
   'Marked.md': ['Byte order', '\ufeffByte order\t\n* [ ] star  \n\n'],
 }

@@ -7,11 +7,16 @@ function encodingOf([first, second]: Uint8Array): string {
   return 'windows-1252'
 }
 
+const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
+
 /** Whatever is not UTF-8 is decoded for showing: written back as UTF-8, other programs could not read it any more. */
 export function decodeNote(bytes: Uint8Array): { text: string; isUtf8: boolean } {
   const encoding = encodingOf(bytes)
-  if (encoding === 'windows-1252' && isUtf8(bytes)) {
-    return { text: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8'), isUtf8: true }
+  if (encoding === 'windows-1252') {
+    const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8')
+    if (isUtf8(bytes)) return { text, isUtf8: true }
+    // A few signs may be damaged, such as one that was cut in two; in another encoding nearly all would be.
+    if (count(text, /[^\0-\x7F\uFFFD]/g) > count(text, /\uFFFD/g)) return { text, isUtf8: false }
   }
   return { text: new TextDecoder(encoding).decode(bytes), isUtf8: false }
 }

@@ -88,6 +88,11 @@ test.each([
   expect(await readFile(note)).toEqual(bytes)
 })
 
+test('a damaged sign garbles no other', async () => {
+  await writeFile(note, Buffer.concat([Buffer.from('Grüße aus Köln '), Buffer.from('ü').subarray(0, 1)]))
+  expect(await readNoteText(note)).toMatchObject({ text: 'Grüße aus Köln \uFFFD', isUtf8: false })
+})
+
 test('a protected note stays one', async () => {
   await writeFile(note, 'secret\n')
   const changing = withDeleteOriginal(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
