@@ -15,10 +15,22 @@ const HOST = 'cm-selection-toolbar'
 const MARGIN = 8
 const GAP = 2
 
+/** Where the selection begins, or the top of the view while it goes on from further up; null when none is on show. */
+function startOf(view: EditorView, dom: HTMLElement, position: number): Rect | null {
+  const spot = view.coordsAtPos(position)
+  const { top } = view.scrollDOM.getBoundingClientRect()
+  if (spot && spot.bottom > top) return spot
+  const firstShown = view.lineBlockAtHeight(top - view.documentTop).from
+  if (position > firstShown || view.state.selection.main.to <= firstShown) return null
+  const { left, right } = view.coordsAtPos(firstShown) ?? view.contentDOM.getBoundingClientRect()
+  const under = top + MARGIN + dom.offsetHeight
+  return { left, right, top: under, bottom: under }
+}
+
 /** It begins where the text does, also in lines from right to left, and stays beside the panel of another pane. */
 function placeFor(view: EditorView, dom: HTMLElement, position: number): Rect {
-  // Null while the place is not on show: the toolbar isn't, either.
-  const spot = view.coordsAtPos(position)
+  const spot = startOf(view, dom, position)
+  // The toolbar isn't shown, either.
   if (!spot) return spot!
   const { left: first, right: last } = view.scrollDOM.getBoundingClientRect()
   const { offsetWidth: width } = dom

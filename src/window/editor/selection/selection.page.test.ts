@@ -59,6 +59,21 @@ test('the toolbar leaves the words of a heading in sight', async () => {
   await expect.poll(async () => (await words()) - (await end())).toBeGreaterThan(-2)
 })
 
+test('a selection that goes on from further up keeps the toolbar in sight', async () => {
+  const { page } = bench
+  const lines = Array.from({ length: 200 }, (_, index) => `Line ${index}`).join('\n')
+  await bench.show('editor/screen/opened-notes.fixture.tsx', {
+    props: { notes: ['Long.md'] },
+    notes: { 'Long.md': lines },
+  })
+  await page.locator('.cm-line', { hasText: 'Line 3' }).first().click()
+  await page.keyboard.press('Control+Shift+End')
+  await page.locator('.cm-line', { hasText: 'Line 199' }).waitFor()
+  await toolbar().getByRole('button', { name: 'Bold' }).click()
+  await page.keyboard.press('Control+Home')
+  await toolbar().waitFor({ state: 'detached' })
+})
+
 test('a rewrite takes the place of the selected text when the user applies it', async () => {
   const asked: unknown[][] = []
   await select('We meets', {
