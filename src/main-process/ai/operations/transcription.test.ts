@@ -52,7 +52,7 @@ test('Gemini and the managed service get it in Base64, and may guess the languag
 })
 
 test.each([
-  ['openai', new Response('no such model', { status: 404 }), 'OpenAI Whisper error (404): no such model'],
+  ['openai', new Response('wrong key: open&key', { status: 401 }), 'OpenAI Whisper error (401): wrong key: ***'],
   ['gemini', Response.json({ candidates: [] }), 'Gemini gave no transcript for this recording.'],
   ['managed', new Response('<html>'), 'The managed service gave no transcript for this recording.'],
   ['managed', Response.json({ detail: 'busy' }, { status: 503 }), 'Managed transcription error (503): busy'],

@@ -41,9 +41,10 @@ function checkSize(bytes: Uint8Array, limit: string): void {
     )
 }
 
-async function refuse(response: Response, name: string): Promise<void> {
+async function refuse(response: Response, name: string, key: string): Promise<void> {
   if (response.ok) return
-  const body = await response.text().catch(() => '')
+  // The message is shown and stored, and may repeat the key.
+  const body = (await response.text().catch(() => '')).replaceAll(key, '***')
   throw new Error(`${name} error (${response.status}): ${body.slice(0, 200)}`)
 }
 
@@ -68,7 +69,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
     const headers = { Authorization: `Bearer ${key}` }
     const url = `${serviceAddresses().openAI}/audio/transcriptions`
     const response = await fetch(url, { method: 'POST', headers, body, signal })
-    await refuse(response, 'OpenAI Whisper')
+    await refuse(response, 'OpenAI Whisper', key)
     return response.text()
   }
 
@@ -88,7 +89,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
       body: JSON.stringify({ contents }),
       signal,
     })
-    await refuse(response, 'Gemini transcription')
+    await refuse(response, 'Gemini transcription', key)
     const { candidates } = (await response.json()) as {
       candidates?: { content?: { parts?: { text?: string }[] } }[]
     }
