@@ -131,10 +131,10 @@ test('what was typed for a task is added as it is read, and comes back when that
 
 test('a list that stays open over midnight tells what is due then', async () => {
   const { clock } = bench.page
-  await clock.install({ time: new Date(`${TODAY}T23:59:30`) })
+  await clock.install({ time: new Date(`${TODAY}T12:00`) })
   await showTasks([`- [ ] Oil the gate 📅 ${TOMORROW}`])
   const row = rowOf(bench.page, 'Oil the gate')
   await row.getByRole('button', { name: 'Due tomorrow' }).waitFor()
-  await clock.runFor(31_000)
+  await clock.fastForward('12:01:00')
   await row.getByRole('button', { name: 'Due today' }).waitFor()
 })
