@@ -12,7 +12,7 @@ import {
   sameFileState,
   SyncPullRecoveryRequiredError,
 } from '../changes/index.ts'
-import { getSyncStateRow, moveSyncStateRow, remoteRenameApplies } from '../ground/index.ts'
+import { deleteSyncStateRow, getSyncStateRow, moveSyncStateRow, remoteRenameApplies } from '../ground/index.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { removeEmptyFolderTree } from './remove-empty-folder-tree.ts'
 import type { LocalFileChange, PlannedRename, PullPlan, PullRenameMutation, VaultMutationContext } from './types.ts'
@@ -95,6 +95,11 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
   if (before.isTaken) return refuse('rename_target_conflict')
   const row = await getSyncStateRow(db, oldPath, vaultId)
   if (row?.blob_id !== blobId) return refuse('rename_state_missing')
+  // The file of this name was moved, too, and is missing here: its new row follows with its content.
+  const occupant = await getSyncStateRow(db, newPath, vaultId)
+  const isReplaced = occupant !== null && occupant.blob_id !== blobId
+  const follows = () => plan.stateUpserts.some(({ state }) => state.blob_id === occupant!.blob_id)
+  if (isReplaced && (plan.quarantinedPaths.includes(newPath) || !follows())) return refuse('rename_target_conflict')
 
   const operationId = pullOperationId({ ...rename, kind: 'rename', remoteBlobId: blobId, expectedTarget: before.to })
   const mutation: PullRenameMutation = {
@@ -166,6 +171,7 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
   )
   await orRequireRecovery('A remote rename was published but its sync identity could not be committed.', () =>
     db.transaction(async (scope) => {
+      if (isReplaced) await deleteSyncStateRow(scope, newPath, vaultId)
       const hasMoved = await moveSyncStateRow(scope, {
         oldPath,
         newPath,

@@ -83,6 +83,19 @@ test('a note whose new name is still taken here comes with a later run', async (
   }
 })
 
+test('a note takes the name of another one that was moved there and deleted here', async () => {
+  a.write('/plan.md', 'plan')
+  a.write('/draft.md', 'draft')
+  await syncBoth()
+  b.rename('/plan.md', '/old plan.md')
+  await b.sync()
+  b.rename('/draft.md', '/plan.md')
+  await b.sync()
+  a.remove('/plan.md')
+  await syncBoth(2)
+  for (const device of [a, b]) expect([device.read('/plan.md'), device.read('/old plan.md')]).toEqual(['draft', 'plan'])
+})
+
 test('two devices that made equal files keep them, with one blob', async () => {
   a.write('/Daily.md', 'same')
   b.write('/Daily.md', 'same')
