@@ -27,7 +27,7 @@ import { findAppBridge } from '#core/runtime/bridge.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 import { selectionWithinText } from './selection-width.ts'
-import { typesHeldKeys } from './type-key.ts'
+import { typesByItself } from './type-key.ts'
 
 export interface BaseEditorOptions {
   autoPairBrackets: boolean
@@ -98,5 +98,5 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   EditorState.tabSize.of(options.tabSize),
   indentUnitFor(options.useTabs, options.tabSize),
   Prec.lowest(keymap.of([indentWithTab])),
-  typesHeldKeys,
+  typesByItself,
 ]

@@ -3,16 +3,31 @@ import { EditorView } from '@codemirror/view'
 import { signOf } from '#shared/shortcut-key.ts'
 
 /** Whatever answers to typing does. */
-function typeKey(event: KeyboardEvent, view: EditorView): boolean {
-  const sign = event.isTrusted ? null : signOf(event)
-  if (sign === null) return false
+function type(view: EditorView, text: string) {
   const { from, to } = view.state.selection.main
   const insert = () =>
-    view.state.update(view.state.replaceSelection(sign), { userEvent: 'input.type', scrollIntoView: true })
-  const isHandled = view.state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, sign, insert))
+    view.state.update(view.state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true })
+  const isHandled = view.state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, text, insert))
   if (!isHandled) view.dispatch(insert())
-  return true
 }
 
 /** For keys that were held until the editor could take them, the browser itself types nothing. */
-export const typesHeldKeys: Extension = Prec.lowest(EditorView.domEventHandlers({ keydown: typeKey }))
+function typeHeldKey(event: KeyboardEvent, view: EditorView): boolean {
+  const sign = event.isTrusted ? null : signOf(event)
+  if (sign === null) return false
+  type(view, sign)
+  return true
+}
+
+/** The browser joins lines in its own way, and the editor would take links and tables there for line breaks. */
+function typeOverLines({ inputType, data, isComposing }: InputEvent, view: EditorView): boolean {
+  const { doc, readOnly, selection } = view.state
+  const { from, to } = selection.main
+  if (inputType !== 'insertText' || !data || isComposing || readOnly || doc.lineAt(from).to >= to) return false
+  type(view, data)
+  return true
+}
+
+export const typesByItself: Extension = Prec.lowest(
+  EditorView.domEventHandlers({ keydown: typeHeldKey, beforeinput: typeOverLines }),
+)
