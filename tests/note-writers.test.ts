@@ -35,6 +35,15 @@ test('who types without a pause is saved all the same', async () => {
   })
 })
 
+test('typing over several lines keeps the hidden marks behind them', async () => {
+  yorv = await Driver.start({ notes: { 'Trip.md': '# Trip\n\nWe take the _slow_ road.\n' } })
+  await yorv.openNote('Trip', 'road')
+  await yorv.press('Control+Home', 'End', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Shift+End')
+  await yorv.press(...Array.from({ length: 13 }, () => 'Shift+ArrowLeft'))
+  await yorv.type('s')
+  await yorv.untilSaved('Trip.md', '# Trips _slow_ road.\n')
+})
+
 test('what another program wrote while the user typed is kept as a copy', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 0 } })
   const { page } = yorv

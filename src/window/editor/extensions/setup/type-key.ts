@@ -19,7 +19,7 @@ function typeHeldKey(event: KeyboardEvent, view: EditorView): boolean {
   return true
 }
 
-/** The browser joins lines in its own way, and the editor would take links and tables there for line breaks. */
+/** The browser joins lines in its own way, which would cost hidden marks behind the selection. */
 function typeOverLines({ inputType, data, isComposing }: InputEvent, view: EditorView): boolean {
   const { doc, readOnly, selection } = view.state
   const { from, to } = selection.main
