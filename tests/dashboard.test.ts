@@ -62,10 +62,10 @@ test('in the planner widget a block is dragged to the next day', async () => {
   const { page } = yorv
   await yorv.press('Control+j')
   const block = page.getByRole('button', { name: 'Row, 10:00 - 11:00' })
-  await block.scrollIntoViewIfNeeded()
+  // It may still move while the page fills.
+  await block.hover()
   const box = (await block.boundingBox())!
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
-  await page.mouse.move(x, y)
   await page.mouse.down()
   await page.mouse.move(x + box.width + 4, y, { steps: 5 })
   await page.mouse.up()

@@ -119,7 +119,8 @@ test('a stroke that the disk could not take is there after a power cut, beside w
   await drawShape('d')
   const copies = join(yorv.data, 'unsaved-texts')
   await yorv.until('a copy of the whole shape', async () => {
-    const [copy] = await readdir(copies)
+    // Not while it is written, under a hidden name.
+    const copy = (await readdir(copies)).find((name) => !name.startsWith('.'))
     return copy && (await readFile(join(copies, copy), 'utf8')).includes('"width":120,')
   })
   await yorv.kill()
