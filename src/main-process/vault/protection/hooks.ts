@@ -4,7 +4,10 @@ import type { ProtectionSessions } from './sessions.ts'
 
 type Hooks = Pick<ProtectionSessions, 'readProtectedFile' | 'writeProtectedFile'>
 
-/** Texts of protected notes pass through their open session; a locked note reads as a notice. For showing, not for writing back. */
+/**
+ * Texts of protected notes pass through their open session; a locked note reads as a notice. For showing, not for
+ * writing back.
+ */
 export function withProtectedTexts(files: FileApi, { readProtectedFile, writeProtectedFile }: Hooks): FileApi {
   return {
     ...files,

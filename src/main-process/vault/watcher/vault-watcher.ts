@@ -28,7 +28,10 @@ type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages'> &
   Pick<VaultServices, 'pendingRenames'> &
   Pick<SyncWriteMarks, 'checkAndClearSyncWrite' | 'hasSyncWriteMark'>
 
-/** Tells the main window, which a browser may show several times, what others do to the open vault, and keeps the index free of files that are gone. */
+/**
+ * Tells the main window, which a browser may show several times, what others do to the open vault, and keeps the index
+ * free of files that are gone.
+ */
 export function createVaultWatcher({
   index,
   indexing,

@@ -72,6 +72,22 @@ test('a change during a reload is not undone by it', async () => {
   expect(state.settings['editor.fontSize']).toBe(15)
 })
 
+test('a change that could not be sent goes along with the next one', async () => {
+  const sent: unknown[] = []
+  const { service } = start(current, {
+    saveSettings: async (_settings, changed) => {
+      sent.push(changed)
+      if (sent.length === 1) throw new Error('The connection was lost')
+      return true
+    },
+  })
+  await service.load()
+  service.setSetting('editor.fontSize', 15)
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
+  service.setSetting('editor.lineHeight', 2)
+  expect(sent[1]).toEqual(expect.arrayContaining(['editor.fontSize', 'editor.lineHeight']))
+})
+
 test('what others write while a load is under way is read, too', async () => {
   let size = 15
   const { state, service } = start(null, { loadSettings: async () => ({ ...current, 'editor.fontSize': size }) })

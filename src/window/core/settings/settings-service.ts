@@ -83,10 +83,17 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   /** The settings as they were last read or saved here; what differs from them was changed in this window. */
   let known: Readonly<StoredSettings> = {}
 
-  function save(settings: SettingsMap): Promise<boolean> {
-    const changed = Object.entries(settings).flatMap(([key, value]) => (value === known[key] ? [] : [key]))
+  async function save(settings: SettingsMap): Promise<boolean> {
+    const before = known
+    const changed = Object.entries(settings).flatMap(([key, value]) => (value === before[key] ? [] : [key]))
     known = settings
-    return settingsStorageOperations.save(getStorage(), settings, changed)
+    try {
+      return await settingsStorageOperations.save(getStorage(), settings, changed)
+    } catch (error) {
+      // The next save sends these changes again.
+      known = before
+      throw error
+    }
   }
   const persistSettings = (settings: SettingsMap): Promise<unknown> =>
     save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
