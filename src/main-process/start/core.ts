@@ -13,7 +13,7 @@ import { createTelemetrySubject } from '../telemetry/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import type { Context } from './context.ts'
 import type { FirstWindow } from './first-window.ts'
-import { platformDataFolder } from './folders.ts'
+import { platformDataFolder } from '../folders.ts'
 
 type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop'> & {
   isQuitting(): boolean

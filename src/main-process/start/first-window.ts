@@ -9,7 +9,7 @@ import { createSettingsStore } from '../settings/settings-store.ts'
 import { handOverToNewest } from '../shell/updates.ts'
 import { MAIN_WINDOW } from '../shell/windows.ts'
 import { createDevelopmentPage } from './development-page.ts'
-import { browserProfile, platformDataFolder, programFolder } from './folders.ts'
+import { browserProfile, platformDataFolder, programFolder } from '../folders.ts'
 
 /** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
 interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {

@@ -1,5 +1,5 @@
 import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
-import { openDataFolder } from './folders.ts'
+import { openDataFolder } from '../folders.ts'
 
 /**
  * The first thing of all is to be the only one on the data folder: a second start opens nothing, hands over what it

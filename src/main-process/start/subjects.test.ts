@@ -5,7 +5,7 @@ import { fakeDesktop } from '#desktop/fake/index.ts'
 import { bridgeTable } from '#shared/channels'
 import { createSettingsStore } from '../settings/index.ts'
 import { createCore } from './core.ts'
-import { programFolder } from './folders.ts'
+import { programFolder } from '../folders.ts'
 import { createSubjects } from './subjects.ts'
 
 test('every request of a page finds its handler', async () => {

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { programFolder } from '../../start/folders.ts'
+import { programFolder } from '../../folders.ts'
 import { LocalRuntimeInstaller, pickGpuRuntime } from './installer.ts'
 import { LOCAL_RUNTIME_VARIANTS, type LocalRuntimeManifest, parseLocalRuntimeManifest } from './manifest.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { browserProfile } from '../../start/folders.ts'
+import { browserProfile } from '../../folders.ts'
 import type { UnsavedTexts } from './unsaved-texts.ts'
 
 // Earlier versions kept unsaved texts in the browser's database and let it cache the vault's pictures. Its files hold
