@@ -5,6 +5,7 @@ import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
+import { openWithDesktop } from '../vault/open-with-desktop.ts'
 import { answering } from './answering.ts'
 import { createAttachmentPaths } from './attachment-paths.ts'
 import { createAttachmentService } from './attachment-service.ts'
@@ -42,7 +43,7 @@ export function registerAttachmentHandlers(context: Context): void {
       show: (id) => step(() => index.getAttachmentById(id)),
     },
     async openPath(path) {
-      const refusal = await desktop.openPath(path)
+      const refusal = await openWithDesktop(desktop, path)
       if (refusal) throw new Error(refusal)
     },
     makeId: () => randomUUID().slice(0, 8),

@@ -1,6 +1,7 @@
 import type { Desktop } from '#desktop'
 import { findAsset } from '../pages/index.ts'
 import type { Context } from '../start/context.ts'
+import { openWithDesktop } from '../vault/open-with-desktop.ts'
 
 /** What pages ask of the windows; each acts on the window it names, whoever asks. */
 export function registerWindowHandlers({
@@ -48,7 +49,7 @@ export async function openExternal(desktop: Desktop, address: unknown, vault: st
     const { protocol, href } = new URL(String(address))
     if (protocol === 'yorv-asset:') {
       const asset = vault ? await findAsset(vault, String(address)) : null
-      const refusal = asset?.exists ? await desktop.openPath(asset.file) : 'There is no such file in the vault'
+      const refusal = asset?.exists ? await openWithDesktop(desktop, asset.file) : 'There is no such file in the vault'
       if (refusal) console.warn('[Main] Could not open a file of the vault:', refusal)
       return !refusal
     }

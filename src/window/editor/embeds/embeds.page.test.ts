@@ -25,6 +25,13 @@ test('an embed opens where the cursor is, and keeps its element while text above
   expect(await bench.html('.cm-activeLine, .cm-line')).toContainEqual(expect.stringContaining('report.docx'))
 })
 
+test('a file shows how its name really ends, whatever the note calls it', async () => {
+  await bench.open('|\n\n![[files/Invoice.pdf.desktop|Invoice.pdf]]\n\n![[a.DOCX|Q3.docx]]', editor)
+  const chips = bench.page.locator('.cm-attachment-chip')
+  await chips.nth(1).waitFor()
+  expect(await chips.allTextContents()).toEqual(['Invoice.pdf.desktop', 'Q3.docx'])
+})
+
 test('a note that opens with the cursor in a diagram takes what is typed there', async () => {
   const text = '```mermaid\nflowchart LR\nA --> B\n```\n'
   await bench.open(`|${text}`, editor)

@@ -8,7 +8,7 @@ import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { actionButton } from '../action-button.ts'
 import { icon } from '../icons.ts'
-import { embedKindOf, type EmbedKind } from './attachment-kind.ts'
+import { embedKindOf, getFileExtension, type EmbedKind } from './attachment-kind.ts'
 import { audioPlayer, videoPlayer } from './players.ts'
 
 const looks: Record<EmbedKind, { className: string; height: number; missing: string }> = {
@@ -62,6 +62,9 @@ export class AttachmentWidget extends PlainWidget {
     else {
       const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(file))
       chip.prepend(icon('paperclip'))
+      // A note from elsewhere may call a program "Invoice.pdf".
+      const ending = `.${getFileExtension(target)}`
+      if (!label.toLowerCase().endsWith(ending)) chip.append(element('span', 'cm-attachment-ending', ending))
       container.append(chip)
     }
     return container
