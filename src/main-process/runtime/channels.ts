@@ -1,7 +1,6 @@
 import { LONG_READ } from '#shared/database/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
-import type { VaultServices } from '../vault/index.ts'
 import { replaceNoteText } from '../vault/note-texts/index.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
@@ -10,9 +9,10 @@ import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
 import { registerTaskMutationHandler } from './task-mutation.ts'
 import { finishRenames } from './unfinished-renames.ts'
+import { registerVaultFileHandlers } from './vault-files/index.ts'
 
 /** Runs the SQL and the file operations that the window's data layer sends. */
-export function registerRuntimeBridge(context: Context & VaultServices) {
+export function registerRuntimeBridge(context: Context) {
   // Before any window queries the rows.
   finishRenames(context.index).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
@@ -22,6 +22,7 @@ export function registerRuntimeBridge(context: Context & VaultServices) {
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
   registerFileChannels(context)
+  registerVaultFileHandlers(context)
 
   const { channels, pages } = context
   channels.handle('runtime:broadcast-task-changed', (page, ...tasks) => {
@@ -82,7 +83,7 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
   )
 }
 
-function registerFileChannels(context: Context & VaultServices) {
+function registerFileChannels(context: Context) {
   const { channels, pages, assertInsideVault, protection } = context
   const plain = createLockedFileApi()
   const files = withProtectedTexts(plain, protection)

@@ -1,2 +1,1 @@
 export { registerRuntimeBridge } from './channels.ts'
-export { renameInVault } from './rename.ts'

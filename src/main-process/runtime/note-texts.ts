@@ -1,20 +1,12 @@
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
 import { saveNoteInPages } from '../shell/save-pages.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { keepVaultFolder } from '../vault/files/index.ts'
-import type { VaultServices } from '../vault/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 
 /** Reads and writes notes for the windows, and notifies the editors of every write. */
-export function registerNoteTexts({
-  channels,
-  pages,
-  protection,
-  indexing,
-  getVaultPath,
-  assertInsideVault,
-}: Context & Pick<VaultServices, 'protection'>) {
+export function registerNoteTexts({ channels, pages, protection, indexing, getVaultPath, assertInsideVault }: Context) {
   const saveEditors = (path: string) => saveNoteInPages(pages, forwardSlashPath(path))
   keepVaultFolder(getVaultPath)
   connectNoteTexts({

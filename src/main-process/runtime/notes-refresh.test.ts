@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { Statement } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 
 test('what is no note is passed over, and the notes beside it get their rows', async () => {

@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
 import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { computeNoteBucket } from '../database/note-bucket.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { createLocalFileSystem, createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
 
 const MOST_RECORDS = 10_000

@@ -1,15 +1,17 @@
 import { dirname } from 'node:path'
 import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import type { FileApi } from '../vault/files/index.ts'
-import type { VaultServices } from '../vault/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/watcher/ignored-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000
 
-type Given = Pick<Context, 'index' | 'getDb' | 'getVaultPath' | 'getSetting'> & VaultServices
+type Given = Pick<
+  Context,
+  'pendingRenames' | 'index' | 'protection' | 'renameConnected' | 'getDb' | 'getVaultPath' | 'getSetting'
+>
 
 /**
  * Renames a file or folder, and its rows in the index. The watcher reports the old path a little later, which must not

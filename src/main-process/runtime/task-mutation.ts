@@ -1,7 +1,7 @@
 import { NOT_UTF8 } from '#shared/notes/index.ts'
 import { forwardSlashPath, isMarkdownNotePath, LOCKED_FILE_MESSAGE, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 
 const LONGEST_PATH = 4096

@@ -25,7 +25,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
   const syncHost = registerFoundationHost(context)
   sharedBindingLease.installAdmission(syncHost.admitOtherEngine)
   const projections = createSyncProjections({ ...context, ...syncHost, settings })
-  const vault = createVaultSubject({ ...context, ...projections })
+  const vault = createVaultSubject(context)
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
@@ -37,7 +37,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     telemetry,
     indexing,
     vault,
-    registerRuntimeBridge({ ...context, ...vault }),
+    registerRuntimeBridge({ ...context, ...projections, ...vault }),
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),

@@ -1,7 +1,5 @@
 import { join } from 'node:path'
 import type { Context } from '../start/context.ts'
-import type { SyncProjections } from '../sync-host/projections/index.ts'
-import { registerVaultFileHandlers } from './channels/index.ts'
 import { createLockedFileApi } from './files/index.ts'
 import { registerFindInFilesHandlers } from './find/index.ts'
 import { registerObsidianImportHandlers } from './notes/index.ts'
@@ -16,22 +14,19 @@ export interface VaultServices {
   /** Old paths of renames under way, with forward slashes: the watcher stays silent about them. */
   pendingRenames: Set<string>
   unsavedTexts: UnsavedTexts
-  renameConnected: SyncProjections['renameConnected']
 }
 
-export function createVaultSubject(context: Context & Pick<SyncProjections, 'renameConnected'>) {
-  const { channels, getVaultPath, renameConnected } = context
+export function createVaultSubject(context: Context) {
+  const { channels, getVaultPath } = context
   const protection = createProtectionSessions(createLockedFileApi(), getVaultPath)
   const services: VaultServices = {
     protection,
     pendingRenames: new Set(),
     unsavedTexts: createUnsavedTexts(join(context.dataFolder, 'unsaved-texts'), protection),
-    renameConnected,
   }
   const marks = createSyncWriteMarks()
   const watcher = createVaultWatcher({ ...context, ...services, ...marks })
 
-  registerVaultFileHandlers({ ...context, ...services })
   registerUnsavedTextHandlers({ ...context, ...services })
   registerFindInFilesHandlers(context)
   registerObsidianImportHandlers(context)

@@ -6,14 +6,13 @@ import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
-import { renameInVault } from '../../runtime/index.ts'
+import { renameInVault } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
-import type { Context } from '../../start/context.ts'
-import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../files/index.ts'
-import { replaceNoteText } from '../note-texts/index.ts'
-import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../notes/index.ts'
-import { registerProtectionHandlers, withDeleteOriginal, writeEncrypted } from '../protection/index.ts'
-import type { VaultServices } from '../subject.ts'
+import type { Context } from '../context.ts'
+import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
+import { replaceNoteText } from '../../vault/note-texts/index.ts'
+import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../../vault/notes/index.ts'
+import { registerProtectionHandlers, withDeleteOriginal, writeEncrypted } from '../../vault/protection/index.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
@@ -29,7 +28,7 @@ import {
 import { moveAcrossProtection } from './move-across-protection.ts'
 
 /** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
-export function registerVaultFileHandlers(context: Context & VaultServices) {
+export function registerVaultFileHandlers(context: Context) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
   const files = withDeleteOriginal(
     createLockedFileApi(),

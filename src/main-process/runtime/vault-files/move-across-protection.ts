@@ -6,14 +6,14 @@ import {
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
-import type { FileApi } from '../files/index.ts'
+import type { FileApi } from '../../vault/files/index.ts'
 import {
   type ChangingFiles,
   findProtectedRoot,
   type ProtectionSessions,
   readDecrypted,
   writeEncrypted,
-} from '../protection/index.ts'
+} from '../../vault/protection/index.ts'
 
 export type MoveResult = IpcResult<{ newPath: string }>
 
