@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { Tray, TrayOptions } from '../types.ts'
 import { connectBus, hasOwner, onOwnerChanged, type Bus, type Target } from './bus.ts'
 import { MENU_PATH, serveTrayMenu } from './tray-menu.ts'
@@ -50,17 +51,15 @@ export async function createTrayIcon(
   setMenu(options.menu)
 
   let present = await register(bus, name)
-  let checks = Promise.resolve()
+  const inTurn = createSerialQueue()
   let closed = false
   const check = () => {
-    checks = checks
-      .then(async () => {
-        const now = !closed && (await register(bus, name))
-        if (closed || now === present) return
-        present = now
-        changed(now)
-      })
-      .catch(() => {})
+    void inTurn(async () => {
+      const now = !closed && (await register(bus, name))
+      if (closed || now === present) return
+      present = now
+      changed(now)
+    })
   }
   await onOwnerChanged(bus, WATCHER.name, check)
   await bus.onSignal(WATCHER, 'StatusNotifierHostRegistered', check)

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Keystore } from '#desktop/types.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   LOCAL_ONLY_SETTING_KEYS,
   SECRET_SETTING_KEYS,
@@ -62,20 +63,18 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   /** The file on disk holds more than the cache took from it. */
   let damaged = false
   let unreadable = false
-  let lastWrite: Promise<void> = Promise.resolve()
+  const inTurn = createSerialQueue()
 
   function write(settings: StoredSettings): Promise<void> {
     cache = settings
     const text = JSON.stringify(settings, null, 2)
-    const written = lastWrite.then(async () => {
+    return inTurn(async () => {
       if (damaged) {
         await setAsideSettingsFile(path)
         damaged = false
       }
       await replaceSettingsFile(path, text)
     })
-    lastWrite = written.catch(() => {})
-    return written
   }
 
   function readFromDisk(): StoredSettings {

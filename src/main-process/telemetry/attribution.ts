@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { LINK_VALUE } from '../shell/deep-links.ts'
 
 const REDEEM_TIMEOUT = 3000
@@ -74,7 +75,6 @@ export function createAttributionStore({
   redeem(code: string, installationId: string): Promise<unknown>
 }) {
   const context = loadOrCreate()
-  let queue: Promise<unknown> = Promise.resolve()
 
   function loadOrCreate(): AcquisitionContext {
     try {
@@ -107,11 +107,7 @@ export function createAttributionStore({
     }
   }
 
-  function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {
-    const result = queue.then(step)
-    queue = result.catch(() => {})
-    return result
-  }
+  const inTurn = createSerialQueue()
 
   return {
     async redeemHandoff(code: string): Promise<void> {

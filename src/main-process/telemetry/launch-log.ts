@@ -1,6 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DesktopWindow } from '#desktop'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 
 const REDACTED = '[redacted]'
 const MAX_DEPTH = 12
@@ -59,7 +60,7 @@ const PROBE = `(() => {
 export function createLaunchLog({ folder, version, packaged }: { folder: string; version: string; packaged: boolean }) {
   const file = join(folder, 'launch-diagnostics.log')
   /** Lines keep their order without holding up the start. */
-  let written: Promise<unknown> = Promise.resolve()
+  const inTurn = createSerialQueue()
 
   function logLaunchEvent(event: string, details: Record<string, unknown> = {}) {
     const clean = Object.fromEntries(
@@ -74,7 +75,7 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
       details: clean,
     }
     console.log(`[LaunchDiagnostics] ${event}`, JSON.stringify(clean))
-    written = written.then(() => appendFile(file, `${JSON.stringify(record)}\n`)).catch(() => {})
+    void inTurn(() => appendFile(file, `${JSON.stringify(record)}\n`))
   }
 
   function probeRendererPage(window: DesktopWindow, label: string, delayMs: number) {

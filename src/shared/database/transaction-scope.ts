@@ -1,4 +1,5 @@
 import type { RunResult, SqlRow, SqlValue } from '../channels/results.ts'
+import { createSerialQueue } from '../serial-queue.ts'
 import type { Scope, Statement, Transaction } from './types.ts'
 
 /** What a transaction scope wraps. */
@@ -40,18 +41,16 @@ interface StepQueue {
 }
 
 function createStepQueue(): StepQueue {
-  let last: Promise<unknown> = Promise.resolve()
+  const inTurn = createSerialQueue()
   let open = true
   return {
     add(work) {
       if (!open) return Promise.reject(new Error('Transaction scope is closed'))
-      const step = last.then(work)
-      last = step.catch(() => {})
-      return step
+      return inTurn(work)
     },
     close() {
       open = false
-      return last
+      return inTurn(() => {})
     },
   }
 }

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { McpStatus } from '#shared/channels/local-models.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { createRequestHandler } from './request-handler.ts'
 import type { McpTokenStore } from './token-store.ts'
 import type { McpVaultReader } from './vault-reader.ts'
@@ -33,10 +34,9 @@ export function createLocalMcpServer({ version, copyText, tokenStore, reader }: 
   let status = describe('disabled', DEFAULT_PORT)
   let running: Running | null = null
   let token: string | null = null
-  let queue = Promise.resolve()
 
   /** One after the other: settings may be saved again while the server starts. */
-  const inTurn = (work: () => Promise<void>): Promise<void> => (queue = queue.then(work))
+  const inTurn = createSerialQueue()
 
   async function stopListening(): Promise<void> {
     const stopped = running

@@ -6,6 +6,7 @@ import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
@@ -99,12 +100,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
   const inTurn = <Result>(work: () => Result) =>
     getTransactionScope(connection).step(() => connection.transaction(work)())
   /** One save at a time, and never beside a recovery, which would finish the save under way a second time. */
-  let last: Promise<unknown> = Promise.resolve()
-  function oneByOne<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = last.then(work)
-    last = result.catch(() => {})
-    return result
-  }
+  const oneByOne = createSerialQueue()
 
   function addAudioAttachment(notePath: string, name: string, path: string, size: number) {
     if (index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === path)) return

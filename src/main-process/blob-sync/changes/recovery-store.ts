@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   assertRecoveryBindingId,
   assertRecoveryRunId,
@@ -101,18 +102,13 @@ export function createSelectiveRecoveryStore(recoveryRoot: string, fault?: (poin
   const root = join(recoveryRoot, 'selective', 'v1')
   /** Of runs that this process has saved; their changes are checked against them. */
   const headers = new Map<string, RecoveryRunHeader>()
-  let lastWork: Promise<unknown> = Promise.resolve()
   let nextSave: { records: StoredRecord[]; done: Promise<void> } | null = null
 
   const folderOf = (bindingFingerprint: string, runId: string) =>
     join(root, assertRecoveryBindingId(bindingFingerprint), assertRecoveryRunId(runId))
 
   /** A read must not meet a save that is on its way. */
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = lastWork.then(work)
-    lastWork = result.catch(() => {})
-    return result
-  }
+  const inTurn = createSerialQueue()
 
   /** Many files change at a time, and the disk is asked once for all of their records. */
   function saveRecord(record: StoredRecord): Promise<void> {

@@ -1,5 +1,6 @@
 import { access } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   emptyHealthReport,
   type BindingEndpoint,
@@ -144,7 +145,7 @@ export type SyncHealthEvidence = ReturnType<typeof createSyncHealthEvidence>
 export function createSyncHealthEvidence({ getPreference, setPreference }: SyncPreferences) {
   /** Of these, what is stored is no longer true. */
   const failed = new Set<string>()
-  let turn: Promise<unknown> = Promise.resolve()
+  const inTurn = createSerialQueue()
 
   function load(): Record<string, Partial<SyncHealthRecord>> {
     const records: unknown = JSON.parse(getPreference(SYNC_HEALTH_EVIDENCE_KEY) || '{}')
@@ -160,7 +161,7 @@ export function createSyncHealthEvidence({ getPreference, setPreference }: SyncP
     edit: (record: SyncHealthRecord) => SyncHealthRecord | null,
   ): Promise<boolean> {
     const fingerprint = bindingFingerprint(binding)
-    const result = turn.then(async () => {
+    return inTurn(async () => {
       try {
         const changed = edit(recordOf(fingerprint))
         if (!changed) return false
@@ -172,8 +173,6 @@ export function createSyncHealthEvidence({ getPreference, setPreference }: SyncP
         throw error
       }
     })
-    turn = result.catch(() => {})
-    return result
   }
 
   return {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   isActiveRunState,
   SYNC_RUN_PHASES,
@@ -63,7 +64,6 @@ function markerOf(run: SyncRunSnapshot): SyncRunMarker {
  * runs out until the interrupted one is settled.
  */
 export function createRunMarkerStore({ getPreference, setPreference }: SyncPreferences, now: () => number = Date.now) {
-  let turn: Promise<unknown> = Promise.resolve()
   /** Progress comes with every file, and is no reason to write. */
   let lastRecorded = ''
 
@@ -80,11 +80,7 @@ export function createRunMarkerStore({ getPreference, setPreference }: SyncPrefe
   const write = (marker: SyncRunMarker | null) => setPreference(RUN_MARKER_KEY, marker ? JSON.stringify(marker) : '')
 
   /** Writes take their time; whoever reads before one must not undo it. */
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = turn.then(work)
-    turn = result.catch(() => {})
-    return result
-  }
+  const inTurn = createSerialQueue()
 
   let interrupted = stored() ?? null
   if (interrupted && interrupted.state !== 'interrupted') {

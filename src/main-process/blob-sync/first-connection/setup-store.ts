@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { ConnectionSetupStage, SetupReviewReason } from '#shared/sync/service/index.ts'
 import { expectedTransferCounts, isCompletionCounts, isConvergenceEvidenceValid } from './convergence.ts'
 import { summarizePreflight, usesAtomicUpload } from './preflight-summary.ts'
@@ -56,12 +57,7 @@ export function createConnectionSetupStore(
   { now = Date.now, newId = randomUUID }: { now?(): number; newId?(): string } = {},
 ) {
   /** Changes come in turn: each reads what the one before has written. */
-  let last: Promise<unknown> = Promise.resolve()
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = last.then(work)
-    last = result.catch(() => {})
-    return result
-  }
+  const inTurn = createSerialQueue()
 
   /** Windows ask often how a setup is doing, and it lists every file that is uploaded. */
   let lastSaved: { text: string; setup: ConnectionSetupRecord } | null = null

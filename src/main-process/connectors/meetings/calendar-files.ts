@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CalendarEvent } from '#shared/channels/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createLocalFileSystem } from '../../vault/files/index.ts'
 import { buildCalendarSnapshot, parseCalendarSnapshot, type CalendarSnapshot } from './calendar-snapshot.ts'
 import { calendarEventsCache, type CalendarEventsCache } from './events-cache.ts'
@@ -14,13 +15,8 @@ export function createCalendarFiles(dataFolder: string) {
   const cacheFile = join(dataFolder, 'calendar-cache.json')
   const read = (file: string) => files.readFile(file).catch(() => '')
 
-  /** Everything that changes the cache, one after another. */
-  let writes: Promise<unknown> = Promise.resolve()
-  const afterWrites = (work: () => Promise<void>): Promise<void> => {
-    const done = writes.then(work)
-    writes = done.catch((error) => console.error('[Calendar] Could not write the events cache:', error))
-    return done
-  }
+  /** For all that reads or changes the cache. */
+  const inTurn = createSerialQueue()
 
   return {
     writeCalendarSnapshot: (events: readonly CalendarEvent[]): Promise<void> =>
@@ -29,18 +25,16 @@ export function createCalendarFiles(dataFolder: string) {
     readCalendarSnapshot: async (): Promise<CalendarSnapshot | null> => parseCalendarSnapshot(await read(snapshotFile)),
 
     /** With all changes so far. */
-    async readCalendarEventsCache(): Promise<CalendarEventsCache> {
-      await writes
-      return calendarEventsCache.parse(await read(cacheFile))
-    },
+    readCalendarEventsCache: (): Promise<CalendarEventsCache> =>
+      inTurn(async () => calendarEventsCache.parse(await read(cacheFile))),
     updateCalendarEventsCache(transform: (cache: CalendarEventsCache) => CalendarEventsCache): void {
-      afterWrites(async () => {
+      inTurn(async () => {
         const cache = transform(calendarEventsCache.parse(await read(cacheFile)))
         await files.writeFile(cacheFile, JSON.stringify(cache))
-      }).catch(() => {})
+      }).catch((error) => console.error('[Calendar] Could not write the events cache:', error))
     },
-    deleteCalendarEventsCache: (): Promise<void> => afterWrites(() => rm(cacheFile, { force: true })),
+    deleteCalendarEventsCache: (): Promise<void> => inTurn(() => rm(cacheFile, { force: true })),
     /** For the end of the program. */
-    finishWrites: () => writes,
+    finishWrites: () => inTurn(() => {}),
   }
 }

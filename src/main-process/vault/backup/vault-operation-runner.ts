@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { createKeyedQueues } from '#shared/serial-queue.ts'
 
 export type VaultOperation = 'backup' | 'recovery_cleanup'
 
@@ -16,7 +17,7 @@ function canonicalKey(vaultPath: string): string {
 
 /** Runs the long operations on a whole vault one after another; different vaults don't wait for each other. */
 export class VaultOperationRunner {
-  private readonly tails = new Map<string, Promise<void>>()
+  private readonly queues = createKeyedQueues()
 
   async runExclusive<Result>(
     vaultPath: string,
@@ -24,17 +25,7 @@ export class VaultOperationRunner {
     work: (key: string) => Result | Promise<Result>,
   ): Promise<Result> {
     const key = canonicalKey(vaultPath)
-    const running = (this.tails.get(key) ?? Promise.resolve()).then(() => work(key))
-    const tail = running.then(
-      () => {},
-      () => {},
-    )
-    this.tails.set(key, tail)
-    try {
-      return await running
-    } finally {
-      if (this.tails.get(key) === tail) this.tails.delete(key)
-    }
+    return this.queues.run(key, () => work(key))
   }
 }
 

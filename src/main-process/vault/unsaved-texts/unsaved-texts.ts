@@ -1,4 +1,5 @@
 import { isLockedFilePath } from '#shared/paths/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createPathFiles } from '../files/index.ts'
 import type { PathMove, ProtectionSessions } from '../protection/index.ts'
@@ -13,12 +14,7 @@ export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSe
   const texts = createPathFiles(folder)
 
   /** A page sends its next text, or that it is saved, without waiting for an answer. */
-  let last: Promise<unknown> = Promise.resolve()
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = last.then(work)
-    last = result.catch(() => {})
-    return result
-  }
+  const inTurn = createSerialQueue()
 
   async function keyOf(path: string): Promise<Uint8Array> {
     const session = await protection.protectionSessionFor(path)

@@ -1,3 +1,5 @@
+import { createKeyedQueues } from '../../serial-queue.ts'
+
 export interface SyncBindingRef {
   /** Canonical. */
   localVaultPath: string
@@ -22,7 +24,7 @@ const bindingLeaseKey = (binding: SyncBindingRef) => `${bindingPathKey(binding)}
 /** Lets one operation at a time change a folder's files and sync state, in the order in which they came. */
 export function createSyncBindingLease(admission?: EngineAdmissionHook) {
   /** By folder. What both bindings of a folder do waits in one row. */
-  const tails = new Map<string, Promise<unknown>>()
+  const queues = createKeyedQueues()
   const activeTokens = new Map<string, symbol>()
   const children = new Map<symbol, Set<Promise<unknown>>>()
 
@@ -56,15 +58,7 @@ export function createSyncBindingLease(admission?: EngineAdmissionHook) {
     binding: SyncBindingRef,
     work: (lease: BindingLeaseToken) => Result | Promise<Result>,
   ): Promise<Result> {
-    const pathKey = bindingPathKey(binding)
-    const result = (tails.get(pathKey) ?? Promise.resolve()).then(() => hold(binding, work))
-    const tail = result
-      .catch(() => {})
-      .then(() => {
-        if (tails.get(pathKey) === tail) tails.delete(pathKey)
-      })
-    tails.set(pathKey, tail)
-    return result
+    return queues.run(bindingPathKey(binding), () => hold(binding, work))
   }
 
   return {
@@ -95,7 +89,7 @@ export function createSyncBindingLease(admission?: EngineAdmissionHook) {
     /** Only before any work, so that nothing runs unasked. */
     installAdmission(hook: EngineAdmissionHook): void {
       if (hook === admission) return
-      if (admission || tails.size > 0) throw new Error('Sync engine admission is already in use.')
+      if (admission || !queues.isIdle()) throw new Error('Sync engine admission is already in use.')
       admission = hook
     },
   }

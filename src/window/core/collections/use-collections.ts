@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { throttledReload } from '../lib/index.ts'
 import { appStore } from '../workspace/app-store.ts'
 import type { CollectionDefinition, CollectionsData } from './collection-types.ts'
@@ -10,8 +11,8 @@ const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.st
 
 /** One load after the other: an older one must not win. */
 function inOrder(load: () => Promise<void>): () => Promise<void> {
-  let last = Promise.resolve()
-  return () => (last = last.then(load))
+  const inTurn = createSerialQueue()
+  return () => inTurn(load)
 }
 
 /** The notes that each collection was last read from. */

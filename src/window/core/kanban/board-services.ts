@@ -1,5 +1,6 @@
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
+import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { createInTurn, findFreeName } from '../note-files/free-path.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { noteRecords } from '../note-files/note-records.ts'
@@ -30,23 +31,12 @@ async function answered<Data extends object>(service: string, work: () => Promis
   }
 }
 
-const queues = new Map<string, Promise<unknown>>()
-
 /** One after the other for each board, so that the index ends up with the newest one. */
-function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
-  const result = (queues.get(path) ?? Promise.resolve()).then(work)
-  const ended = result.then(
-    () => {},
-    () => {},
-  )
-  queues.set(path, ended)
-  void ended.then(() => queues.get(path) === ended && queues.delete(path))
-  return result
-}
+const boardQueues = createKeyedQueues()
 
 /** Applies a change to the board as it is in the file by then, whoever has changed it. */
 const changeBoard = (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> =>
-  inTurn(path, async () => {
+  boardQueues.run(path, async () => {
     let board: KanbanBoardData | undefined
     await notesController.rewrite(path, (text) => editBoardText(text, (present) => (board = change(present))))
     await indexBoard(db, fs, path, board!)
@@ -106,7 +96,7 @@ export const SaveKanbanBoardService = {
 export const DeleteKanbanBoardService = {
   call: (db: RuntimeDatabase, path: string) =>
     answered('DeleteKanbanBoardService', () =>
-      inTurn(path, async () => {
+      boardQueues.run(path, async () => {
         const cards = await kanbanRepository.getBoardActionItems(db, path)
         if (!(await notesController.delete(path, { closeTabs: true })))
           throw new Error('The board could not be deleted.')

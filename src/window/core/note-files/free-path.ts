@@ -1,3 +1,4 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** The first free one of "name", "name (1)", "name (2)" …, each with the suffix. */
@@ -13,7 +14,7 @@ export async function findFreeName(
   return candidate
 }
 
-let lastCreation: Promise<unknown> = Promise.resolve()
+const inTurn = createSerialQueue()
 
 /**
  * Whoever takes a free name and creates a file there runs in here: two captures of one title at the same moment would
@@ -21,9 +22,7 @@ let lastCreation: Promise<unknown> = Promise.resolve()
  */
 export function createInTurn<Result>(work: () => Promise<Result>): Promise<Result> {
   if (typeof navigator !== 'undefined' && navigator.locks) return navigator.locks.request('create-file', work)
-  const creation = lastCreation.then(work)
-  lastCreation = creation.catch(() => {})
-  return creation
+  return inTurn(work)
 }
 
 /** New notes go to the inbox when there is one. */

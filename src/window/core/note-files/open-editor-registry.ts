@@ -1,3 +1,4 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { isAtOrBelow } from './note-paths.ts'
 
 /** An editor that may hold text which the disk lacks. */
@@ -34,7 +35,7 @@ export function createOpenEditorRegistry() {
   /** Whether each editor was told to be locked. */
   const editors = new Map<OpenEditorEntry, boolean>()
   const locks = new Set<{ concerns: (path: string) => boolean }>()
-  let lastRun: Promise<unknown> = Promise.resolve()
+  const inTurn = createSerialQueue()
 
   const isLocked = (path: string) => [...locks].some(({ concerns }) => concerns(path))
 
@@ -94,11 +95,8 @@ export function createOpenEditorRegistry() {
      * Runs what changes the files of the given paths, one such operation after the other; it must not start another.
      * It does not begin, and the call fails, when an editor concerned cannot save its text.
      */
-    run<Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> {
-      const run = lastRun.then(() => runLocked(operation, filter))
-      lastRun = run.catch(() => {})
-      return run
-    },
+    run: <Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> =>
+      inTurn(() => runLocked(operation, filter)),
     rename(oldPath: string, newPath: string): void {
       // What was locked under its old name stays so until the operation has ended.
       for (const held of locks) {

@@ -1,4 +1,5 @@
 import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 
 export interface NoteWriter {
@@ -17,19 +18,16 @@ const versionWriter: NoteWriter = {
   mostAttempts: 50,
 }
 
-let lastRewrite: Promise<unknown> = Promise.resolve()
+/** Rewrites of one window never refuse each other. */
+const inTurn = createSerialQueue()
 
 /**
  * The one way in which a window changes a note that is there, open or not. What editors hold is saved before, the edit
  * gets the text then on the disk, and the editors take in what became of it, while their users go on typing. Answers the
  * new text, null when the edit left the note alone; fails when something could not be saved.
  */
-export function rewriteNote(path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> {
-  // In turn, so that those of one window never refuse each other.
-  const rewrite = lastRewrite.then(() => rewriteNow(path, edit, writer))
-  lastRewrite = rewrite.catch(() => {})
-  return rewrite
-}
+export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
+  inTurn(() => rewriteNow(path, edit, writer))
 
 async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })

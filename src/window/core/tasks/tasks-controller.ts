@@ -2,6 +2,7 @@ import { normalizeNewTaskLine, TASK_STATUS_SYMBOLS, withTaskTime, type TaskTime 
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
@@ -209,7 +210,7 @@ function createTasksController(options: TasksControllerOptions) {
     /** Or will be. */
     isWholeWanted: false,
     parts: new Set<string>(),
-    work: Promise.resolve() as Promise<unknown>,
+    inTurn: createSerialQueue(),
   })
   /** One load after the other, each from where the one before has ended. */
   let loaded = nothing()
@@ -229,7 +230,7 @@ function createTasksController(options: TasksControllerOptions) {
     // Later loads only bring changes, while the lists stay as they are.
     if (isFirst) store.getState().setLoading(true)
     await migrateOnce()
-    const work = vault.work.then(async () => {
+    const work = vault.inTurn(async () => {
       const { turn, isWhole, update } = await read(vault)
       if (vault !== loaded) return
       vault.turn = turn
@@ -237,7 +238,6 @@ function createTasksController(options: TasksControllerOptions) {
       const isLoading = !vault.isWhole && load !== loads
       store.setState((state) => ({ tasks: update(state.tasks), isLoadingTasks: state.isLoadingTasks && isLoading }))
     })
-    vault.work = work.catch(() => {})
     try {
       await work
       return true

@@ -1,3 +1,4 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { appStore } from './app-store.ts'
 import { loadPreference, persistPreference } from '../runtime/preferences.ts'
@@ -23,7 +24,7 @@ const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bo
 
 class BookmarksService {
   #port: BookmarksPort
-  #lastWrite: Promise<void> = Promise.resolve()
+  readonly #inTurn = createSerialQueue()
   /** The list as this window last read or wrote it. */
   #known: readonly string[] = []
 
@@ -62,7 +63,7 @@ class BookmarksService {
   /** One write after the other, so that the last list is also stored last. */
   persist(store: BookmarksStore): Promise<void> {
     const { bookmarks } = store.getState()
-    this.#lastWrite = this.#lastWrite.then(async () => {
+    return this.#inTurn(async () => {
       try {
         await this.#port.persistPreference(PREFERENCE, toPreference(await this.#merge(bookmarks)))
         this.#known = bookmarks
@@ -70,7 +71,6 @@ class BookmarksService {
         console.error('[BookmarksService] persist failed:', error)
       }
     })
-    return this.#lastWrite
   }
 }
 

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 
 const REFLECTION_SAVE_DELAY_MS = 600
 const REFLECTION_SAVED_SHOWN_MS = 1500
@@ -25,15 +26,9 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   let savedText = ''
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Loads and saves follow each other: the newest text is written last, and no load brings back an older one. */
-  let lastAccess: Promise<unknown> = Promise.resolve()
+  const inTurn = createSerialQueue()
   let wasReported = false
   const startSaving = createNewestOnly()
-
-  function inTurn<Answer>(access: () => Promise<Answer>): Promise<Answer> {
-    const answer = lastAccess.then(access)
-    lastAccess = answer
-    return answer
-  }
 
   const write = (text: string) =>
     inTurn(async () => {

@@ -1,5 +1,6 @@
 import { getVoicePort } from '#core/platform/index.ts'
 import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 
 const PIECE_MS = 2000
 
@@ -10,7 +11,7 @@ const PIECE_MS = 2000
 export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioBytes' | 'durationMs'>) {
   let waiting: Blob[] = []
   let handedOverAt = Date.now()
-  let last: Promise<void> = Promise.resolve()
+  const inTurn = createSerialQueue()
   let isDiscarded = false
 
   async function handOver(durationMs: number): Promise<void> {
@@ -31,7 +32,7 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
 
   const flush = (durationMs: number): Promise<void> => {
     handedOverAt = Date.now()
-    return (last = last.then(() => handOver(durationMs)))
+    return inTurn(() => handOver(durationMs))
   }
 
   return {
@@ -42,8 +43,7 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
     flush,
     async discard(): Promise<void> {
       isDiscarded = true
-      await last
-      await getVoicePort().discardPieces(about.recordingId)
+      await inTurn(() => getVoicePort().discardPieces(about.recordingId))
     },
   }
 }

@@ -3,6 +3,7 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
 import { WHISPER_TIMEOUT_MS } from '#shared/channels/local-models.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   transcribeWithGemini,
   transcribeWithLocalWhisper,
@@ -41,14 +42,9 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
   }
   const inFlight = new Set<string>()
   let timer: ReturnType<typeof setInterval> | undefined
-  let lastLocal: Promise<unknown> = Promise.resolve()
 
   /** Two at once would each take twice as long, and pass the limit together. */
-  function inLocalTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = lastLocal.then(work)
-    lastLocal = result.catch(() => {})
-    return result
-  }
+  const inLocalTurn = createSerialQueue()
 
   async function transcribeOnThisMachine(recording: AudioRecording, settings: VoiceTranscriptionSettings) {
     const renewal = setInterval(() => {

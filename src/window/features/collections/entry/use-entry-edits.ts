@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import {
   collectionsController,
   type CollectionDefinition,
@@ -7,6 +7,7 @@ import {
   type FieldValue,
   type ParsedFieldValue,
 } from '#core/collections/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 
 interface Edit {
@@ -33,14 +34,14 @@ export function useEntryEdits(
 ): EntryEdits {
   const [edits, setEdits] = useState<Readonly<Record<string, Edit | undefined>>>({})
   // In their order: the last one wins.
-  const saves = useRef(Promise.resolve())
+  const [inTurn] = useState(createSerialQueue)
 
   function save(key: string, value: FieldValue, patch: CollectionEntryPatch) {
     const edit: Edit = { value }
     // A later one of the same field stays.
     const replace = (next?: Edit) => setEdits((last) => (last[key] === edit ? { ...last, [key]: next } : last))
     setEdits((last) => ({ ...last, [key]: edit }))
-    saves.current = saves.current.then(async () => {
+    void inTurn(async () => {
       try {
         await collectionsController.updateEntry(definition, entry, patch)
         await onChanged()

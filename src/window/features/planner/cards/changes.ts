@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { showPlannerError } from '#core/planner/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { OnCardChanged, PlannerCardRetarget, PlannerCardTarget } from './card-target.ts'
 
 type Change<Target> = (item: Target) => Promise<PlannerCardRetarget>
@@ -10,7 +11,7 @@ type Change<Target> = (item: Target) => Promise<PlannerCardRetarget>
  */
 export function useChanges<Target extends PlannerCardTarget>(target: Target, onChanged: OnCardChanged) {
   const latest = useRef<Target | null>(target)
-  const queue = useRef(Promise.resolve())
+  const [inTurn] = useState(createSerialQueue)
   const busy = useRef(false)
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
@@ -19,7 +20,7 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
 
   /** For fields: what was typed is never dropped. */
   function change(work: Change<Target>): Promise<void> {
-    queue.current = queue.current.then(async () => {
+    return inTurn(async () => {
       if (!latest.current) return
       try {
         latest.current = (await onChanged(await work(latest.current))) as Target | null
@@ -29,7 +30,6 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
         await onChanged(null)
       }
     })
-    return queue.current
   }
 
   /** For buttons: a second press while one is at work counts for nothing. */

@@ -1,4 +1,5 @@
 import { closeOverlay, openOverlay, openOverlays } from '#core/registry/overlays.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { TemplateUiAnswer, TemplateUiRequest } from '#workers/templates/messages.ts'
 
 export interface TemplateQuestion {
@@ -21,11 +22,7 @@ const ask = (request: TemplateUiRequest) =>
     })
   }).finally(() => closeOverlay('template-prompts'))
 
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createSerialQueue()
 
 /** Shows the questions of template scripts, one after the other. */
-export function askUser(request: TemplateUiRequest): Promise<TemplateUiAnswer> {
-  const answer = last.then(() => ask(request))
-  last = answer
-  return answer
-}
+export const askUser = (request: TemplateUiRequest): Promise<TemplateUiAnswer> => inTurn(() => ask(request))

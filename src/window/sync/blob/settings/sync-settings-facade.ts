@@ -1,6 +1,7 @@
 import { getRuntime } from '#core/context/index.ts'
 import { getPlatformPort } from '#core/platform/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import {
   type SavedFolders,
   type SyncSettingsAdapter,
@@ -17,13 +18,8 @@ function syncSettingsPort(): SyncSettingsAdapter {
 
 /** What of a vault takes part in sync. */
 function createSyncSettingsFacade({ getAdapter = syncSettingsPort, track = trackEvent } = {}) {
-  let last: Promise<unknown> = Promise.resolve()
   /** All of a kind are stored together, so each change begins with what the one before has stored. */
-  function afterLast<Saved>(change: () => Promise<Saved>): Promise<Saved> {
-    const saving = last.then(change)
-    last = saving.catch(() => {})
-    return saving
-  }
+  const afterLast = createSerialQueue()
 
   return {
     getTypeToggles: () => SyncSettingsStore.getTypeToggles(getAdapter()),

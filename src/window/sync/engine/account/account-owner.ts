@@ -1,3 +1,4 @@
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { ACCOUNT_GATE_JOURNAL_ID, FoundationAccountError, mapStorageError } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { unlockVaultKey } from '../../account/account-keys.ts'
@@ -70,7 +71,7 @@ export class AccountOwner {
   #epoch = 0
   #signIn: AbortController | null = null
   /** What writes to the gate or the sealed record, one after the other. */
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createSerialQueue()
   #closing: Promise<void> | null = null
 
   private constructor(options: AccountOwnerOptions, connection: JournalConnection, gate: AccountGate) {
@@ -204,7 +205,7 @@ export class AccountOwner {
     this.#epoch += 1
     this.#forget()
     this.#view = { ...this.#view, state: 'closed', account: null }
-    const [revocation] = await Promise.allSettled([this.#revoke(), this.#last])
+    const [revocation] = await Promise.allSettled([this.#revoke(), this.#inTurn(() => {})])
     await this.#connection.close()
     if (revocation.status === 'rejected') refuse('work-revocation-failed')
   }
@@ -316,11 +317,5 @@ export class AccountOwner {
   /** Also reports a failure to begin as a rejection. */
   async #revoke(): Promise<void> {
     await this.#options.revoke()
-  }
-
-  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const step = this.#last.then(work)
-    this.#last = step.catch(() => {})
-    return step
   }
 }

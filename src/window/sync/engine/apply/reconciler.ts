@@ -1,5 +1,6 @@
 import type { FileApi } from '#shared/files/index.ts'
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { sharedBindingLease, type SyncBindingLease } from '#shared/sync/service/index.ts'
 import type { FileCodec, ItemCapture } from '../codecs/index.ts'
 import {
@@ -36,7 +37,7 @@ export interface ReconcilerOptions {
 export class Reconciler {
   readonly #options: ReconcilerOptions
   readonly #folders = new RenamedFolders()
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createSerialQueue()
 
   constructor(options: ReconcilerOptions) {
     this.#options = options
@@ -104,12 +105,10 @@ export class Reconciler {
 
   #queued<Result>(given: RunToken, work: () => Promise<Result>): Promise<Result> {
     const run = { ...given }
-    const result = this.#last.then(async () => {
+    return this.#inTurn(async () => {
       await this.#options.journal.assertRun(run)
       return work()
     })
-    this.#last = result.catch(() => {})
-    return result
   }
 
   #notes(): NotePort | null {

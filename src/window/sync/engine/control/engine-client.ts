@@ -1,3 +1,4 @@
+import { createSerialQueue, type SerialQueue } from '#shared/serial-queue.ts'
 import type { BindingLease, ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
 import { failureOf } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncStatus } from './foundation-sync-store.ts'
@@ -22,7 +23,7 @@ export interface EngineClient {
   vaultPath: string
   /** Grows with every `bind`; work of an older one has no effect. */
   generation: number
-  lastWork: Promise<unknown>
+  inTurn: SerialQueue
   lastBind: { session: EngineSession | null; serverOrigin: string; vaultPath: string | null } | null
   timer: ReturnType<typeof setTimeout> | undefined
   /** When the first event of the planned pass came. */
@@ -46,7 +47,7 @@ export const createEngineClient = (surroundings: EngineSurroundings): EngineClie
   previewHandle: null,
   vaultPath: '',
   generation: 0,
-  lastWork: Promise.resolve(),
+  inTurn: createSerialQueue(),
   lastBind: null,
   timer: undefined,
   plannedSince: 0,
@@ -69,7 +70,7 @@ export function currency(client: EngineClient): () => boolean {
 /** Runs work after all that was asked for before. Work asked for before the latest `bind` is left out. */
 export function enqueue<Result>(client: EngineClient, work: () => Promise<Result>): Promise<Result | undefined> {
   const { generation } = client
-  const run = client.lastWork.then(async () => {
+  return client.inTurn(async () => {
     if (client.generation !== generation) return undefined
     try {
       return await work()
@@ -78,8 +79,6 @@ export function enqueue<Result>(client: EngineClient, work: () => Promise<Result
       throw error
     }
   })
-  client.lastWork = run.catch(() => {})
-  return run
 }
 
 export function cancelWake(client: EngineClient): void {
