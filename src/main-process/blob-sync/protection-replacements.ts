@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { DAY_MS, forwardSlashPath } from '#shared/paths/index.ts'
+import { DAY_MS, forwardSlashPath, isLockedFilePath } from '#shared/paths/index.ts'
 import type { SyncReplacement } from '#shared/channels/protected-files.ts'
 import type { Scope } from '../database/types.ts'
+import { createLockedFileApi } from '../vault/files/index.ts'
+import { createDeletedFiles } from './changes/deleted-files.ts'
 import { changeStoredList, readPreference } from './stored-list.ts'
 import { renameIntentStore } from './rename-intents.ts'
 
@@ -70,12 +72,16 @@ export async function recordProtectionReplacement(
   replacement: SyncReplacement | undefined,
 ): Promise<void> {
   if (!vault || !replacement) return
+  const root = forwardSlashPath(vault).replace(/\/+$/, '')
+  const below = (path: string) => forwardSlashPath(path).slice(root.length)
+  const plainPaths = replacement.deletedPaths.filter((path) => !isLockedFilePath(path)).map(below)
+  await createDeletedFiles(createLockedFileApi(), root)
+    .forget(plainPaths)
+    .catch((error) => console.error('[protected-files] an older copy could not be removed:', error))
   try {
     const db = getDb()
     const remoteVaultId = await renameIntentStore.connectedVaultId(db, vault)
     if (!remoteVaultId) return
-    const root = forwardSlashPath(vault).replace(/\/+$/, '')
-    const below = (path: string) => forwardSlashPath(path).slice(root.length)
     await protectionReplacementIntents.add(db, remoteVaultId, {
       createdPaths: replacement.createdPaths.map(below),
       deletedPaths: replacement.deletedPaths.map(below),

@@ -119,6 +119,8 @@ async function stopAt(endsAt: number): Promise<boolean> {
     '/merged.md': 'top by one\n\nmiddle\n\nbottom by other\n',
     '/own.md': 'own of other\n',
   })
+  const kept = other.files().filter((path) => path.startsWith('/.yorv/sync-deleted/'))
+  expect(kept.map(other.read), where).toEqual(['deleted\n'])
   const text = Object.values(files).join('')
   expect([text.includes('the line of one'), text.includes('the line of other')], where).toEqual([true, true])
   expect(Object.keys(files), where).toHaveLength(8)

@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { LOCKED_FILE_SUFFIX, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import {
   type BindingEndpoint,
   type BindingLeaseToken,
@@ -11,6 +11,7 @@ import { bindingFingerprint, SyncSelectiveRecoveryRequiredError } from '../bindi
 import { moveSyncStateRow } from '../ground/index.ts'
 import type { PullMutation, PullRecoveryHooks, PullRenameMutation } from '../run/types.ts'
 import { compensate } from './compensate.ts'
+import { createDeletedFiles } from './deleted-files.ts'
 import { holdVaultFiles } from './hold-vault-files.ts'
 import { keepFiles } from './keep-files.ts'
 import { sameFileState } from './local-mutations.ts'
@@ -78,6 +79,7 @@ export function createSelectiveRecoveryJournal({
   let isMutating: Promise<void> | null = null
 
   const absolute = (path: string) => toAbsoluteVaultPath(binding.localPath, path)
+  const deletedFiles = createDeletedFiles(fs, binding.localPath, now)
   const requireRun = () => run ?? refuse('selective_recovery_run_missing')
   const requireOperation = ({ operationId }: PullMutation) =>
     requireRun().operations[operationId] ?? refuse('selective_recovery_operation_missing')
@@ -109,7 +111,15 @@ export function createSelectiveRecoveryJournal({
     )
   }
 
-  /** Deletes what the change has set aside, when it is what the change has left there. */
+  /** What another device has deleted can be had back for some days, but no plain text of what it has protected. */
+  async function discard(file: string, { mutation }: RecoveryOperation, reason: RetirementReason): Promise<void> {
+    const isDeletion = mutation.kind === 'delete' && reason === 'committed'
+    if (isDeletion && !(await fs.exists(absolute(mutation.path + LOCKED_FILE_SUFFIX))))
+      await deletedFiles.keep(file, mutation.path)
+    else await fs.deleteFile(file)
+  }
+
+  /** Removes what the change has set aside, when it is what the change has left there. */
   async function retire(operation: RecoveryOperation, reason: RetirementReason): Promise<void> {
     const { mutation, stageClaimedAt } = operation
     const { preimage, postimage, staging, renaming } = filesOf(fs, operation)
@@ -125,7 +135,7 @@ export function createSelectiveRecoveryJournal({
         if (path === null || !(await fs.exists(path))) continue
         if (!holds || !sameFileState(await readFileState(fs, path), holds))
           refuse('selective_recovery_artifact_ownership_mismatch')
-        await fs.deleteFile(path)
+        await discard(path, operation, reason)
       }
       const at = now()
       await persistOperation(operation, { phase: 'retired', updatedAt: at, retirement: { reason, at } })
@@ -224,6 +234,7 @@ export function createSelectiveRecoveryJournal({
       await db.run('DELETE FROM sync_pull_operation_commits WHERE run_id = ?', [runId])
       await assertNoReceipts(runId)
     })
+    await deletedFiles.removeOld().catch((error) => console.warn('[sync] deleted files could not be removed:', error))
   }
 
   async function loadRun(runId: string): Promise<RecoveryRunJournal | null> {

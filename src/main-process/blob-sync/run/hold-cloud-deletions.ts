@@ -1,13 +1,17 @@
+import type { Scope } from '../../database/types.ts'
 import type { TrackedRow } from '../ground/index.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { stateOfHash } from './pull-plan.ts'
 import type { RunDecisions } from './run-decisions.ts'
 import type { PlannedDeletion, PullPlan } from './types.ts'
+import { unaskedDeletions } from './unasked-deletions.ts'
 
 const shouldHoldCloudToLocalDeletions = (count: number, total: number) =>
   count > 0 && (count >= 20 || (count >= 5 && total > 0 && count / total > 0.5))
 
 interface CloudDeletionContext {
+  db: Scope
+  vaultId: string
   decisions: RunDecisions
   /** Before the pull. */
   rows: readonly TrackedRow[]
@@ -21,7 +25,7 @@ interface CloudDeletionContext {
  */
 export async function holdCloudDeletions(
   plan: PullPlan,
-  { decisions, rows, localFiles }: CloudDeletionContext,
+  { db, vaultId, decisions, rows, localFiles }: CloudDeletionContext,
 ): Promise<PlannedDeletion[]> {
   const tracked = new Map(rows.map((row) => [row.file_path, row]))
   // A first run can't know whether a deletion was meant for the files that it finds.
@@ -35,8 +39,12 @@ export async function holdCloudDeletions(
 
   const decided = decisions.byPath('cloud-to-local')
   const undecided = plan.localDeletionPlans.filter(({ logicalPath }) => !decided.has(logicalPath))
+  const planned = new Set(undecided.map(({ remoteBlobId }) => remoteBlobId))
+  const earlier = (await unaskedDeletions.blobIds(db, vaultId)).filter((blobId) => !planned.has(blobId)).length
   const isMass =
-    !isEstablished || decided.size > 0 || shouldHoldCloudToLocalDeletions(undecided.length, localFiles.size)
+    !isEstablished ||
+    decided.size > 0 ||
+    (undecided.length > 0 && shouldHoldCloudToLocalDeletions(undecided.length + earlier, localFiles.size + earlier))
   const mustHold = ({ logicalPath, expectedLocalExists, expectedLocalHash, tombstoneVerified }: PlannedDeletion) => {
     // Nothing is left to lose.
     if (!expectedLocalExists) return false
@@ -65,6 +73,13 @@ export async function holdCloudDeletions(
   plan.localDeletionPlans = plan.localDeletionPlans.filter(({ logicalPath }) => !kept.has(logicalPath))
   plan.locallyDeleted = plan.locallyDeleted.filter((path) => !kept.has(path))
   plan.stateDeletes = plan.stateDeletes.filter(({ path }) => !kept.has(path))
+  const unasked = plan.localDeletionPlans.filter(
+    ({ logicalPath, expectedLocalExists }) => expectedLocalExists && !decided.has(logicalPath),
+  )
+  if (unasked.length > 0) {
+    const blobIds = unasked.map(({ remoteBlobId }) => remoteBlobId)
+    await unaskedDeletions.add(db, vaultId, blobIds)
+  }
   return toRestore
 }
 

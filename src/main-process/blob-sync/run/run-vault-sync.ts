@@ -155,7 +155,7 @@ async function runFullSync(
       failed: failed.length,
     }),
   )
-  const toRestore = await holdCloudDeletions(plan, { decisions, rows, localFiles })
+  const toRestore = await holdCloudDeletions(plan, { db, vaultId, decisions, rows, localFiles })
   throwIfCanceled(signal)
   if (changesVault(plan)) await announceMutation()
   const { stateUpserts, stateDeletes } = plan

@@ -1,0 +1,47 @@
+import type { FileApi } from '#shared/files/index.ts'
+import { daysBetween, fittingStem, localDateKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+
+const FOLDER = '/.yorv/sync-deleted'
+const DAYS_KEPT = 7
+/** Takes the file out of what the vault lists, indexes and syncs. */
+const SUFFIX = '.deleted'
+
+/** Where the files lie that other devices have deleted: a folder for each day, and in it each file under its path. */
+export function createDeletedFiles(fs: FileApi, vault: string, now = Date.now) {
+  const root = toAbsoluteVaultPath(vault, FOLDER)
+  const today = () => localDateKey(new Date(now()))
+
+  /** Of all files that had this path, the first one that day has the number 1. */
+  function placeOf(day: string, path: string, number: number) {
+    const slash = path.lastIndexOf('/')
+    const end = number === 1 ? SUFFIX : `.${number}${SUFFIX}`
+    const folder = `${root}/${day}${path.slice(0, slash)}`
+    return { folder, file: `${folder}/${fittingStem(path.slice(slash + 1), end)}${end}` }
+  }
+  const days = async () => ((await fs.exists(root)) ? (await fs.readdir(root)).map(({ name }) => name) : [])
+
+  return {
+    async keep(file: string, path: string): Promise<void> {
+      let number = 1
+      while (await fs.exists(placeOf(today(), path, number).file)) number++
+      const place = placeOf(today(), path, number)
+      await fs.mkdir(place.folder)
+      await fs.renameNoReplace!(file, place.file)
+    },
+
+    async removeOld(): Promise<void> {
+      for (const day of await days()) if (daysBetween(day, today()) > DAYS_KEPT) await fs.deleteFile(`${root}/${day}`)
+    },
+
+    /** Of notes that are protected now, no older text may stay. */
+    async forget(paths: readonly string[]): Promise<void> {
+      for (const day of await days())
+        for (const path of paths)
+          for (let number = 1; ; number++) {
+            const { file } = placeOf(day, path, number)
+            if (!(await fs.exists(file))) break
+            await fs.deleteFile(file)
+          }
+    },
+  }
+}
