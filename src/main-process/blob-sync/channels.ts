@@ -12,7 +12,7 @@ import type { SettingsStore } from '../settings/index.ts'
 import type { Context } from '../start/context.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createRootFileAccess } from '../vault/files/index.ts'
-import type { SyncWriteMarks } from '../vault/watcher/sync-write-marks.ts'
+import type { SyncWriteMarks } from '../watcher/index.ts'
 import { createAccountSession } from './account-session.ts'
 import { SyncBlobIdLookup } from './blob-id-lookup.ts'
 import {

@@ -3,7 +3,7 @@ import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index
 import { withRenameIntent } from '../blob-sync/index.ts'
 import type { Context } from './context.ts'
 import type { FileApi } from '../vault/files/index.ts'
-import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/watcher/ignored-paths.ts'
+import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000

@@ -14,6 +14,7 @@ import { registerFoundationHost } from '../sync-host/channels.ts'
 import { createSyncProjections } from '../sync-host/projections/index.ts'
 import { registerUrlMetadataHandler } from '../url-metadata/index.ts'
 import { createVaultSubject } from '../vault/index.ts'
+import { createWatcherSubject } from '../watcher/index.ts'
 import type { Core } from './core.ts'
 import type { Subject } from './subject.ts'
 
@@ -26,6 +27,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
   sharedBindingLease.installAdmission(syncHost.admitOtherEngine)
   const projections = createSyncProjections({ ...context, ...syncHost, settings })
   const vault = createVaultSubject(context)
+  const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
@@ -36,13 +38,13 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     createSettingsSubject({ ...context, ...toolServer, settings, getRemoteVaultId }),
     telemetry,
     indexing,
-    vault,
+    watcher,
     registerRuntimeBridge({ ...context, ...projections, ...vault }),
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),
     syncHost,
-    registerSyncService({ ...context, ...projections, ...vault, settings }, version),
+    registerSyncService({ ...context, ...projections, ...vault, ...watcher, settings }, version),
     createAISubject({ ...context, ...connectors }),
     toolServer,
     createLocalModelsSubject(context),

@@ -5,8 +5,6 @@ import { registerFindInFilesHandlers } from './find/index.ts'
 import { registerObsidianImportHandlers } from './notes/index.ts'
 import { createProtectionSessions, type ProtectionSessions } from './protection/index.ts'
 import { createUnsavedTexts, registerUnsavedTextHandlers, type UnsavedTexts } from './unsaved-texts/index.ts'
-import { createVaultWatcher, registerFileWatcherHandlers } from './watcher/index.ts'
-import { createSyncWriteMarks } from './watcher/sync-write-marks.ts'
 
 /** What others need who change the vault's files themselves. */
 export interface VaultServices {
@@ -17,19 +15,15 @@ export interface VaultServices {
 }
 
 export function createVaultSubject(context: Context) {
-  const { channels, getVaultPath } = context
-  const protection = createProtectionSessions(createLockedFileApi(), getVaultPath)
+  const protection = createProtectionSessions(createLockedFileApi(), context.getVaultPath)
   const services: VaultServices = {
     protection,
     pendingRenames: new Set(),
     unsavedTexts: createUnsavedTexts(join(context.dataFolder, 'unsaved-texts'), protection),
   }
-  const marks = createSyncWriteMarks()
-  const watcher = createVaultWatcher({ ...context, ...services, ...marks })
 
   registerUnsavedTextHandlers({ ...context, ...services })
   registerFindInFilesHandlers(context)
   registerObsidianImportHandlers(context)
-  registerFileWatcherHandlers({ channels, watcher })
-  return { ...services, markSyncWrite: marks.markSyncWrite, stop: { 'file watcher': watcher.stopWatching } }
+  return services
 }

@@ -4,7 +4,7 @@ import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
-import { createExcludedCheck } from '../../vault/watcher/ignored-paths.ts'
+import { createExcludedCheck } from '../../vault/ignored-paths.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 
 const LONGEST_TEXT = 200_000

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import { createIgnoreRules } from './ignored-paths.ts'
+import { createIgnoreRules } from '../vault/ignored-paths.ts'
 import type { ObservationPorts } from './observation-queue.ts'
 import { TreeWatcher } from './tree-watcher.ts'
 import { createVaultObservationQueue } from './vault-observation.ts'

@@ -3,11 +3,10 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
 import { isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
-import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../../indexing/index.ts'
-import type { Context } from '../../start/context.ts'
-import { keepTurnShort, withLockedFileAccess } from '../files/index.ts'
-import type { VaultServices } from '../subject.ts'
-import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from './ignored-paths.ts'
+import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../indexing/index.ts'
+import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
+import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
+import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
 import { openWatch, type VaultWatch } from './open-watch.ts'
 import type { SyncWriteMarks } from './sync-write-marks.ts'
@@ -24,8 +23,7 @@ const PATHS_AT_ONCE = 1000
 
 export type VaultWatcher = ReturnType<typeof createVaultWatcher>
 
-type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages'> &
-  Pick<VaultServices, 'pendingRenames'> &
+type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages' | 'pendingRenames'> &
   Pick<SyncWriteMarks, 'checkAndClearSyncWrite' | 'hasSyncWriteMark'>
 
 /**
@@ -183,7 +181,7 @@ export function createVaultWatcher({
 
   async function migrateTasks(vault: string, isCurrent: () => boolean): Promise<void> {
     try {
-      const { runTasksV2Migration } = await import('../../indexing/tasks-migration/index.ts')
+      const { runTasksV2Migration } = await import('../indexing/tasks-migration/index.ts')
       if (!isCurrent()) return
       const { skipped, tasksMigrated, filesTouched, backupPath } = await runTasksV2Migration({
         ...index,

@@ -1,8 +1,8 @@
 import { lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
-import { createLocalFileSystem, inspectSyncRoot, withLockedFileAccess } from '../files/index.ts'
-import { isPathInside } from '../is-path-inside.ts'
+import { createLocalFileSystem, inspectSyncRoot, withLockedFileAccess } from '../vault/files/index.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
 import { type ObservationPorts, VaultObservationQueue } from './observation-queue.ts'
 
 const files = createLocalFileSystem()

@@ -1,6 +1,6 @@
 import { relative, sep } from 'node:path'
 import { isProtectionManifestPath, isVaultContentFile } from '#shared/paths/index.ts'
-import { isPathInside } from '../is-path-inside.ts'
+import { isPathInside } from './is-path-inside.ts'
 
 export const DEFAULT_EXCLUDED_FOLDERS = '.git, node_modules, .obsidian'
 

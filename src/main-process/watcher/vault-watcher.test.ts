@@ -3,9 +3,9 @@ import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
-import { createIndexing } from '../../indexing/indexing.ts'
-import type { Context } from '../../start/context.ts'
+import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
+import { createIndexing } from '../indexing/indexing.ts'
+import type { Context } from './context.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
 

@@ -1,6 +1,6 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
-import { keepTurnShort } from '../files/index.ts'
+import { keepTurnShort } from '../vault/files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
 

@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream'
-import type { Page } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
+import type { Page } from '../channels/index.ts'
+import type { Context } from './context.ts'
 import type { VaultWatcher } from './vault-watcher.ts'
 
 export function registerFileWatcherHandlers({

@@ -1,2 +1,0 @@
-export { registerFileWatcherHandlers } from './channels.ts'
-export { createVaultWatcher } from './vault-watcher.ts'
