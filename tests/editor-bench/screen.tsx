@@ -8,7 +8,7 @@ import { noteRecordFromScan } from '#core/note-files/note-records.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, editorPanelsController } from '#core/workspace/index.ts'
 import { getActiveEditorView } from '#editor/screen/active-editor-view.ts'
-import { Editor } from '#editor/screen/editor.tsx'
+import Editor from '#editor/note-screen.ts'
 import { bareEditor } from './setups.ts'
 
 declare global {

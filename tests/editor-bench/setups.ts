@@ -20,7 +20,7 @@ import {
   urlClickHandler,
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
-import { noteExtensions } from '#editor/extensions/note-extensions.ts'
+import { noteExtensions } from '#editor/screen/note-extensions.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'

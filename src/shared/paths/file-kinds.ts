@@ -129,6 +129,10 @@ export function getFileType(name: string): AttachmentKind {
   return KINDS.get(extensionOf(name)) ?? 'file'
 }
 
+/** The window can show these itself. */
+export const isImagePath = (path: string): boolean => getFileType(path) === 'image'
+export const isPdfPath = (path: string): boolean => endsWithAny(path, ['.pdf'])
+
 export function getMimeType(name: string): string {
   return MIME_TYPES.get(extensionOf(name)) ?? 'application/octet-stream'
 }

@@ -3,12 +3,13 @@ import { fileViews } from '#core/registry/views.ts'
 import {
   isBoardPath,
   isDrawingPath,
+  isImagePath,
   isLockedFilePath,
   isMarkdownNotePath,
+  isPdfPath,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
 import { EDITOR_COMMANDS } from './commands.ts'
-import { isImagePath, isPdfPath } from './screen/file-kinds.ts'
 
 const isOther = (path: string) => isDrawingPath(path) || isBoardPath(path)
 
@@ -18,7 +19,7 @@ fileViews.add({
   opens: (path) =>
     !isOther(stripLockedSuffix(path)) &&
     [isMarkdownNotePath, isLockedFilePath, isImagePath, isPdfPath].some((opens) => opens(path)),
-  load: () => import('./screen/editor.tsx'),
+  load: () => import('./note-screen.ts'),
 })
 
 registerCommands(EDITOR_COMMANDS)

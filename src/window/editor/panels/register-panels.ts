@@ -1,4 +1,5 @@
 import { Link, List } from 'lucide-react'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { editorPanelsController, editorPanelsStore } from '#core/workspace/index.ts'
 import { noteParts } from '../screen/note-parts.ts'
 import { BacklinksPanel } from './backlinks-panel.tsx'
@@ -21,6 +22,8 @@ noteParts.beside.add({
   toggle: editorPanelsController.toggleBacklinks,
   View: BacklinksPanel,
 })
+
+if (!isNativeMobile()) noteParts.overText.add({ id: 'selection-ai', load: () => import('./selection-ai-panel.tsx') })
 
 // Two panes take turns in showing the panels, which opens none.
 editorPanelsStore.subscribe(({ outlinePanel, backlinksPanel }, before) => {

@@ -1,6 +1,6 @@
 import { FILE_DRAG_TYPE } from '#core/workspace/index.ts'
+import { embedKindOf } from '../embeds/attachments/attachment-kind.ts'
 import { imageLink } from '../extensions/search/index.ts'
-import { isImagePath, isPdfPath, isVideoPath } from './file-kinds.ts'
 
 export type NamedFile = Pick<File, 'name' | 'type'>
 type DraggedItem = Pick<DataTransferItem, 'kind' | 'type'>
@@ -15,10 +15,11 @@ export interface DragContent {
 export const isExternalFileDrag = ({ types }: Pick<DragContent, 'types'>): boolean =>
   types.includes('Files') && !types.includes(FILE_DRAG_TYPE)
 
-export const isImageFile = ({ name, type }: NamedFile): boolean => type.startsWith('image/') || isImagePath(name)
+export const isImageFile = ({ name, type }: NamedFile): boolean =>
+  type.startsWith('image/') || embedKindOf(name) === 'image'
 
 export const isEmbeddableFile = ({ name, type }: NamedFile): boolean =>
-  type === 'application/pdf' || type.startsWith('video/') || isPdfPath(name) || isVideoPath(name)
+  type === 'application/pdf' || type.startsWith('video/') || ['pdf', 'video'].includes(embedKindOf(name))
 
 export const droppableFiles = <Dropped extends NamedFile>(files: ArrayLike<Dropped>): Dropped[] =>
   Array.from(files).filter((file) => isImageFile(file) || isEmbeddableFile(file))

@@ -1,6 +1,5 @@
 // First, so that what dresses single lines comes later and wins.
 import './note.css'
-import '../panels/register-panels.ts'
 import './toolbar/register-toolbar.tsx'
 import './vim-status.tsx'
 import { ArrowLeft, ArrowRight, FileX } from 'lucide-react'
@@ -30,15 +29,13 @@ import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
-import '../selection/register-selection-panel.ts'
+import { isImagePath, isPdfPath } from '#shared/paths/index.ts'
 import { savingNotes } from '../session/sessions.ts'
-import { NoteFooter } from '../tag-footer/note-footer.tsx'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
 import { EditorViewMenu } from './editor-view-menu.tsx'
 import { exportShownNote } from './export-shown-note.ts'
 import { extractSelectionToNewNote } from './extract-selection.ts'
-import { isImagePath, isPdfPath } from './file-kinds.ts'
 import { ImageFileView, PdfFileView } from './file-views.tsx'
 import { followRequests } from './follow-requests.ts'
 import { LifecycleStatusPicker } from './lifecycle-status.tsx'
@@ -46,14 +43,14 @@ import { createAndOpenNote, openPlace } from './linked-notes.ts'
 import { IndexingSpinner } from './indexing-spinner.tsx'
 import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
 import { resolveLink } from './note-names.ts'
-import '../embeds/resources/footer.ts'
+import { NoteFooter } from './note-footer.tsx'
 import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
 import { NoteViewSwitch } from './note-view-switch.tsx'
 import { extractOutlineHeadings } from './outline-headings.ts'
 import { SidePanels } from './side-panels.tsx'
 
-export interface EditorProps {
+interface EditorProps {
   paneId?: PaneId
   isFocused?: boolean
   /** The user clicks into the pane. */
@@ -334,7 +331,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   )
 }
 
-export function Editor({ paneId = 'primary', isFocused = true, onFocus, showPanels = true }: EditorProps) {
+export default function Editor({ paneId = 'primary', isFocused = true, onFocus, showPanels = true }: EditorProps) {
   const tab = appStore((state) => findTab(state, activeTabIdOf(state, paneId)))
   const path = tab?.path
   let content = null
@@ -350,5 +347,3 @@ export function Editor({ paneId = 'primary', isFocused = true, onFocus, showPane
     </section>
   )
 }
-
-export default Editor

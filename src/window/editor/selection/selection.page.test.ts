@@ -8,7 +8,7 @@ const BEFORE = 'We meets at noon.\n\nBring the maps.'
 
 /** Opens "Before" and then "Plan", and selects a line of it. */
 async function select(line: string, answers: ScreenOptions['answers'] = {}, settings = {}) {
-  const world = await bench.show('editor/screen/opened-notes.fixture.tsx', {
+  const world = await bench.show('editor/opened-notes.fixture.tsx', {
     props: { notes: ['Before.md', 'Plan.md'] },
     notes: { 'Before.md': BEFORE, 'Plan.md': BEFORE },
     answers,
@@ -62,7 +62,7 @@ test('the toolbar leaves the words of a heading in sight', async () => {
 test('a selection that goes on from further up keeps the toolbar in sight', async () => {
   const { page } = bench
   const lines = Array.from({ length: 200 }, (_, index) => `Line ${index}`).join('\n')
-  await bench.show('editor/screen/opened-notes.fixture.tsx', {
+  await bench.show('editor/opened-notes.fixture.tsx', {
     props: { notes: ['Long.md'] },
     notes: { 'Long.md': lines },
   })

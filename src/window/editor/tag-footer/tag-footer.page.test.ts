@@ -9,7 +9,7 @@ const PLAN = '# Plan\n\nWe take the early boat to the island and bring all of th
 const OTHER = 'Another note, about something else, which nobody may change. #home\n'
 
 const open = (answers: ScreenOptions['answers'] = {}, plan = PLAN) =>
-  bench.show('editor/screen/opened-notes.fixture.tsx', {
+  bench.show('editor/opened-notes.fixture.tsx', {
     props: { notes: ['Other.md', 'Plan.md'] },
     notes: { 'Other.md': OTHER, 'Plan.md': plan },
     answers: { getCachedNoteSummary: async () => null, ...answers },

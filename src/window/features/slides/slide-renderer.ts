@@ -2,9 +2,9 @@ import { Marp } from '@marp-team/marp-core'
 import hljs from 'highlight.js/lib/common'
 import taskLists from 'markdown-it-task-lists'
 import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
-import { isImagePath } from '#editor/screen/file-kinds.ts'
 import { resolveLink } from '#editor/screen/note-names.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
+import { isImagePath } from '#shared/paths/index.ts'
 import theme from './slide-theme.css?raw'
 
 /** The little of the Markdown parser's state that a rule for text needs. */

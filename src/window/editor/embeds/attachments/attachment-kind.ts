@@ -1,9 +1,10 @@
-import { isImagePath, isPdfPath, isVideoPath } from '../../screen/file-kinds.ts'
+import { isImagePath, isPdfPath } from '#shared/paths/index.ts'
 
 export type EmbedKind = 'image' | 'audio' | 'video' | 'pdf' | 'other'
 
 /** Voice recordings end in "webm". */
 const audio = new Set(['webm', 'm4a', 'mp3', 'ogg', 'oga', 'wav', 'aac', 'flac'])
+const video = new Set(['mp4', 'mov', 'm4v', 'mkv', 'avi'])
 
 /** Without the dot; empty for names without one. */
 export const getFileExtension = (path: string): string =>
@@ -12,6 +13,6 @@ export const getFileExtension = (path: string): string =>
 export function embedKindOf(path: string): EmbedKind {
   if (isImagePath(path)) return 'image'
   if (audio.has(getFileExtension(path))) return 'audio'
-  if (isVideoPath(path)) return 'video'
+  if (video.has(getFileExtension(path))) return 'video'
   return isPdfPath(path) ? 'pdf' : 'other'
 }

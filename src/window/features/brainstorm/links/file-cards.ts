@@ -6,9 +6,8 @@ import {
   type BrainstormNode,
 } from '#core/brainstorm/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import { isImagePath } from '#editor/screen/file-kinds.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
-import { isDrawingPath, pathBaseName } from '#shared/paths/index.ts'
+import { isDrawingPath, isImagePath, pathBaseName } from '#shared/paths/index.ts'
 
 const LONGEST_PREVIEW = 180
 

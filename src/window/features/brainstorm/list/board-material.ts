@@ -4,8 +4,14 @@ import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { changeBetween } from '#core/workspace/note-list.ts'
-import { isImagePath, isPdfPath } from '#editor/screen/file-kinds.ts'
-import { isBoardPath, isDrawingPath, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import {
+  isBoardPath,
+  isDrawingPath,
+  isImagePath,
+  isMarkdownNotePath,
+  isPdfPath,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 
 type Notes = readonly NoteRecord[]
 

@@ -8,10 +8,10 @@ import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
 import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
 import { resolveLink } from '#editor/screen/note-names.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
+import { isImagePath } from '#shared/paths/index.ts'
 import styles from './scroll.module.css'
 
 const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
-const PICTURE = /\.(?:png|jpe?g|gif|svg|webp|bmp|ico)$/i
 
 /** The note whose text is shown. */
 export const ShownNote = createContext<string | null>(null)
@@ -54,7 +54,7 @@ export function renderInlineWikilinks(text: string, key: Key): ReactNode {
           {name}
         </span>,
       )
-    else if (PICTURE.test(target)) parts.push(<Picture key={id} source={target} name={name} isEmbed />)
+    else if (isImagePath(target)) parts.push(<Picture key={id} source={target} name={name} isEmbed />)
     else
       parts.push(
         <span key={id} title={`Embedded ${target}`}>

@@ -1,10 +1,8 @@
 import { useState } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { uiStore } from '#core/workspace/index.ts'
-import { noteParts, type NotePartProps } from '../screen/note-parts.ts'
+import { noteParts, type NotePartProps } from './note-parts.ts'
 import { AutoHideReveal } from './auto-hide-reveal.tsx'
-
-noteParts.footers.add({ id: 'tags', load: () => import('./tag-footer.tsx') })
 
 /** What stands under the text. In zen mode only the files are left. */
 export function NoteFooter(note: NotePartProps) {

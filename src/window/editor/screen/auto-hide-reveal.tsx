@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
-import styles from './tag-footer.module.css'
+import styles from './auto-hide-reveal.module.css'
 
 interface AutoHideRevealProps {
   notePath: string

@@ -6,7 +6,7 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import type { AssistantRefusal, SelectionTransformKind } from '#shared/channels/assistant.ts'
 import { holdRange, type HeldRange } from '../extensions/setup/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
-import { SELECTION_AI_TRANSFORM_KINDS } from './transform-request.ts'
+import { SELECTION_AI_TRANSFORM_KINDS } from '../selection/transform-request.ts'
 
 interface Transform {
   kind: SelectionTransformKind

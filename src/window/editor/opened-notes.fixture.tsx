@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { appStore } from '#core/workspace/index.ts'
-import { Editor } from './editor.tsx'
+import Editor from './note-screen.ts'
 
 /** One pane that has opened these notes of the vault, one after the other. */
 export default function OpenedNotes({ notes }: { notes: string[] }) {

@@ -2,7 +2,7 @@ import { Sparkles, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef } from 'react'
 import { Button, Icon, IconButton, Spinner, TextArea } from '#core/ui/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
-import { SELECTION_AI_TRANSFORM_TITLES } from './transform-request.ts'
+import { SELECTION_AI_TRANSFORM_TITLES } from '../selection/transform-request.ts'
 import { LONGEST_INSTRUCTION, useTransform } from './use-transform.ts'
 import styles from './selection-ai-panel.module.css'
 

@@ -8,12 +8,12 @@ import { drawingEmbeds } from '../embeds/drawings/index.ts'
 import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
 import { selectionToolbarField } from '../selection/selection-toolbar-field.tsx'
 import { corrections, localSuggestions } from '../suggestions/index.ts'
-import { clipboardExtension } from './clipboard/index.ts'
-import { noteCompletion, smartUrlPaste } from './completion/index.ts'
-import { foldingExtension } from './folding/folding.ts'
-import { frontmatterCollapse } from './folding/frontmatter-collapse.ts'
-import { fencedCodeAutoClose, formatKeymap, moveLineKeymap } from './formatting/index.ts'
-import { shownNote } from './inline/picture-places.ts'
+import { clipboardExtension } from '../extensions/clipboard/index.ts'
+import { smartUrlPaste } from '../extensions/completion/index.ts'
+import { foldingExtension } from '../extensions/folding/folding.ts'
+import { frontmatterCollapse } from '../extensions/folding/frontmatter-collapse.ts'
+import { fencedCodeAutoClose, formatKeymap, moveLineKeymap } from '../extensions/formatting/index.ts'
+import { shownNote } from '../extensions/inline/picture-places.ts'
 import {
   editorContextMenu,
   linkClickHandler,
@@ -24,21 +24,22 @@ import {
   wikilinkClickHandler,
   type LinkResolver,
   type WikilinkOptions,
-} from './links-and-menus/index.ts'
-import { listKeymap } from './lists/index.ts'
-import { previewModeFacet, strictLineBreaksFacet } from './live-preview/index.ts'
-import { livePreviewExtensions } from './live-preview/live-preview-extensions.ts'
-import { findReplaceExtension, imagePasteExtension } from './search/index.ts'
+} from '../extensions/links-and-menus/index.ts'
+import { listKeymap } from '../extensions/lists/index.ts'
+import { previewModeFacet, strictLineBreaksFacet } from '../extensions/live-preview/index.ts'
+import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
+import { findReplaceExtension, imagePasteExtension } from '../extensions/search/index.ts'
 import {
   baseEditorSetup,
   editorSyntaxColors,
   heldRangesExtension,
   indentGuides,
   markdownAutoPairExtension,
-} from './setup/index.ts'
-import { tableContextMenu } from './tables/index.ts'
-import { dueBadgeExtension } from './tasks/due-badges.ts'
-import { timelineExtension } from './timeline/index.ts'
+} from '../extensions/setup/index.ts'
+import { tableContextMenu } from '../extensions/tables/index.ts'
+import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
+import { timelineExtension } from '../extensions/timeline/index.ts'
+import { noteCompletion } from './note-completion.ts'
 
 export interface NoteExtensionOptions {
   get<Key extends SettingKey>(key: Key): SettingsMap[Key]
