@@ -52,6 +52,25 @@ const allowed = {
   'src/window/main.tsx': ['src/window/core', 'src/window/shell', 'src/window/gallery'],
 }
 
+/** Folders within a folder, from the bottom up: each may import those before it. Files beside them stand on top. */
+const layers = {
+  'src/window/editor': [
+    'dialect',
+    'session',
+    'extensions',
+    'templates',
+    'commands',
+    'suggestions',
+    'embeds',
+    'selection',
+    'screen',
+    'panels',
+    'tag-footer',
+    'capture',
+    'cards',
+  ],
+}
+
 const folderOf = (path) => Object.keys(allowed).find((folder) => path === folder || path.startsWith(`${folder}/`))
 const featureOf = (path) => /^src\/window\/features\/[^/]+\//.exec(path)?.[0]
 
@@ -60,6 +79,17 @@ function pathOf(specifier, file) {
   if (specifier.startsWith('.')) return join(dirname(file), specifier)
   const [alias] = specifier.split('/', 1)
   return aliases[alias] ? relative(root, join(aliases[alias], specifier.slice(alias.length))) : null
+}
+
+/** What is wrong with an import within a folder that has layers, if anything. */
+function layerFault(parent, file, path) {
+  const order = layers[parent]
+  if (!order) return
+  const [from, to] = [file, path].map((one) => one.slice(parent.length + 1).split('/'))
+  const layerOf = ([name, ...rest]) => (rest.length ? order.indexOf(name) : order.length)
+  const unknown = [from, to].find((one) => layerOf(one) < 0)
+  if (unknown) return `Add the folder ${unknown[0]} to the layers of ${parent} in scripts/import-rules.js`
+  if (layerOf(to) > layerOf(from)) return `${from[0]} may not import ${to[0]}, which is a layer above it`
 }
 
 /** What is wrong with the import, if anything. */
@@ -75,6 +105,8 @@ function fault(file, specifier) {
   if (path.endsWith('/entry.ts')) return !isMain && 'Only main.tsx imports an entry.ts'
   const to = folderOf(path)
   if (to !== from && !allowed[from].includes(to)) return `${from} may not import ${to ?? path}`
+  const upward = to === from && layerFault(from, file, path)
+  if (upward) return upward
   const isOtherFeature = featureOf(path) !== featureOf(file)
   if (specifier.startsWith('.') && !isMain && (to !== from || isOtherFeature))
     return 'Another folder is imported by its alias, as in #core/…, not by a relative path'
