@@ -102,7 +102,9 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
       const screen = { x: 0, y: 0, width: 1920, height: 1080 }
       return display ? display.displayAtPointer() : { bounds: screen, workArea: screen }
     },
-    clipboard: opened ? createClipboard(opened.service) : { readText: noWindow, writeText: noWindow },
+    clipboard: opened
+      ? createClipboard(opened.service, display)
+      : { readText: noWindow, writeText: noWindow, holdsSecret: noWindow },
     pdf: pdfPrinter?.print ?? noBrowser,
     print: async (html, asset) =>
       display ? printPage(opened!, html, asset) : { success: false, error: 'There is no display to print from' },

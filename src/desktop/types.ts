@@ -187,6 +187,8 @@ export interface Desktop {
   clipboard: {
     readText(): Promise<string>
     writeText(text: string): Promise<void>
+    /** Whether the program that copied the text asks that nobody stores it. */
+    holdsSecret(): Promise<boolean>
   }
   /** Renders the HTML without scripts; pages as the options say, backgrounds printed. */
   pdf(

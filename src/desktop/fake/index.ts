@@ -16,7 +16,7 @@ export interface FakeDesktop extends Desktop {
   readonly notifications: NotificationOptions[]
   display: Display
   /** What this desktop has; switch it off to test without. */
-  has: { shortcuts: boolean; notifications: boolean; keystore: boolean }
+  has: { shortcuts: boolean; notifications: boolean; keystore: boolean; secretInClipboard: boolean }
   /** Keys that another program holds. */
   readonly takenKeys: Set<string>
   /** Answers of the next dialogs, in order. Without one a dialog is cancelled. */
@@ -47,7 +47,7 @@ export function fakeDesktop(): FakeDesktop {
   const failures = new Map<string, string>()
   const resumeListeners = new Set<() => void>()
   const goneListeners = new Set<() => void>()
-  const has = { shortcuts: true, notifications: true, keystore: true }
+  const has = { shortcuts: true, notifications: true, keystore: true, secretInClipboard: false }
   let key = randomBytes(KEY_BYTES)
   let clipboard = ''
   let windowCount = 0
@@ -142,6 +142,7 @@ export function fakeDesktop(): FakeDesktop {
       async writeText(text) {
         clipboard = text
       },
+      holdsSecret: async () => desktop.has.secretInClipboard,
     },
     async pdf(html, { landscapeSlides }) {
       log.push(['pdf', html, { landscapeSlides }])

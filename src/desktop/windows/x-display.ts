@@ -52,6 +52,7 @@ interface XClient {
     y: number,
     done: (error: unknown, result: { destX: number; destY: number; child: number }) => void,
   ): void
+  ConvertSelection(requestor: number, selection: number, target: number, property: number, time: number): void
   SetSelectionOwner(owner: number, selection: number, time?: number): void
   GetSelectionOwner(selection: number, callback: (error: Error | null, owner: number) => void): void
   SendEvent(target: number, propagate: number, mask: number, event: object, done?: (error: unknown) => void): void
@@ -133,6 +134,8 @@ const atomNames = [
   'XdndActionCopy',
   'text/uri-list',
   'TARGETS',
+  'CLIPBOARD',
+  'x-kde-passwordManagerHint',
   'WM_WINDOW_ROLE',
 ] as const
 

@@ -2,6 +2,7 @@ import type { Desktop } from '#desktop'
 import { findAsset } from '../pages/index.ts'
 import type { Context } from '../start/context.ts'
 import { openWithDesktop } from '../vault/open-with-desktop.ts'
+import { createCopiedText } from './copied-text.ts'
 
 /** What pages ask of the windows; each acts on the window it names, whoever asks. */
 export function registerWindowHandlers({
@@ -31,11 +32,15 @@ export function registerWindowHandlers({
   channels.handle('quick-capture-hide', hide('quickCapture'))
   channels.handle('task-quick-capture-hide', hide('taskCapture'))
   channels.handle('scratchpad-jot-hide', hide('jot'))
-  channels.handle('clipboard-read-text', () => desktop.clipboard.readText().catch(() => ''))
+  const copied = createCopiedText(desktop.clipboard)
+  channels.handle('clipboard-read-text', () => copied.readText().catch(() => ''))
   channels.handle('clipboard-write-text', async (_page, text) => {
-    await desktop.clipboard.writeText(String(text))
+    await copied.writeText(String(text))
     return true as const
   })
+  channels.handle('clipboard-read-copied', () => copied.readNew().catch(() => ''))
+  channels.listen('clipboard-settle-copied', (_page, text) => copied.settle(String(text)))
+  channels.listen('clipboard-keep-private', (_page, text) => copied.keepPrivate(String(text)))
   channels.handle('open-note-in-main-window', (_page, path) => {
     windows.showMainWindow()
     windows.sendToMain('open-note-request', path)

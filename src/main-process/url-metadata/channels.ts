@@ -1,4 +1,4 @@
-import { normalizeUrl } from '#shared/urls/index.ts'
+import { hasRandomWord, normalizeUrl, parseVideoLink } from '#shared/urls/index.ts'
 import type { Context } from '../start/context.ts'
 import { assertPublicUrlTarget, fetchPublicUrl } from './public-fetch.ts'
 import { fetchUrlMetadata } from './url-metadata.ts'
@@ -9,6 +9,8 @@ export function registerUrlMetadataHandler({ channels }: Pick<Context, 'channels
   channels.handle('lookup-url-metadata', async (_page, given) => {
     const url = typeof given === 'string' && given.length <= LONGEST_URL ? normalizeUrl(given) : null
     if (!url) throw new Error('Invalid URL metadata request')
+    // Such a link may work only once, and then it must be left for its reader.
+    if (hasRandomWord(url) && !parseVideoLink(url)) throw new Error('The link may work only once')
     try {
       await assertPublicUrlTarget(url)
     } catch (error) {

@@ -22,6 +22,11 @@ export interface AcquisitionContext {
 export const systemChannels = {
   clipboardReadText: request<() => string>()('clipboard-read-text'),
   clipboardWriteText: request<(text: string) => true>()('clipboard-write-text'),
+  /** What was copied since the last text that is settled; empty if it may not be filed. */
+  readCopiedText: request<() => string>()('clipboard-read-copied'),
+  settleCopiedText: message<[text: string]>()('clipboard-settle-copied'),
+  /** For words of protected notes: they are never filed. */
+  keepCopiedTextPrivate: message<[text: string]>()('clipboard-keep-private'),
   getSquirrelRedirect: request<() => { from: string; to: string; ts: number } | null>()('get-squirrel-redirect'),
   getUpdateState: request<() => UpdateState>()('updater:get-state'),
   checkForUpdates: request<() => UpdateState | null>()('updater:check'),

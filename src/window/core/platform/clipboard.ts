@@ -12,8 +12,17 @@ const phoneReader = () =>
     (plugin) => plugin?.read,
   )
 
+const copyListeners = new Set<(text: string) => void>()
+
+/** Called before a text gets into the clipboard without the page's `copy` event. */
+export function onCopyToClipboard(listener: (text: string) => void): () => void {
+  copyListeners.add(listener)
+  return () => void copyListeners.delete(listener)
+}
+
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
+    for (const listener of copyListeners) listener(text)
     const bridge = findAppBridge()
     const phone = isNativeMobile() ? getNativePlugin<PhoneClipboard>('Clipboard') : undefined
     if (phone?.write) {

@@ -2,7 +2,8 @@ import type { AmbientCaptureSettings } from './capture-settings.ts'
 import type { CaptureSource, ClassifiedCapture } from './capture-types.ts'
 import { captureImage } from './image-capture.ts'
 import { capturePdf } from './pdf-capture.ts'
-import { captureTextOrCode, containsSecret } from './text-capture.ts'
+import { containsSecret } from './secrets.ts'
+import { captureTextOrCode } from './text-capture.ts'
 
 interface ClassifyOptions {
   pdf: boolean

@@ -3,6 +3,8 @@ import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { createRuntimeDatabase } from '#core/runtime/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import type { UrlMetadata } from '#shared/channels/assistant.ts'
+import { createCopiedText } from '#main/shell/copied-text.ts'
+import { fakeDesktop } from '#desktop/fake/index.ts'
 import { createAmbientCapture, type Inbox } from './ambient-capture.ts'
 import { AMBIENT_CAPTURE_DEFAULTS, readAmbientCaptureSettings } from './capture-settings.ts'
 import { classifyCapture } from './classify-capture.ts'
@@ -34,6 +36,7 @@ const silentPage: UrlMetadata = {
   mediaId: null,
   mediaType: null,
 }
+const random = 'aB3xK9mQ2pL7vR4t'
 const classify = (text: string, switches = {}) =>
   classifyCapture(text, 'clipboard', { ...AMBIENT_CAPTURE_DEFAULTS, ...switches, settings: AMBIENT_CAPTURE_DEFAULTS })
 
@@ -108,9 +111,36 @@ test.each([
   ['a key file', '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXktdjEA\n'],
   ['a password before the name of a file', 'password: hunter2hunter2\nsee plan.pdf'],
   ['a token that ends like an image', 'API_TOKEN=hunter2hunter2.png'],
+  ['a key for a model', `sk-ant-api03-${random}-${random}`],
+  ['a key in a sentence', `The new one is sk-proj-${random}_${random}, keep it safe.`],
+  ['a key for code', `use github_pat_11${random} from now on`],
+  ['a key for payments', `please try sk_live_${random} instead`],
+  ['a signed token', `eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0In0.${random}`],
+  ['a long key of unknown make', random.repeat(4)],
+  ['a named secret', `aws_secret_access_key = ${random}\nregion = north`],
+  ['an address with a password', 'url: postgres://ann:hunter2@db.example/boats'],
+  ['a link with a password', 'https://ann:secret@192.168.7.7/x.pdf'],
+  ['a link with a name', 'https://ann@example.com/boat.png'],
+  ['a link with a key', `https://example.com/plan.pdf?api%5Fkey=abc`],
+  ['a link that signs in', `https://example.com/#access_token=${random}`],
   ['a large image', `data:image/png;base64,${'A'.repeat(20_000)}`],
 ])('%s is left alone', (_name, text) => {
-  expect(classify(text)).toBe(null)
+  expect([classify(text), detectUrl(text)]).toEqual([null, null])
+})
+
+test.each([
+  'The secret of good bread is time: let it rest.',
+  'Write down the password policy, then ask Ann about tokens.',
+  `Mended in commit ${'3f2a9c1b'.repeat(5)}, see there.`,
+  'git clone ssh://git@example.com/ann/boats.git && cd boats',
+  'Ask ann@example.com: is http://localhost:3000/@ann still there?',
+  'task-risk-management-for-beginners is the sk-learn-like name of it',
+  '昨日は港まで歩いて、新しい帆について話しました。'.repeat(5),
+  'const STORAGE_KEY = "boats.settings"',
+  `https://example.com/invitations/${random}`,
+  'https://example.com/articles/my-secret-garden?page=2',
+])('%j is still captured', (text) => {
+  expect(detectUrl(text) ?? classify(text)).not.toBe(null)
 })
 
 test('what is switched off is not captured', () => {
@@ -141,14 +171,19 @@ test('what is copied is filed once, until something else was copied', async () =
     classifyCapture: (text, _source, wanted) => (wanted.text ? capture(text) : null),
     storeInboxCapture: async ({ canonicalId }) => stored.push(canonicalId),
   }
-  let copied = ''
-  const { capture: pass, ignore } = createAmbientCapture({
-    read: async () => copied,
-    inbox,
-    getSettings: () => ({}) as never,
-  })
+  const { clipboard, has } = fakeDesktop()
+  await clipboard.writeText('from before the start')
+  const copiedText = createCopiedText(clipboard)
+  const openWindow = () =>
+    createAmbientCapture({
+      copied: { read: copiedText.readNew, settle: copiedText.settle },
+      inbox,
+      getSettings: () => ({}) as never,
+    })
+  const { capture: pass, ignore } = openWindow()
+  await pass(() => true)
   const copy = async (text: string, isWanted = true) => {
-    copied = text
+    await clipboard.writeText(text)
     await pass(() => isWanted)
   }
   for (const text of ['http://a', 'HTTP://a'.toLowerCase(), ' ', 'words', 'http://a']) await copy(text)
@@ -162,4 +197,14 @@ test('what is copied is filed once, until something else was copied', async () =
   ignore('copied from the inbox')
   await copy('copied from the inbox')
   expect(stored.at(-1)).toBe('late')
+
+  has.secretInClipboard = true
+  await copy('of a password manager')
+  has.secretInClipboard = false
+  copiedText.keepPrivate('- the words\n- of a protected note')
+  for (const text of ['something else', 'the words\r\nof a protected note']) await copy(text)
+  await openWindow().capture(() => true)
+  await copy('late')
+  await openWindow().capture(() => true)
+  expect(stored.slice(4)).toEqual(['something else', 'late'])
 })

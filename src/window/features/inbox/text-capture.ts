@@ -9,23 +9,14 @@ import {
   type TextCapture,
 } from './capture-types.ts'
 import { codeStructureScore, detectCodeLanguage, languageDisplayName, languageOfFence } from './code-language.ts'
-
-const SECRETS = [
-  /\b(?:password|passwd|pwd|secret|api[_-]?key|access[_-]?token|auth[_-]?token|bearer|private[_-]?key)\b['"]?\s*[:=]\s*['"]?[\w./+=-]{8}/i,
-  /\b[A-Z0-9_]*(?:SECRET|TOKEN|PASSWORD|API_KEY|PRIVATE_KEY)[A-Z0-9_]*\s*=\s*['"]?[\w./+=-]{8}/,
-  /\b(?:sk-[A-Za-z0-9]{20,}|gh[pousr]_\w{20,}|xox[baprs]-[A-Za-z0-9-]{20,}|AKIA[A-Z0-9]{16}|AIza[\w-]{30,})\b/,
-  /\bbearer\s+[\w./+=-]{20}/i,
-  /-----BEGIN [A-Z ]*PRIVATE KEY/,
-]
-
-export const containsSecret = (text: string): boolean => SECRETS.some((secret) => secret.test(text))
+import { isBareKey } from './secrets.ts'
 
 /** What is too short, too long, or a code that is good for a minute. */
 function isRejectedText(text: string, { minTextChars, maxTextChars }: AmbientCaptureSettings): boolean {
   const trimmed = text.trim()
   if (!trimmed || trimmed.length < minTextChars || text.length > maxTextChars) return true
   if (/^[0-9]{4,8}$/.test(trimmed)) return true
-  return !/\s/.test(trimmed) && trimmed.length < 80 && !/^[[{]/.test(trimmed)
+  return !/\s/.test(trimmed) && !/^[[{]/.test(trimmed) && (trimmed.length < 80 || isBareKey(trimmed))
 }
 
 function trimBlankLines(text: string): string {

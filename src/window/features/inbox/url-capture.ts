@@ -9,6 +9,7 @@ import {
   type ClassifiedCapture,
   type UrlCapture,
 } from './capture-types.ts'
+import { containsSecret } from './secrets.ts'
 
 const hostOf = (url: URL) => url.hostname.replace(/^www\./, '')
 
@@ -24,10 +25,11 @@ export function hostLabelOf(url: string): string {
   return [name, hostOf(parsed)].filter(Boolean).join(' - ') || 'Captured URL'
 }
 
+/** Null for links with a password or key, too: they are not filed. */
 export function detectUrl(text: string, source: CaptureSource = 'clipboard'): UrlCapture | null {
   // A sentence that begins with a link would parse as one, too.
   const url = /\s/.test(text.trim()) ? null : normalizeUrl(text)
-  if (!url) return null
+  if (!url || containsSecret(text)) return null
   return { kind: 'url', source, rawInput: text, canonicalId: url, sourceUrl: url, capturedAt: new Date().toISOString() }
 }
 
