@@ -1,4 +1,4 @@
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
 import type { Scope } from '../database/types.ts'
 import { getSyncStateRow } from './ground/index.ts'
 import type { VaultConnections } from './vault-connections.ts'
@@ -15,7 +15,7 @@ export const SyncBlobIdLookup = {
     if (!remoteVaultId) return null
     const file = forwardSlashPath(filePath)
     const vault = forwardSlashPath(vaultPath).replace(/\/$/, '')
-    const isInside = file.toLowerCase().startsWith(`${vault}/`.toLowerCase())
+    const isInside = isBelow(file.toLowerCase(), vault.toLowerCase())
     const path = isInside ? file.slice(vault.length) : `/${file.replace(/^\//, '')}`
     return (await getSyncStateRow(db, path, remoteVaultId))?.blob_id ?? null
   },

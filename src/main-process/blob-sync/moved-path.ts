@@ -1,4 +1,4 @@
-import { normalizeSyncPath } from '#shared/paths/index.ts'
+import { isAtOrBelow, normalizeSyncPath } from '#shared/paths/index.ts'
 
 export function isSyncPath(path: unknown): path is string {
   try {
@@ -8,8 +8,6 @@ export function isSyncPath(path: unknown): path is string {
   }
 }
 
-export const isWithin = (path: string, root: string): boolean => path === root || path.startsWith(`${root}/`)
-
 interface MovedPath {
   oldPath: string
   newPath: string
@@ -17,6 +15,6 @@ interface MovedPath {
 
 /** Whether a path moved just as the file or folder did that it belongs to. */
 export const movedWithRoot = ({ oldPath, newPath }: MovedPath, oldRoot: string, newRoot: string): boolean =>
-  isWithin(oldPath, oldRoot) &&
-  isWithin(newPath, newRoot) &&
+  isAtOrBelow(oldPath, oldRoot) &&
+  isAtOrBelow(newPath, newRoot) &&
   oldPath.slice(oldRoot.length) === newPath.slice(newRoot.length)

@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathAfterMove, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import type { Scope } from '../database/types.ts'
-import { isWithin } from './moved-path.ts'
 import { parseRenameIntents, type RenameIntent } from './rename-intent.ts'
 import { changeStoredList, readPreference } from './stored-list.ts'
 import { connectedVaultId, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
@@ -46,15 +45,15 @@ export const renameIntentStore = {
     if (oldRoot === newRoot) return null
     const files = await listTrackedFiles(db, remoteVaultId)
     const pairs = files
-      .filter(({ path }) => isWithin(path, oldRoot))
+      .filter(({ path }) => isAtOrBelow(path, oldRoot))
       .map(({ path, blobId, localHash }) => ({
         oldPath: path,
-        newPath: newRoot + path.slice(oldRoot.length),
+        newPath: pathAfterMove(path, oldRoot, newRoot),
         blobId,
         localHash,
       }))
     if (pairs.length === 0) return null
-    const staying = new Set(files.map(({ path }) => path).filter((path) => !isWithin(path, oldRoot)))
+    const staying = new Set(files.map(({ path }) => path).filter((path) => !isAtOrBelow(path, oldRoot)))
     const taken = pairs.map(({ newPath }) => newPath).filter((path) => staying.has(path))
     const existing = taken.find((path) => existsSync(toAbsoluteVaultPath(vault, path)))
     if (existing) throw new Error(`Cannot preserve sync identity because ${existing} is already tracked.`)

@@ -1,4 +1,4 @@
-import { noteBaseName } from '#shared/paths/index.ts'
+import { isBelow, noteBaseName, pathBelow } from '#shared/paths/index.ts'
 import { forgetAnswersFrom, moveAnswerSources } from './answer-sources.ts'
 import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
 import { beginFullTextMove, deleteFullTextWithin, finishFullTextMove, nextTurn } from './full-text-moves.ts'
@@ -84,9 +84,9 @@ export async function moveNotePaths(
         run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
       }
       run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${within('note_path')}`, { old: oldPath })
-      if (vault && oldPath.startsWith(`${vault}/`)) {
+      if (vault && isBelow(oldPath, vault)) {
         run(`UPDATE sync_state SET ancestor_content = NULL WHERE ${within('file_path')}`, {
-          old: oldPath.slice(vault.length),
+          old: `/${pathBelow(oldPath, vault)}`,
         })
       }
       connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
+import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
 import type { FindJob, FindNews } from '../vault/find/find-in-files.ts'
@@ -14,7 +15,7 @@ parentPort?.on('message', ({ request, vault }: FindJob) => {
   const pattern = buildFindPattern(request)
   const room = createFindRoom()
   // Resolving each of 100,000 paths would take a good part of the time of reading the files.
-  const isPlainlyInside = (path: string) => vault !== null && path.startsWith(`${vault}/`) && !path.includes('/..')
+  const isPlainlyInside = (path: string) => vault !== null && isBelow(path, vault) && !path.includes('/..')
 
   for (const filePath of request.filePaths) {
     if (!hasRoom(room)) break

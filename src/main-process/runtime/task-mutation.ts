@@ -1,5 +1,11 @@
 import { NOT_UTF8 } from '#shared/notes/index.ts'
-import { forwardSlashPath, isMarkdownNotePath, LOCKED_FILE_MESSAGE, stripLockedSuffix } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  isBelow,
+  isMarkdownNotePath,
+  LOCKED_FILE_MESSAGE,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
 import type { Context } from './context.ts'
 import { readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
@@ -25,7 +31,7 @@ function resolveTaskNotePath(given: string, vaultPath: string | null): string {
   const vault = forwardSlashPath(vaultPath).replace(/\/$/, '')
   const asked = forwardSlashPath(given)
   const path = /^(?:[A-Za-z]:)?\//.test(asked) ? asked : `${vault}/${asked}`
-  if (!path.startsWith(`${vault}/`) || path.split('/').some((name) => name === '.' || name === '..')) {
+  if (!isBelow(path, vault) || path.split('/').some((name) => name === '.' || name === '..')) {
     throw new Error('This task belongs to a different vault.')
   }
   return path

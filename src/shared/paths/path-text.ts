@@ -15,6 +15,30 @@ export function pathDirName(path: string): string {
   return text.slice(0, Math.max(text.lastIndexOf('/'), 0))
 }
 
+/** A closing slash doesn't belong to the name of a folder; the root has no name. */
+const nameEnd = (folder: string) => (folder.endsWith('/') ? folder.length - 1 : folder.length)
+
+/** Whether the path is the folder or lies somewhere in it. To guard access to files use `isPathInside`. */
+export function isAtOrBelow(path: string, folder: string): boolean {
+  const end = nameEnd(folder)
+  return (path.length === end || path[end] === '/') && path.startsWith(folder.slice(0, end))
+}
+
+/** Without the folder itself. */
+export function isBelow(path: string, folder: string): boolean {
+  return path.length > nameEnd(folder) + 1 && isAtOrBelow(path, folder)
+}
+
+/** The path from the folder on, without a slash before it; null if it doesn't lie in the folder. */
+export function pathBelow(path: string, folder: string): string | null {
+  return isBelow(path, folder) ? path.slice(nameEnd(folder) + 1) : null
+}
+
+/** The new path of a file or folder after one that it may lie in was moved. */
+export function pathAfterMove(path: string, from: string, to: string): string {
+  return isAtOrBelow(path, from) ? to.slice(0, nameEnd(to)) + path.slice(nameEnd(from)) : path
+}
+
 /** The name by which a note is shown and linked. */
 export function withoutNoteSuffix(name: string): string {
   return name.replace(/\.(?:md|markdown)$/i, '')

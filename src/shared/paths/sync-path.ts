@@ -1,4 +1,5 @@
-import { hasControlCharacter, isBelow, isWindowsStylePath, parseScopedVaultPath } from './vault-path.ts'
+import { isBelow } from './path-text.ts'
+import { hasControlCharacter, isWindowsStylePath, parseScopedVaultPath } from './vault-path.ts'
 
 /** A sync path names a file within its vault, such as "/Projects/plan.md", alike on every device. */
 

@@ -1,3 +1,4 @@
+import { isBelow } from './path-text.ts'
 /**
  * One canonical form for the absolute paths that are compared, locked or stored: forward slashes, no "." or "..",
  * no closing slash; Windows paths in lower case, since case tells no files apart there.
@@ -42,11 +43,6 @@ export interface ScopedVaultPath {
 export function parseScopedVaultPath(path: string): ScopedVaultPath {
   const scoped = !DRIVE.test(path) && !/^[\\/]/.test(path)
   return { value: canonicalizeVaultPath(scoped ? `/${path}` : path), scoped }
-}
-
-/** Both in canonical form. */
-export function isBelow(path: string, root: string): boolean {
-  return path !== root && path.startsWith(root === '/' ? root : `${root}/`)
 }
 
 export type PathRelation = 'same' | 'inside' | 'contains' | 'disjoint'

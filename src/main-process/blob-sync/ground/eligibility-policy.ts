@@ -1,4 +1,4 @@
-import { normalizeSyncPath } from '#shared/paths/index.ts'
+import { isAtOrBelow, normalizeSyncPath } from '#shared/paths/index.ts'
 import { DEFAULT_SYNC_TYPE_TOGGLES, type SyncTypeToggles } from '#shared/sync/index.ts'
 import { isPullStagingPath, isRecoveryQuarantinePath } from '#shared/sync/service/staging-names.ts'
 import type {
@@ -117,8 +117,6 @@ export const toSkipRecord = (
   bytes?: number,
 ): SkipRecord => ({ path, reason, side, scope, ...(reason === 'oversized' && bytes !== undefined && { bytes }) })
 
-const isWithin = (path: string, root: string) => root === '/' || path === root || path.startsWith(`${root}/`)
-
 /** Why the scan's not finding a tracked file does not mean that it is gone. */
 export function createTrackedPathCheck(
   policy: SyncEligibilityPolicy,
@@ -130,7 +128,7 @@ export function createTrackedPathCheck(
     if (!verdict.eligible) return toSkipRecord(verdict, 'local')
     const record = skippedFiles.get(path)
     if (record) return record
-    const subtree = incompleteSubtrees.find((tree) => isWithin(path, tree.path))
+    const subtree = incompleteSubtrees.find((tree) => isAtOrBelow(path, tree.path))
     return subtree && { path, reason: subtree.reason, side: 'local', scope: 'subtree' }
   }
 }

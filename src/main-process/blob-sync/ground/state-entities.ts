@@ -1,5 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBelow } from '#shared/paths/index.ts'
 import type { StoredSettings } from '#shared/settings'
 import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
 import type { Scope } from '../../database/types.ts'
@@ -45,8 +45,7 @@ const vaultRoot = (vaultDir: string) => `${forwardSlashPath(vaultDir).replace(/\
 
 /** Each device has its vault elsewhere, so the path of a note travels without the folder. */
 function outgoingPath(path: unknown, vaultDir: string): unknown {
-  const root = vaultRoot(vaultDir)
-  return typeof path === 'string' && path.startsWith(root) ? path.slice(root.length) : path
+  return typeof path === 'string' ? (pathBelow(path, vaultRoot(vaultDir)) ?? path) : path
 }
 const incomingPath = (path: unknown, vaultDir: string): unknown =>
   typeof path === 'string' && path && !/^(?:\/|[a-z]:)/i.test(path) ? vaultRoot(vaultDir) + path : path

@@ -1,3 +1,4 @@
+import { isBelow } from '#shared/paths/index.ts'
 import {
   createTrackedPathCheck,
   toSkipRecord,
@@ -73,9 +74,7 @@ export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: L
       const skip =
         localSkip(path) ??
         remoteSkipped.records.find(
-          (record) =>
-            record.path === path ||
-            (record.scope === 'subtree' && (record.path === '/' || path.startsWith(`${record.path}/`))),
+          (record) => record.path === path || (record.scope === 'subtree' && isBelow(path, record.path)),
         )
       if (skip) deletionInferenceBlocked.add({ ...skip, side: 'local' })
       return skip !== undefined

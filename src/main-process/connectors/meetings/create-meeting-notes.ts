@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import type { VaultEntry } from '#shared/channels/index.ts'
-import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow, noteBaseName } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../../start/context.ts'
@@ -29,7 +29,7 @@ export function createMeetingNotes({ index, indexing, getVaultPath, assertInside
   function findMeetingNote(eventKey: string): string | null {
     const path = index.getEventNoteLink(eventKey)?.note_path
     const vault = getVaultPath()
-    if (!path || !vault || !path.startsWith(`${forwardSlashPath(vault)}/`)) return null
+    if (!path || !vault || !isBelow(path, forwardSlashPath(vault))) return null
     return existsSync(path) ? path : null
   }
 

@@ -1,4 +1,4 @@
-import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
+import { isAtOrBelow, normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
 import { FoundationAppMoveError, isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { AppMove, AppMoveCommand } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
@@ -38,7 +38,6 @@ const isNormalized = (path: unknown): path is string => {
     return false
   }
 }
-const isWithin = (path: string, root: string) => path === root || path.startsWith(`${root}/`)
 
 function validateAppMove(value: unknown): AppMove {
   const { id, ordinal, oldRoot, newRoot, state, files } = (value ?? {}) as Partial<AppMove>
@@ -46,13 +45,13 @@ function validateAppMove(value: unknown): AppMove {
   if (state !== 'prepared' && state !== 'applied') return refuse('invalid-move')
   if (!isNormalized(oldRoot) || !isNormalized(newRoot)) return refuse('invalid-move-path')
   const [oldKey, newKey] = [pathIdentityKey(oldRoot), pathIdentityKey(newRoot)]
-  if (isWithin(oldKey, newKey) || isWithin(newKey, oldKey)) return refuse('invalid-move-path')
+  if (isAtOrBelow(oldKey, newKey) || isAtOrBelow(newKey, oldKey)) return refuse('invalid-move-path')
   if (!Array.isArray(files) || files.length > SYNC_TREE_LIMITS.maxEntries) return refuse('invalid-move-files')
   const keys = new Set<string>()
   const checked = files.map(({ path, bytes, sha256 }) => {
     const isSound =
       isNormalized(path) &&
-      isWithin(path, oldRoot) &&
+      isAtOrBelow(path, oldRoot) &&
       Number.isSafeInteger(bytes) &&
       bytes >= 0 &&
       bytes <= SYNC_TREE_LIMITS.maxFileBytes &&

@@ -1,6 +1,6 @@
 import { FoundationAttachmentStateError, validateAttachmentState } from '#shared/sync/items/attachment-state.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
-import { getFileType } from '#shared/paths/index.ts'
+import { getFileType, isBelow, pathBelow } from '#shared/paths/index.ts'
 import type {
   AttachmentCommand,
   AttachmentLink,
@@ -65,17 +65,10 @@ export async function openAttachmentProjection(
   /** The path without its root, if it is below one. */
   function relative(path: unknown): string | null {
     if (typeof path !== 'string' || path.includes('\0')) return null
-    const root = roots.find((known) => path.startsWith(`${known}/`))
-    const below = root && path.slice(root.length)
-    if (
-      !below ||
-      below
-        .slice(1)
-        .split('/')
-        .some((name) => ['', '.', '..'].includes(name))
-    )
-      return null
-    return below
+    const root = roots.find((known) => isBelow(path, known))
+    const below = root === undefined ? null : pathBelow(path, root)
+    if (!below || below.split('/').some((name) => ['', '.', '..'].includes(name))) return null
+    return `/${below}`
   }
   const requireRelative = (path: unknown) => relative(path) ?? refuse('invalid-projection-target')
 

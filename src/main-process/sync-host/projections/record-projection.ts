@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { pathAfterMove } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
 import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
@@ -68,7 +69,7 @@ const FIELD_LIST = CAPTURE_CONTENT_COLUMNS.join(', ')
 
 /** Index and devices know the vault by different paths. */
 function moveBelow(path: RecordRow[string] | undefined, from: string, to: string) {
-  return typeof path === 'string' && path.startsWith(`${from}/`) ? to + path.slice(from.length) : path
+  return typeof path === 'string' ? pathAfterMove(path, from, to) : path
 }
 
 function withNotePath(row: RecordRow, from: string, to: string): RecordRow {

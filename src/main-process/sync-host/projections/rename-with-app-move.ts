@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { pathIdentityKey, toVaultRelativePath } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathIdentityKey, toVaultRelativePath } from '#shared/paths/index.ts'
 import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
 import { FoundationAppMoveError, sameSyncRoot, type RegistryEntry } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
@@ -80,9 +80,7 @@ async function listFiles(files: FileApi, vault: string, oldRoot: string): Promis
     const isTooLarge = error instanceof FoundationObservationError && error.code === 'entry-limit'
     throw isTooLarge ? new Error(ENTRY_LIMIT_TEXT, { cause: error }) : error
   })
-  const concerned = entries.filter(
-    ({ path, info }) => !info.isDirectory && (path === oldRoot || path.startsWith(`${oldRoot}/`)),
-  )
+  const concerned = entries.filter(({ path, info }) => !info.isDirectory && isAtOrBelow(path, oldRoot))
   const moved: AppMove['files'] = []
   let total = 0
   for (const { path, info } of concerned) {

@@ -1,5 +1,5 @@
 import { basename, dirname, extname, resolve } from 'node:path'
-import { isLockedFilePath, isProtectionManifestPath, stripLockedSuffix } from '#shared/paths/index.ts'
+import { isAtOrBelow, isLockedFilePath, isProtectionManifestPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { FileInfo } from '#shared/channels'
 import { isSave } from '../files/index.ts'
 import { hasProtectedFolderManifest } from './format.ts'
@@ -10,14 +10,13 @@ export const absolute = (path: string) => toSlashes(resolve(path))
 export const isProtectedPath = isLockedFilePath
 export const isManifestPath = isProtectionManifestPath
 export const plaintextPathFor = (path: string) => stripLockedSuffix(toSlashes(path))
-export const isUnder = (path: string, root: string) => path === root || path.startsWith(`${root === '/' ? '' : root}/`)
 
 export async function isFolder(files: ProtectionFiles, path: string): Promise<boolean> {
   return (await files.exists(path)) && (await files.stat(path)).isDirectory
 }
 
 async function enclosingFolder(files: ProtectionFiles, start: string, boundary: string): Promise<string | null> {
-  for (let folder = start; isUnder(folder, boundary); folder = toSlashes(dirname(folder))) {
+  for (let folder = start; isAtOrBelow(folder, boundary); folder = toSlashes(dirname(folder))) {
     if (await hasProtectedFolderManifest(files, folder)) return folder
     if (folder === boundary || folder === toSlashes(dirname(folder))) break
   }

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import { createLockedFileApi } from '../files/index.ts'
-import { absolute, isUnder } from './locate.ts'
+import { absolute } from './locate.ts'
 
 const files = createLockedFileApi()
 
@@ -11,7 +12,7 @@ export async function forgetMigratedLines(vault: string, path: string): Promise<
   const backups = existsSync(folder)
     ? readdirSync(folder).filter((name) => /^migration-backup-.*\.jsonl$/.test(name))
     : []
-  const isOfPath = (line: string) => isUnder(absolute(resolve(vault, JSON.parse(line).path)), absolute(path))
+  const isOfPath = (line: string) => isAtOrBelow(absolute(resolve(vault, JSON.parse(line).path)), absolute(path))
   for (const name of backups) {
     const lines = (await files.readFile(join(folder, name))).split('\n')
     const kept = lines.filter((line) => !line || !isOfPath(line))

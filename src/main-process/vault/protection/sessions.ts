@@ -1,7 +1,7 @@
-import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { isAtOrBelow, LOCKED_FILE_MESSAGE, pathAfterMove } from '#shared/paths/index.ts'
 import { readableText } from '../note-texts/decode-note.ts'
 import { zeroFill } from './keyslots.ts'
-import { absolute, findProtectedRoot, isManifestPath, isProtectedPath, isUnder } from './locate.ts'
+import { absolute, findProtectedRoot, isManifestPath, isProtectedPath } from './locate.ts'
 import { readDecrypted, writeEncrypted } from './protect.ts'
 import type { ProtectedRoot, ProtectionFiles } from './types.ts'
 
@@ -125,7 +125,7 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     forgetProtectedKeysUnder(path: string) {
       const under = absolute(path)
       for (const [root, key] of keys) {
-        if (!isUnder(root, under)) continue
+        if (!isAtOrBelow(root, under)) continue
         zeroFill(key)
         keys.delete(root)
       }
@@ -134,9 +134,9 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     moveProtectedKeys(oldPath: string, newPath: string) {
       const [from, to] = [absolute(oldPath), absolute(newPath)]
       for (const [root, key] of Array.from(keys)) {
-        if (!isUnder(root, from)) continue
+        if (!isAtOrBelow(root, from)) continue
         keys.delete(root)
-        keys.set(to + root.slice(from.length), key)
+        keys.set(pathAfterMove(root, from, to), key)
       }
     },
   }

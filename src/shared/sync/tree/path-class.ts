@@ -1,4 +1,4 @@
-import { pathIdentityKey } from '../../paths/index.ts'
+import { isBelow, pathIdentityKey } from '../../paths/index.ts'
 
 /** Names the rule below: devices with different rules must not sync with each other. */
 export const CONTENT_POLICY_ID = 'vault-and-managed-attachments/1'
@@ -16,6 +16,6 @@ export const syncPathClass = (path: string): SyncPathClass => classOfKey(path, p
 
 export function classOfKey(path: string, key: string): SyncPathClass {
   if (key === PRIVATE || key === ATTACHMENTS) return path === key ? 'container' : 'alias'
-  if (key.startsWith(`${ATTACHMENTS}/`)) return path.startsWith(`${ATTACHMENTS}/`) ? 'content' : 'alias'
-  return key.startsWith(`${PRIVATE}/`) ? 'private' : 'content'
+  if (isBelow(key, ATTACHMENTS)) return isBelow(path, ATTACHMENTS) ? 'content' : 'alias'
+  return isBelow(key, PRIVATE) ? 'private' : 'content'
 }

@@ -3,6 +3,7 @@ import type { FileApi } from '../../files/index.ts'
 import {
   canonicalizeVaultPath,
   foldPathText,
+  isAtOrBelow,
   normalizeSyncPath,
   pathIdentityKey,
   toAbsoluteVaultPath,
@@ -118,7 +119,7 @@ export class SyncTreeScanner {
   }
 
   #isKeyExcluded(key: string): boolean {
-    return this.#exclusions.some((excluded) => key === excluded || key.startsWith(`${excluded}/`))
+    return this.#exclusions.some((excluded) => isAtOrBelow(key, excluded))
   }
 
   isExcluded(path: string): boolean {

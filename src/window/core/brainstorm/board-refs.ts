@@ -1,4 +1,4 @@
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow } from '#shared/paths/index.ts'
 import type { BrainstormRef } from './board.ts'
 
 type VaultPath = string | null | undefined
@@ -15,8 +15,7 @@ const withSlash = (path: string) => `/${path.replace(/^\/+/, '')}`
 function insideVault(path: string, vault: VaultPath): string | null {
   if (!vault) return null
   const root = cleanVault(vault)
-  if (path === root) return '/'
-  return path.startsWith(`${root}/`) ? path.slice(root.length) : null
+  return isAtOrBelow(path, root) ? path.slice(root.length) || '/' : null
 }
 
 /** "/Notes/a.md" for a path in the vault or relative to it, null for any other. */

@@ -1,5 +1,5 @@
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBelow } from '#shared/paths/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -41,9 +41,9 @@ export async function downloadCover(
 /** A cover as a path relative to the vault, however the note writes it; null for one outside. */
 function coverPath(cover: string): string | null {
   const path = forwardSlashPath(cover)
-  const vault = `${appStore.getState().vaultPath}/`
+  const vault = appStore.getState().vaultPath ?? ''
   const names: string[] = []
-  for (const name of (path.startsWith(vault) ? path.slice(vault.length) : path).split('/')) {
+  for (const name of (pathBelow(path, vault) ?? path).split('/')) {
     if (name === '..' && !names.length) return null
     if (name === '..') names.pop()
     else if (name && name !== '.') names.push(name)

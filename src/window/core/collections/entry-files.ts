@@ -1,6 +1,6 @@
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { changeBetween, findNote, type NoteListChange } from '../workspace/note-list.ts'
 import { serializeCollectionDefinition } from './collection-definition.ts'

@@ -1,5 +1,5 @@
 import { writeFrontMatterKeys } from '#shared/markdown/index.ts'
-import { noteBaseName, safeFileName } from '#shared/paths/index.ts'
+import { isBelow, noteBaseName, safeFileName } from '#shared/paths/index.ts'
 import type {
   CollectionDefinition,
   CollectionEntry,
@@ -83,7 +83,7 @@ export function moveEntryCoverPaths(
   const images = definition.fields.filter(({ type }) => type === 'image').map(({ key }) => key)
   const moved = ['cover', ...images].flatMap((key): YamlEntry[] => {
     const target = linkTarget(said[key])
-    const isInside = target.toLowerCase().startsWith(`${oldFolder.toLowerCase()}/`)
+    const isInside = isBelow(target.toLowerCase(), oldFolder.toLowerCase())
     return isInside ? [[key, formatLink(newFolder + target.slice(oldFolder.length))]] : []
   })
   return writeFrontMatterKeys(text, moved)

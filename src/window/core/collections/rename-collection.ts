@@ -1,5 +1,4 @@
-import { noteBaseName, pathBaseName } from '#shared/paths/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { isAtOrBelow, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { notesController } from '../notes/notes-controller.ts'

@@ -1,4 +1,11 @@
-import { dailyNoteDateResolver, formatDailyNoteName, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
+import {
+  dailyNoteDateResolver,
+  formatDailyNoteName,
+  isAtOrBelow,
+  isBelow,
+  parseLocalDate,
+  pathBaseName,
+} from '#shared/paths/index.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { changeBetween, type NoteListChange } from '../workspace/note-list.ts'
@@ -32,9 +39,9 @@ function* filesOf(notes: readonly NoteRecord[]): Generator<string> {
 }
 
 function touches(folder: string, change: NoteListChange): boolean {
-  if ('added' in change) return change.added.some(({ path }) => path.startsWith(folder))
+  if ('added' in change) return change.added.some(({ path }) => isBelow(path, folder))
   const paths = 'removed' in change ? [change.removed] : Object.values(change.renamed)
-  return paths.some((path) => path.startsWith(folder) || folder.startsWith(`${path}/`))
+  return paths.some((path) => isBelow(path, folder) || isAtOrBelow(folder, path))
 }
 
 let last: { notes: readonly NoteRecord[]; place: DailyNotePlace; map: DailyNoteDateMap } | undefined
@@ -49,7 +56,7 @@ export function dailyNotesByDate(): DailyNoteDateMap {
   if (last && isSamePlace) {
     if (last.notes === notes) return last.map
     const change = changeBetween(last.notes, notes)
-    if (change === null || (change && !touches(`${vaultPath}/${folder}/`, change))) {
+    if (change === null || (change && !touches(`${vaultPath}/${folder}`, change))) {
       last.notes = notes
       return last.map
     }

@@ -1,4 +1,4 @@
-import { attachmentFolderFor, forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { attachmentFolderFor, forwardSlashPath, LOCKED_FILE_SUFFIX, pathBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createInTurn, findFreeName } from '../note-files/free-path.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
@@ -33,7 +33,7 @@ function joinVaultPath(folder: string, name: string): string {
 function vaultRelativePath(vaultPath: string, path: string): string {
   const vault = forwardSlashPath(vaultPath).replace(/\/+$/, '')
   const file = forwardSlashPath(path)
-  return file.startsWith(`${vault}/`) ? file.slice(vault.length + 1) : file
+  return pathBelow(file, vault) ?? file
 }
 
 async function create(fs: FsDriver, vaultPath: string, request: CreateDrawingRequest): Promise<DrawingFileResult> {

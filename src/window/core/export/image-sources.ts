@@ -1,4 +1,4 @@
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { isAtOrBelow, isBelow } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 const IMAGE_SOURCE = /(<img\b[^>]*?\ssrc=")([^"]*)(")/gi
@@ -42,7 +42,7 @@ export async function findImageFolders(
   vaultPath: string | null,
 ): Promise<(source: string) => string> {
   const inVault = new Set<string>()
-  if (vaultPath && isAtOrBelow(noteFolder, vaultPath) && noteFolder !== vaultPath) {
+  if (vaultPath && isBelow(noteFolder, vaultPath)) {
     const sources = new Set([...html.matchAll(IMAGE_SOURCE)].map((match) => match[2]!))
     await Promise.all(
       [...sources].map(async (source) => {

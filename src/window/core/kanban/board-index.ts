@@ -1,6 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
-import { isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { isAtOrBelow, isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getTasksPort } from '../tasks/tasks-port.ts'

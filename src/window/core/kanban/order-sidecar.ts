@@ -1,5 +1,4 @@
-import { isAtOrBelow } from '../note-files/note-paths.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** A card of a note's task board: its column and its place there. */

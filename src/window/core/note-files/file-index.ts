@@ -1,4 +1,4 @@
-import { isVaultContentFile } from '#shared/paths/index.ts'
+import { isBelow, isVaultContentFile } from '#shared/paths/index.ts'
 import { NoteNames } from './note-names.ts'
 import { once } from '../lib/once.ts'
 import { TextMap } from '../lib/text-map.ts'
@@ -76,7 +76,7 @@ export class FileIndex {
   /** `isLast`: it is known to follow all that its folder holds. */
   add(file: VaultFile, isLast = false) {
     const { path, isDirectory } = file
-    if (!path.startsWith(this.root) || path[this.root.length] !== '/' || path.includes('/.', this.root.length)) return
+    if (!isBelow(path, this.root) || path.includes('/.', this.root.length)) return
     if (!isDirectory && !isVaultContentFile(path)) return
     const known = this.#files.get(path)
     if (known?.isDirectory === isDirectory) return

@@ -2,7 +2,7 @@ export type { FileOperationResult } from './file-operation-result.ts'
 
 export { noteLifecycleBucket } from './lifecycle-buckets.ts'
 
-export { isAtOrBelow, sanitizeNoteTitle, stripKnownNoteSuffix } from './note-paths.ts'
+export { sanitizeNoteTitle, stripKnownNoteSuffix } from './note-paths.ts'
 export { noteRecordFromScan, noteRecords, type LifecycleOverride, type NoteRecord } from './note-records.ts'
 export { EDITOR_SAVE_REQUIRED, openEditorRegistry } from './open-editor-registry.ts'
 

@@ -1,4 +1,11 @@
-import { noteFileSuffix, PROTECTED_FOLDER_MANIFEST_NAME, safeFileName } from '#shared/paths/index.ts'
+import {
+  isAtOrBelow,
+  isBelow,
+  noteFileSuffix,
+  pathDirName,
+  PROTECTED_FOLDER_MANIFEST_NAME,
+  safeFileName,
+} from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** The name that people see: without what tells the kind of file. */
@@ -13,11 +20,9 @@ export async function findProtectedFolder(
   vaultPath: string,
   folder: string,
 ): Promise<string | null> {
-  let current = folder
-  while (current === vaultPath || current.startsWith(`${vaultPath}/`)) {
+  for (let current = folder; isAtOrBelow(current, vaultPath); current = pathDirName(current)) {
     if (await fs.exists(`${current}/${PROTECTED_FOLDER_MANIFEST_NAME}`)) return current
-    if (current === vaultPath) break
-    current = current.slice(0, current.lastIndexOf('/'))
+    if (!isBelow(current, vaultPath)) break
   }
   return null
 }
@@ -29,6 +34,3 @@ export async function isInsideProtectedFolder(
 ): Promise<boolean> {
   return (await findProtectedFolder(fs, vaultPath, folder)) !== null
 }
-
-/** Whether the path is the folder or lies somewhere in it. */
-export const isAtOrBelow = (path: string, folder: string): boolean => path === folder || path.startsWith(`${folder}/`)

@@ -1,5 +1,5 @@
+import { isAtOrBelow, pathAfterMove } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
-import { isAtOrBelow } from './note-paths.ts'
 
 /** An editor that may hold text which the disk lacks. */
 export interface OpenEditorEntry {
@@ -102,7 +102,7 @@ export function createOpenEditorRegistry() {
       for (const held of locks) {
         const { concerns } = held
         held.concerns = (path) =>
-          concerns(path) || (isAtOrBelow(path, newPath) && concerns(oldPath + path.slice(newPath.length)))
+          concerns(path) || (isAtOrBelow(path, newPath) && concerns(pathAfterMove(path, newPath, oldPath)))
       }
       for (const editor of editors.keys()) editor.rename(oldPath, newPath)
       refresh()

@@ -1,4 +1,5 @@
 import {
+  isBelow,
   isDrawingPath,
   isLockedFilePath,
   isMarkdownNotePath,
@@ -39,7 +40,7 @@ async function copyFile(fs: FsDriver, path: string): Promise<boolean> {
 export async function duplicateNote(fs: FsDriver, request: DuplicationRequest): Promise<boolean> {
   const { path, unlockedRoots } = request
   const isProtected = isLockedFilePath(path)
-  const folderRoot = unlockedRoots.find((root) => path.startsWith(`${root}/`))
+  const folderRoot = unlockedRoots.find((root) => isBelow(path, root))
   if (isProtected && !folderRoot) return unlockedRoots.includes(path) && copyFile(fs, path)
   if (!isProtected && (!isMarkdownNotePath(path) || isDrawingPath(path))) return copyFile(fs, path)
 

@@ -1,5 +1,4 @@
-import { pathDirName } from '#shared/paths/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { isAtOrBelow, pathDirName } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { focusedPath } from '../workspace/active-note.ts'

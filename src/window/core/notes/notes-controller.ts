@@ -1,7 +1,7 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import type { NoteEdit, NoteWriteAnswer } from '#shared/notes/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'

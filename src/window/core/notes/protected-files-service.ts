@@ -1,6 +1,5 @@
 import type { AppBridge } from '#shared/channels/index.ts'
-import { forwardSlashPath, isLockedFilePath, isProtectionManifestPath } from '#shared/paths/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isProtectionManifestPath } from '#shared/paths/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore } from '../workspace/app-store.ts'

@@ -1,7 +1,7 @@
 import { VAULT_GONE } from '#shared/notes/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
-import { isAtOrBelow, stripKnownNoteSuffix } from '../note-files/note-paths.ts'
+import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 
@@ -34,7 +34,7 @@ export function registerSession(session: OpenSession, thing: string): () => void
       if (!isSaved) throw new Error(EDITOR_SAVE_REQUIRED)
     },
     rename(oldPath, newPath) {
-      if (isAtOrBelow(session.path, oldPath)) session.follow(newPath + session.path.slice(oldPath.length))
+      if (isAtOrBelow(session.path, oldPath)) session.follow(pathAfterMove(session.path, oldPath, newPath))
     },
     keepCopy: () => session.keepCopy(),
   })

@@ -1,5 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { LONG_READ } from '#shared/database/index.ts'
+import { isBelow } from '#shared/paths/index.ts'
 import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
@@ -50,15 +51,14 @@ export const SearchModel = {
     const expression = matchExpression(text)
     if (!expression) return []
     const among = paths?.length ? new Set(paths) : null
-    const prefix = folder && (folder.endsWith('/') ? folder : `${folder}/`)
     // What lies elsewhere is left out here, so more is asked for.
-    const mostHits = among || prefix ? limit * 10 : limit
+    const mostHits = among || folder ? limit * 10 : limit
     const words = unspacedWords(text)
     const hits = await (words.length
       ? db.query<ContentSearchHit>(`${LONG_READ}${unspacedSearch(words)}`, [...words, mostHits, MARK, MARK])
       : db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, mostHits]))
     return hits
-      .filter(({ path }) => (!among || among.has(path)) && (!prefix || path.startsWith(prefix)))
+      .filter(({ path }) => (!among || among.has(path)) && (!folder || isBelow(path, folder)))
       .slice(0, limit)
       .map((hit) => ({ ...hit, snippet: hit.snippet.replaceAll('**', '').replaceAll(MARK, '**') }))
   },

@@ -1,6 +1,6 @@
 import { normalizeNewTaskLine, TASK_STATUS_SYMBOLS, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
-import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow, noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
@@ -82,7 +82,7 @@ function createTasksController(options: TasksControllerOptions) {
 
   function resolveNotePath(path: string): string {
     const vault = vaultDir()?.replace(/[\\/]+$/, '')
-    if (!vault || ABSOLUTE.test(path) || path.startsWith(`${vault}/`) || path.startsWith(`${vault}\\`)) return path
+    if (!vault || ABSOLUTE.test(path) || isBelow(forwardSlashPath(path), forwardSlashPath(vault))) return path
     return `${vault}/${path}`
   }
 

@@ -1,6 +1,14 @@
 import type { AppBridge, FileInfo, RunResult, SqlRow, SqlValue } from '#shared/channels/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
-import { isMarkdownNotePath, isVaultContentFile, noteBaseName, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import {
+  isAtOrBelow,
+  isMarkdownNotePath,
+  isVaultContentFile,
+  noteBaseName,
+  pathAfterMove,
+  pathBaseName,
+  pathDirName,
+} from '#shared/paths/index.ts'
 import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
 /** A real connection to the index database, for tests that ask it more than the gallery does. */
@@ -145,14 +153,14 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     },
     runtimeFsRename: async (oldPath, newPath) => {
       for (const [path, text] of files)
-        if (path === oldPath || path.startsWith(`${oldPath}/`)) {
+        if (isAtOrBelow(path, oldPath)) {
           files.delete(path)
-          files.set(newPath + path.slice(oldPath.length), text)
+          files.set(pathAfterMove(path, oldPath, newPath), text)
         }
       if (folders.delete(oldPath)) folders.add(newPath)
     },
     deleteFile: async (gone) => {
-      for (const path of files.keys()) if (path === gone || path.startsWith(`${gone}/`)) files.delete(path)
+      for (const path of files.keys()) if (isAtOrBelow(path, gone)) files.delete(path)
       folders.delete(gone)
       return { success: true }
     },

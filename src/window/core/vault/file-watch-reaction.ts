@@ -1,13 +1,14 @@
 import type { VaultEntry } from '#shared/channels/index.ts'
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import {
+  isAtOrBelow,
   isMarkdownNotePath,
   isProtectionManifestPath,
   isVaultContentFile,
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
-import { isAtOrBelow, stripKnownNoteSuffix } from '../note-files/note-paths.ts'
+import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { FileChange, NoteRecord } from '../note-files/note-records.ts'
 import type { RefreshHandler } from './refresh-bus.ts'

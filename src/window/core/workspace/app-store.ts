@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import { forwardSlashPath, isLockedFilePath } from '#shared/paths/index.ts'
-import { isAtOrBelow } from '../note-files/note-paths.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'

@@ -1,4 +1,4 @@
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isBelow, pathBaseName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
@@ -122,10 +122,9 @@ export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[])
 function placesFrom(notes: readonly NoteRecord[], path: string): number[] {
   const own = placeOf(notes, path)
   if (notes[own]?.isDirectory === false) return [own]
-  const prefix = `${path}/`
   const found: number[] = []
   notes.forEach((note, at) => {
-    if (at === own || (note.path[path.length] === '/' && note.path.startsWith(prefix))) found.push(at)
+    if (at === own || isBelow(note.path, path)) found.push(at)
   })
   return found
 }

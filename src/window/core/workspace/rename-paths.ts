@@ -1,11 +1,10 @@
+import { pathAfterMove } from '#shared/paths/index.ts'
 import { renameNotes } from './note-list.ts'
 import type { WorkspaceState } from './workspace-state.ts'
 
 /** Rewrites every path that the workspace remembers after a file or folder has moved. */
 export function renamePaths(state: WorkspaceState, oldPath: string, newPath: string): Partial<WorkspaceState> {
-  const prefix = `${oldPath}/`
-  const move = (path: string) =>
-    path === oldPath || path.startsWith(prefix) ? newPath + path.slice(oldPath.length) : path
+  const move = (path: string) => pathAfterMove(path, oldPath, newPath)
   const moveAll = (paths: string[]) =>
     paths.some((path) => move(path) !== path) ? [...new Set(paths.map(move))] : paths
   const isTouched = state.tabs.some(({ history, path }) => [...history, path ?? ''].some((one) => move(one) !== one))

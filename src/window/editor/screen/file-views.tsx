@@ -1,11 +1,10 @@
 import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { drawnAddress, vaultFileUrl } from '#shared/asset-address.ts'
-import { isAtOrBelow } from '#core/note-files/index.ts'
 import { showPicture } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathBaseName } from '#shared/paths/index.ts'
 
 const STEP = 1.25
 

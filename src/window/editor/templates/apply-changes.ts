@@ -1,10 +1,17 @@
 import { getRuntime } from '#core/context/index.ts'
-import { isAtOrBelow, stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { FRONT_MATTER_ENTRY, mergeFrontMatter, type FrontMatterValue } from '#shared/markdown/index.ts'
-import { forwardSlashPath, HIDDEN_NAME, pathBaseName, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  HIDDEN_NAME,
+  isAtOrBelow,
+  pathBaseName,
+  pathDirName,
+  toAbsoluteVaultPath,
+} from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type {
   TemplateChanges,

@@ -1,7 +1,7 @@
 import type { AskBrainScope } from '#core/ask-brain/index.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { extractWikilinks } from '#shared/markdown/index.ts'
-import { forwardSlashPath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, pathBaseName, pathBelow, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export type AskScopeChoice = 'note' | 'folder' | 'global'
 
@@ -42,8 +42,8 @@ export function parentFolderOf(path: string): string | null {
 export function folderDisplayName(folder: string | null, vaultPath: string | null): string | null {
   if (!folder) return null
   const [path, vault] = [forwardSlashPath(folder), forwardSlashPath(vaultPath ?? '')]
-  if (!vault || (path !== vault && !path.startsWith(`${vault}/`))) return pathBaseName(path)
-  return path.slice(vault.length).replace(/^\/+/, '') || pathBaseName(vault) || 'Vault'
+  if (!vault || !isAtOrBelow(path, vault)) return pathBaseName(path)
+  return pathBelow(path, vault) || pathBaseName(vault) || 'Vault'
 }
 
 export function askScopeKey(scope: AskBrainScope): string {

@@ -1,8 +1,8 @@
 import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
-import { isAtOrBelow, type NoteRecord } from '#core/note-files/index.ts'
+import type { NoteRecord } from '#core/note-files/index.ts'
 import { compareFileResults, type SearchSort } from '#core/search/index.ts'
-import { foldPathText, isLockedFilePath } from '#shared/paths/index.ts'
+import { foldPathText, isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 
 const LIMIT = 50
 

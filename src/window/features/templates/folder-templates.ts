@@ -1,10 +1,10 @@
-import { isAtOrBelow, openEditorRegistry } from '#core/note-files/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
-import { forwardSlashPath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { readTemplateFile } from './startup-templates.ts'
 

@@ -1,11 +1,11 @@
+import { pathBelow } from '#shared/paths/index.ts'
 const mostChoices = 50
 
 /** The Markdown notes by their path in the vault, in order. */
 export function listNotePaths(notes: readonly { path: string }[], vaultPath: string | null): string[] {
-  const inVault = vaultPath ? `${vaultPath}/` : ''
   return notes
     .filter(({ path }) => path.endsWith('.md'))
-    .map(({ path }) => (inVault && path.startsWith(inVault) ? path.slice(inVault.length) : path))
+    .map(({ path }) => (vaultPath && pathBelow(path, vaultPath)) || path)
     .sort()
 }
 

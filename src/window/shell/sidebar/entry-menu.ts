@@ -10,10 +10,10 @@ import {
   ShieldOff,
   Trash2,
 } from 'lucide-react'
-import { isAtOrBelow } from '#core/note-files/index.ts'
 import { folderLabel, folderOfPath } from '#core/notes/index.ts'
 import type { SheetAction } from '#core/ui/index.ts'
 import { nameCollator } from '#core/note-files/file-index.ts'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import type { ProtectionState } from '../protected-items/protected-item-layer.tsx'
 
 export interface Entry {

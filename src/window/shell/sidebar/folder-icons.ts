@@ -22,7 +22,7 @@ import {
 } from 'lucide-react'
 import type { TextStorage } from '#core/platform/index.ts'
 import type { IconShape } from '#core/ui/index.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, pathAfterMove } from '#shared/paths/index.ts'
 
 export interface FolderIcon {
   id: string
@@ -103,9 +103,8 @@ export function setFolderIcon(icons: FolderIconMap, folder: string, id: string):
 
 /** The same map when nothing in it has moved. */
 export function renameFolderIcons(icons: FolderIconMap, oldPath: string, newPath: string): FolderIconMap {
-  const moved = (path: string) => path === oldPath || path.startsWith(`${oldPath}/`)
-  if (![...icons.keys()].some(moved)) return icons
-  return new Map([...icons].map(([path, id]) => [moved(path) ? newPath + path.slice(oldPath.length) : path, id]))
+  if (![...icons.keys()].some((path) => isAtOrBelow(path, oldPath))) return icons
+  return new Map([...icons].map(([path, id]) => [pathAfterMove(path, oldPath, newPath), id]))
 }
 
 export function folderIconFor(id: string | undefined, expanded: boolean): FolderIcon {

@@ -2,7 +2,7 @@ import type { DragEvent } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { droppedFilePath, fileImportController, folderOfPath, isFileDrag } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
-import { isAtOrBelow } from '#core/note-files/index.ts'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import { sidebarStore } from './sidebar-store.ts'
 import { moveEntries } from './tree-actions.ts'
 

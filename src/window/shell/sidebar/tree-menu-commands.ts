@@ -2,6 +2,7 @@ import { appStore, bookmarksController, findNote, uiController } from '#core/wor
 import { localTextStorage, shellController } from '#core/platform/index.ts'
 import { notesController, protectedFilesService, openToWrite } from '#core/notes/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
+import { pathAfterMove } from '#shared/paths/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
@@ -64,8 +65,7 @@ function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }
   const folderIcons = renameFolderIcons(stored, oldPath, newPath)
   sidebarStore.setState({ folderIcons })
   if (folderIcons !== stored) writeFolderIcons(localTextStorage, folderIcons)
-  const follow = (path: string) =>
-    path === oldPath || path.startsWith(`${oldPath}/`) ? newPath + path.slice(oldPath.length) : path
+  const follow = (path: string) => pathAfterMove(path, oldPath, newPath)
   useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded].map(follow)) }))
   sidebarStore.setState(({ reached }) => ({ reached: reached && follow(reached) }))
 }

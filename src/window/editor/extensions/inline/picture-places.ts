@@ -3,7 +3,7 @@ import { ViewPlugin } from '@codemirror/view'
 import { showPicture } from '#core/vault/show-picture.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { assetPath, vaultAssetUrl } from '#shared/asset-address.ts'
-import { pathDirName } from '#shared/paths/index.ts'
+import { pathBelow, pathDirName } from '#shared/paths/index.ts'
 
 /** The note whose text an editor shows; its pictures may be named from its folder. */
 export const shownNote = Facet.define<() => string | null, () => string | null>({
@@ -37,9 +37,8 @@ export function picturePlacesFrom(folder: string, url: string): string[] {
  */
 export function picturePlaces(notePath: string | null, url: string): string[] {
   const { vaultPath } = appStore.getState()
-  const folder =
-    vaultPath && notePath?.startsWith(`${vaultPath}/`) ? pathDirName(notePath.slice(vaultPath.length + 1)) : ''
-  return picturePlacesFrom(folder, url)
+  const inVault = vaultPath && notePath ? pathBelow(notePath, vaultPath) : null
+  return picturePlacesFrom(pathDirName(inVault ?? ''), url)
 }
 
 /** Where else a picture may be found. */

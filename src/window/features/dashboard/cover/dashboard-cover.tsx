@@ -3,6 +3,7 @@ import { imageServiceInstance, isNativeMobile } from '#core/platform/index.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { drawnAddress, vaultFileUrl } from '#shared/asset-address.ts'
+import { isBelow } from '#shared/paths/index.ts'
 import { coverGradientCss, resolveDashboardCover } from './cover-gradients.ts'
 import styles from './cover.module.css'
 
@@ -14,7 +15,7 @@ function useDashboardCoverImage(path: string | null): string | null {
   useEffect(() => {
     if (!isPhone || !path || !vaultPath) return
     let isWanted = true
-    const file = path.startsWith(`${vaultPath}/`) ? path : `${vaultPath}/${path}`
+    const file = isBelow(path, vaultPath) ? path : `${vaultPath}/${path}`
     imageServiceInstance.readAsDataUrl(file).then(
       (url) => isWanted && setRead({ path, url }),
       (error: unknown) => console.warn('[DashboardCover] could not read the image', error),

@@ -1,6 +1,6 @@
 import { getRuntime } from '#core/context/index.ts'
 import { assetPlaces, vaultAssetUrl } from '#shared/asset-address.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
 import type { Capture } from '../capture-types.ts'
 
 function placesOf(reference: string, vault: string): string[] {
@@ -21,7 +21,7 @@ export async function findCaptureFile(
   const reference = object.kind === 'image' ? object.imageRef : object.kind === 'pdf' ? object.filePath : null
   if (!reference || !vault) return null
   try {
-    for (const path of placesOf(reference, vault)) if (path.startsWith(`${vault}/`) && (await exists(path))) return path
+    for (const path of placesOf(reference, vault)) if (isBelow(path, vault) && (await exists(path))) return path
   } catch {
     // An address that can't be read, or a path that leads out of the vault.
   }

@@ -4,6 +4,7 @@ import { appStore, uiController } from '#core/workspace/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 
 interface OpenContext {
   getVaultPath(): string | null
@@ -23,8 +24,7 @@ function isInside(path: string, vault: string | null, platform: string): boolean
     const plain = text.replaceAll('\\', '/').replace(/\/+$/, '')
     return platform === 'win32' ? plain.toLocaleLowerCase('en-US') : plain
   }
-  const [inner, outer] = [normalize(path), normalize(vault)]
-  return inner === outer || inner.startsWith(`${outer}/`)
+  return isAtOrBelow(normalize(path), normalize(vault))
 }
 
 function folderOf(path: string): string | null {

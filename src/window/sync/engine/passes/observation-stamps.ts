@@ -1,4 +1,4 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { isBelow, pathIdentityKey } from '#shared/paths/index.ts'
 import type { ObservationResult } from './results.ts'
 
 const QUIET_SCAN_TTL_MS = 5 * 60_000
@@ -48,7 +48,7 @@ export class ObservationStamps {
       const key = pathIdentityKey(path)
       // Only a folder has stamps below it, and only folders are worth the walk.
       if (this.#stamps.delete(key)) continue
-      for (const other of this.#stamps.keys()) if (other.startsWith(`${key}/`)) this.#stamps.delete(other)
+      for (const other of this.#stamps.keys()) if (isBelow(other, key)) this.#stamps.delete(other)
     }
   }
 

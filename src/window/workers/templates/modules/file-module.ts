@@ -1,3 +1,4 @@
+import { pathBelow } from '#shared/paths/index.ts'
 import { formatTemplateDate } from '../dates.ts'
 import type { TemplateFileRef, TemplateWorkerContext } from '../messages.ts'
 import { templateTagsOf } from '../note-tags.ts'
@@ -13,7 +14,7 @@ export function tpFileModule(context: TemplateWorkerContext, output: ScriptOutpu
   function inVault(text: string): string {
     if (vaultPath === null) return text
     if (text === vaultPath) return ''
-    return text.startsWith(`${vaultPath}/`) ? text.slice(vaultPath.length + 1) : text
+    return pathBelow(text, vaultPath) ?? text
   }
   const today = (format = 'YYYY-MM-DD') => formatTemplateDate(new Date(), format)
   const answered = async (...request: Parameters<typeof askWindow>) => (await askWindow(...request)).value

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { isAtOrBelow, isBelow, pathAfterMove, pathBelow } from './path-text.ts'
+
+test.each([
+  ['/a/b', '/a/b', 'at', null],
+  ['/a/b', '/a/b/', 'at', null],
+  ['/a/b/', '/a/b', 'at', null],
+  ['/a/b/c/d.md', '/a/b', 'below', 'c/d.md'],
+  ['/a/b/c/d.md', '/a/b/', 'below', 'c/d.md'],
+  ['/a/bc', '/a/b', 'elsewhere', null],
+  ['/a/bc', '/a/b/', 'elsewhere', null],
+  ['/a', '/a/b', 'elsewhere', null],
+  ['/x/b/c', '/a/b', 'elsewhere', null],
+  ['/', '/', 'at', null],
+  ['/a.md', '/', 'below', 'a.md'],
+  ['c:/a', 'c:', 'below', 'a'],
+])('%s, seen from the folder %s, is %s', (path, folder, place, rest) => {
+  expect(isAtOrBelow(path, folder)).toBe(place !== 'elsewhere')
+  expect(isBelow(path, folder)).toBe(place === 'below')
+  expect(pathBelow(path, folder)).toBe(rest)
+})
+
+test.each([
+  ['/v/Old', '/v/Old', '/v/New', '/v/New'],
+  ['/v/Old/a/b.md', '/v/Old', '/v/In/New', '/v/In/New/a/b.md'],
+  ['/v/Older.md', '/v/Old', '/v/New', '/v/Older.md'],
+  ['/v/a.md', '/v/', '/', '/a.md'],
+])('%s after %s was moved to %s is %s', (path, from, to, expected) => {
+  expect(pathAfterMove(path, from, to)).toBe(expected)
+})
