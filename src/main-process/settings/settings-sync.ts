@@ -1,12 +1,13 @@
+import type { Database } from 'better-sqlite3'
 import type { StoredSettings } from '#shared/settings'
-import type { Connection, IndexScope } from '../database/types.ts'
 import type { SettingsStore } from './settings-store.ts'
 import { parseSyncedSettings, sameSettings, serializeSyncedSettings, SYNCED_SETTINGS_KEY } from './synced-settings.ts'
 
 export interface SettingsSyncOptions {
   settings: Pick<SettingsStore, 'readSettingsFile' | 'portableSettingsSnapshot' | 'sealSecret'>
-  connection: Connection
-  scope: Pick<IndexScope, 'step'>
+  connection: Database
+  /** Runs work on the connection in its turn. */
+  scope: { step<Result>(work: () => Result): Promise<Result> }
   getPreference(key: string): string | null
   setPreference(key: string, value: string): void
   /** The cloud vault that the open vault is bound to, if any. */

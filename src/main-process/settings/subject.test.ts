@@ -5,8 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createKeystore } from '#desktop/system/keystore.ts'
 import { createChannels } from '../channels/index.ts'
-import { openIndexDatabase } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
+import { getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { createSettingsStore, createSettingsSubject } from './index.ts'
 
 test('an API key in the clear is sealed although the keyring answers after the start', async () => {
@@ -22,9 +21,13 @@ test('an API key in the clear is sealed although the keyring answers after the s
   await writeFile(settings.path, JSON.stringify({ 'ai.openai.apiKey': 'sk-open' }))
 
   const { registry: channels, pages } = createChannels()
-  const windows = { showMessage() {} } as unknown as Context['windows']
-  const others = { getRemoteVaultId: () => null, configureToolServer() {} }
-  createSettingsSubject({ channels, pages, windows, index, desktop: { keystore }, settings, ...others }).start[
+  const others = {
+    windows: { showMessage() {} },
+    scope: getTransactionScope(index.getDb()),
+    getRemoteVaultId: () => null,
+    configureToolServer() {},
+  }
+  createSettingsSubject({ channels, pages, index, desktop: { keystore }, settings, ...others }).start[
     'plaintext secrets'
   ]()
   await vi.waitFor(async () => expect(await readFile(settings.path, 'utf8')).not.toContain('sk-open'))

@@ -1,14 +1,16 @@
+import type { Database } from 'better-sqlite3'
 import type { Desktop } from '#desktop'
-import { getTransactionScope } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
+import type { ChannelRegistry, Pages } from '../channels/index.ts'
 import type { SettingsStore } from './settings-store.ts'
-import { createSettingsSync } from './settings-sync.ts'
+import { createSettingsSync, type SettingsSyncOptions } from './settings-sync.ts'
 
-interface Given extends Pick<Context, 'channels' | 'pages' | 'windows' | 'index'> {
+interface Given extends Pick<SettingsSyncOptions, 'scope' | 'getRemoteVaultId' | 'configureToolServer'> {
+  channels: ChannelRegistry
+  pages: Pages
+  windows: { showMessage(title: string, text: string): void }
   desktop: Pick<Desktop, 'keystore'>
+  index: { getDb(): Database } & Pick<SettingsSyncOptions, 'getPreference' | 'setPreference'>
   settings: SettingsStore
-  getRemoteVaultId(): string | null
-  configureToolServer(): void
 }
 
 export function createSettingsSubject({
@@ -16,16 +18,16 @@ export function createSettingsSubject({
   pages,
   windows,
   index,
+  scope,
   desktop,
   settings,
   getRemoteVaultId,
   configureToolServer,
 }: Given) {
-  const connection = index.getDb()
   const sync = createSettingsSync({
     settings,
-    connection,
-    scope: getTransactionScope(connection),
+    connection: index.getDb(),
+    scope,
     getPreference: index.getPreference,
     setPreference: index.setPreference,
     getRemoteVaultId,

@@ -5,6 +5,7 @@ import { createAutomationsSubject } from '../automations/index.ts'
 import { registerSyncService } from '../blob-sync/index.ts'
 import { registerCollectionsIpc } from '../catalogue/index.ts'
 import { createConnectorsSubject } from '../connectors/index.ts'
+import { getTransactionScope } from '../database/index.ts'
 import { createDigestSubject } from '../digest/index.ts'
 import { createLocalModelsSubject } from '../local-models/index.ts'
 import { createNoticesSubject } from '../notices/index.ts'
@@ -35,7 +36,13 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
   const toolServer = createToolServerSubject(context, version)
 
   return [
-    createSettingsSubject({ ...context, ...toolServer, settings, getRemoteVaultId }),
+    createSettingsSubject({
+      ...context,
+      ...toolServer,
+      settings,
+      getRemoteVaultId,
+      scope: getTransactionScope(context.index.getDb()),
+    }),
     telemetry,
     indexing,
     watcher,
