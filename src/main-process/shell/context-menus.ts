@@ -2,12 +2,14 @@ import { readdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import type { EventName, EventPayload } from '#shared/channels'
 import type { Page } from '../channels/types.ts'
-import type { Context } from '../start/context.ts'
+import type { MainTranslator } from '../settings/index.ts'
+import type { Context } from './context.ts'
 import { menu, type MenuItem, separator } from './menu-template.ts'
 
 export type Protection = 'none' | 'unlocked' | 'locked'
 
-interface Given extends Pick<Context, 'channels' | 'desktop' | 'translate' | 'getVaultPath'> {
+interface Given extends Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> {
+  translate: MainTranslator['translate']
   /** Shows a menu where the pointer last was in the page. */
   popupMenu(page: Page, items: MenuItem[]): void
 }

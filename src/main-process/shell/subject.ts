@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Context } from '../start/context.ts'
-import type { Telemetry } from '../telemetry/index.ts'
 import { createMainTranslator } from '../settings/index.ts'
 import { registerContextMenuHandlers } from './context-menus.ts'
+import type { Context } from './context.ts'
 import { LINK_SCHEME } from './deep-links.ts'
 import { registerMarkdownFileAssociations } from './file-associations.ts'
 import { registerGlobalShortcuts } from './global-shortcuts.ts'
@@ -15,12 +14,8 @@ import { registerUpdateHandlers } from './updates.ts'
 import { registerWindowHandlers } from './window-channels.ts'
 import { createWindows } from './windows.ts'
 
-interface Given extends Pick<
-  Context,
-  'channels' | 'pages' | 'desktop' | 'getSetting' | 'getVaultPath' | 'platformDataFolder'
-> {
+interface Given extends Context {
   menus: ReturnType<typeof createMenuHost>
-  telemetry: Telemetry
   programFolder: string
   packaged: boolean
   isQuitting(): boolean

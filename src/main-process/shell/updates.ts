@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { UpdateState } from '#shared/channels/system.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { installerRedirect, takeRedirectNote } from './installer-redirect.ts'
 
 const redirectNoteFile = (platformDataFolder: string) => join(platformDataFolder, 'squirrel-redirect.json')

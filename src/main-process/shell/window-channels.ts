@@ -1,8 +1,9 @@
 import type { Desktop } from '#desktop'
 import { findAsset } from '../pages/index.ts'
-import type { Context } from '../start/context.ts'
-import { openWithDesktop } from '../vault/open-with-desktop.ts'
+import type { Context } from './context.ts'
 import { createCopiedText } from './copied-text.ts'
+import { openWithDesktop } from './open-with-desktop.ts'
+import type { Windows } from './windows.ts'
 
 /** What pages ask of the windows; each acts on the window it names, whoever asks. */
 export function registerWindowHandlers({
@@ -10,7 +11,7 @@ export function registerWindowHandlers({
   windows,
   desktop,
   getVaultPath,
-}: Pick<Context, 'channels' | 'windows' | 'desktop' | 'getVaultPath'>) {
+}: Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> & { windows: Windows }) {
   channels.handle('window-minimize', () => windows.getMainWindow()?.minimize())
   channels.handle('window-maximize', () => {
     const window = windows.getMainWindow()

@@ -1,1 +1,1 @@
-export { createTelemetrySubject, type Telemetry } from './subject.ts'
+export { createTelemetrySubject } from './subject.ts'

@@ -20,8 +20,6 @@ interface Given {
   isDark(): Promise<boolean>
 }
 
-export type Telemetry = ReturnType<typeof createTelemetrySubject>
-
 /** What the makers learn of the program, as far as the user allows it, and what only this machine keeps. */
 export function createTelemetrySubject(given: Given) {
   const { channels, desktop, getSetting, dataFolder, version, packaged } = given

@@ -1,0 +1,23 @@
+import type { Desktop } from '#desktop'
+import type { ChannelRegistry, Pages } from '../channels/index.ts'
+import type { GetSetting } from '../settings/index.ts'
+import type { WindowsDependencies } from './windows.ts'
+
+export interface Context {
+  channels: ChannelRegistry
+  pages: Pages
+  desktop: Desktop
+  getSetting: GetSetting
+  getVaultPath(): string | null
+  platformDataFolder: string
+  /** Those who keep a record of the windows and of how the program was opened. */
+  telemetry: {
+    crashReports: WindowsDependencies['reports']
+    usagePing: { onActivity(): void }
+    attribution: { redeemHandoff(code: string): Promise<void> }
+    launchLog: {
+      logLaunchEvent: WindowsDependencies['logLaunch']
+      attachLaunchEventLog: WindowsDependencies['attachLaunchLog']
+    }
+  }
+}
