@@ -1,5 +1,4 @@
-import { GHASH } from '@noble/ciphers/_polyval.js'
-import { ctr } from '@noble/ciphers/aes.js'
+import { ctr, gcm } from '@noble/ciphers/aes.js'
 import { equalBytes } from '@noble/ciphers/utils.js'
 import { SYNC_KEY_BYTES } from '#shared/sync/index.ts'
 
@@ -18,25 +17,33 @@ function counterBlock(nonce: Uint8Array, counter: number) {
   return block
 }
 
-/** No additional data, and the body's length in bits. */
-function lengthBlock(bodyBytes: number) {
-  const block = new Uint8Array(BLOCK_BYTES)
-  new DataView(block.buffer).setBigUint64(8, BigInt(bodyBytes) * 8n)
-  return block
+/** Adds to the sum the product of two blocks in the field of GCM. Uses up the second one. */
+function addProduct(sum: Uint8Array, one: Uint8Array, other: Uint8Array) {
+  for (let bit = 0; bit < 8 * BLOCK_BYTES; bit++) {
+    if ((one[bit >> 3]! << (bit & 7)) & 128) for (const [index, byte] of other.entries()) sum[index]! ^= byte
+    let carry = 0
+    for (const [index, byte] of other.entries()) {
+      other[index] = (byte >> 1) | carry
+      carry = (byte & 1) << 7
+    }
+    if (carry) other[0]! ^= 0xe1
+  }
 }
 
+/**
+ * The cipher returns a tag only together with all of the text, except for additional data. A tag of the body as such
+ * data differs from that of the body by one product: the hash key times the two blocks of lengths.
+ */
 function hasValidTag(key: Uint8Array, nonce: Uint8Array, body: Uint8Array, tag: Uint8Array) {
+  const expected = gcm(key, nonce, body).encrypt(new Uint8Array())
   const hashKey = ctr(key, new Uint8Array(BLOCK_BYTES)).encrypt(new Uint8Array(BLOCK_BYTES))
-  const mask = ctr(key, counterBlock(nonce, 1)).encrypt(new Uint8Array(BLOCK_BYTES))
-  const hash = new GHASH(hashKey, body.length + BLOCK_BYTES)
-  for (let at = 0; at < body.length; at += PIECE_BYTES) hash.update(body.subarray(at, at + PIECE_BYTES))
-  const expected = hash.update(lengthBlock(body.length)).digest()
-  for (const [index, byte] of mask.entries()) expected[index]! ^= byte
+  const lengths = new DataView(new ArrayBuffer(BLOCK_BYTES))
+  for (const at of [0, 8]) lengths.setBigUint64(at, BigInt(body.length) * 8n)
   try {
+    addProduct(expected, new Uint8Array(lengths.buffer), hashKey)
     return equalBytes(expected, tag)
   } finally {
-    for (const secret of [hashKey, mask, expected]) secret.fill(0)
-    hash.destroy()
+    for (const secret of [hashKey, expected]) secret.fill(0)
   }
 }
 
