@@ -1,19 +1,25 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { forwardSlashPath } from '../paths/index.ts'
 import { FileImportService, type ImportFiles } from './file-import-service.ts'
 
-/** Paths that end in a slash are folders. */
+/** Paths that end in a slash are folders. As on Windows, backslashes are read, too. */
 function disk(...paths: string[]) {
   const all = new Set(paths)
   const files: ImportFiles = {
-    exists: async (path) => all.has(path) || all.has(`${path}/`),
-    stat: async (path) => {
+    exists: async (given) => {
+      const path = forwardSlashPath(given)
+      return all.has(path) || all.has(`${path}/`)
+    },
+    stat: async (given) => {
+      const path = forwardSlashPath(given)
       if (!(await files.exists(path))) throw new Error(`ENOENT: ${path}`)
       return { isDirectory: all.has(`${path}/`) }
     },
     mkdir: async (path) => void all.add(`${path}/`),
     copyFile: async (_source, target) => void all.add(target),
-    readdir: async (folder) =>
+    readdir: async (given) =>
       [...all].flatMap((path) => {
+        const folder = forwardSlashPath(given)
         const [, name, isDirectory] =
           (path.startsWith(`${folder}/`) && /^([^/]+)(\/?)$/.exec(path.slice(folder.length + 1))) || []
         return name ? [{ name, isDirectory: Boolean(isDirectory) }] : []

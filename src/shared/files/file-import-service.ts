@@ -1,4 +1,5 @@
 import type { FileInfo } from '../channels/results.ts'
+import { forwardSlashPath, isAtOrBelow, pathBaseName } from '../paths/index.ts'
 import { errorText, type IpcResult } from '../result.ts'
 
 /** What an import needs of the files, in either process. */
@@ -6,8 +7,10 @@ export interface ImportFiles {
   stat(path: string): Promise<Pick<FileInfo, 'isDirectory'>>
   exists(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
-  readdir(path: string): Promise<Pick<FileInfo, 'name' | 'isDirectory'>[]>
+  readdir(path: string): Promise<(Pick<FileInfo, 'name' | 'isDirectory'> & { isSymbolicLink?: boolean })[]>
   copyFile(source: string, target: string): Promise<void>
+  /** Whether the path is the folder or lies in it. By default their texts are compared. */
+  isInside?(path: string, folder: string): boolean
 }
 
 export type ImportResult = IpcResult<{ path: string; isDirectory?: boolean }>
@@ -20,28 +23,34 @@ function splitExtension(name: string): [base: string, extension: string] {
 
 async function copyFolderRecursive(files: ImportFiles, source: string, target: string): Promise<void> {
   await files.mkdir(target)
-  for (const { name, isDirectory } of await files.readdir(source)) {
+  for (const { name, isDirectory, isSymbolicLink } of await files.readdir(source)) {
     const [from, to] = [`${source}/${name}`, `${target}/${name}`]
-    await (isDirectory ? copyFolderRecursive(files, from, to) : files.copyFile(from, to))
+    if (isDirectory) await copyFolderRecursive(files, from, to)
+    else if (!isSymbolicLink) await files.copyFile(from, to)
+    else {
+      await files.copyFile(from, to).catch((error) => {
+        // It leads to a folder or nowhere; the rest of the tree is still wanted.
+        console.warn('[FileImportService] link passed over:', error)
+      })
+    }
   }
 }
 
-const forwardSlashes = (path: string) => path.replaceAll('\\', '/')
-
-/** Copies a file or folder from anywhere on the machine into a folder, under the first free name. */
 export const FileImportService = {
-  async create(files: ImportFiles, sourcePath: string, targetFolder: string): Promise<ImportResult> {
+  /** Copies a file or folder from anywhere into a folder, under the next free name: photo.png, photo (1).png. */
+  async create(files: ImportFiles, source: string, targetFolder: string): Promise<ImportResult> {
     try {
-      const source = forwardSlashes(sourcePath)
-      const folder = forwardSlashes(targetFolder)
       const { isDirectory } = await files.stat(source)
-      if (isDirectory && `${folder}/`.startsWith(`${source}/`)) throw new Error('A folder cannot be copied into itself')
-      const name = source.slice(source.lastIndexOf('/') + 1) || source
+      const folder = forwardSlashPath(targetFolder)
+      const isInside = files.isInside ?? ((path, outer) => isAtOrBelow(path, forwardSlashPath(outer)))
+      if (isDirectory && isInside(folder, source)) {
+        return { success: false, error: 'A folder cannot be imported into itself.' }
+      }
+      const name = pathBaseName(source)
       const [base, extension] = splitExtension(name)
       let path = `${folder}/${name}`
       for (let count = 1; await files.exists(path); count++) path = `${folder}/${base} (${count})${extension}`
-      if (isDirectory) await copyFolderRecursive(files, source, path)
-      else await files.copyFile(source, path)
+      await (isDirectory ? copyFolderRecursive(files, source, path) : files.copyFile(source, path))
       return { success: true, path, isDirectory }
     } catch (error) {
       console.error('[FileImportService] import failed:', error)

@@ -11,7 +11,7 @@ import { askInPage } from '../../shell/questions.ts'
 import type { Context } from '../context.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
-import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from '../../vault/notes/index.ts'
+import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from '../../vault/notes/index.ts'
 import { registerProtectionHandlers, withDeleteOriginal, writeEncrypted } from '../../vault/protection/index.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
@@ -184,7 +184,7 @@ export function registerVaultFileHandlers(context: Context) {
       assertInsideVault(targetDir)
       const root = await protection.findProtectedRootOf(targetDir)
       if (root) return importIntoProtected(sourcePath, targetDir, protection.getProtectedRootKey(root.rootPath))
-      const imported = await FileImportService.create(files, sourcePath, targetDir)
+      const imported = await importIntoVault(files, sourcePath, targetDir)
       if (imported.success) await tellAdded(imported.path)
       return imported
     },

@@ -1,5 +1,5 @@
 export { CreateFreshVaultService } from './create-fresh-vault-service.ts'
-export { FileImportService } from './file-import-service.ts'
 export { FolderService } from './folder-service.ts'
+export { importIntoVault } from './import-into-vault.ts'
 export { NoteFileService } from './note-file-service.ts'
 export { registerObsidianImportHandlers } from './import-channels.ts'

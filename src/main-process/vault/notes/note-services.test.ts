@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createLockedFileApi, type FileApi } from '../files/index.ts'
-import { CreateFreshVaultService, FileImportService, FolderService, NoteFileService } from './index.ts'
+import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from './index.ts'
 
 const base = tempFolder()
 const vault = join(base, 'vault')
@@ -76,9 +76,9 @@ describe('importing', () => {
   test('takes free names, and copies a folder with hidden files and without dead links', async () => {
     put('archive.tar.gz', 'vault/archive.tar.gz', 'Trip/.hidden', 'Trip/Day/a.md')
     symlinkSync('nowhere', join(base, 'Trip/dead'))
-    const file = await FileImportService.create(files, join(base, 'archive.tar.gz'), vault)
+    const file = await importIntoVault(files, join(base, 'archive.tar.gz'), vault)
     expect(file).toEqual({ success: true, path: `${vault}/archive.tar (1).gz`, isDirectory: false })
-    expect(await FileImportService.create(files, join(base, 'Trip'), vault)).toMatchObject({ isDirectory: true })
+    expect(await importIntoVault(files, join(base, 'Trip'), vault)).toMatchObject({ isDirectory: true })
     expect(readdirSync(vault, { recursive: true }).sort()).toEqual(
       ['Trip', 'Trip/.hidden', 'Trip/Day', 'Trip/Day/a.md', 'archive.tar (1).gz', 'archive.tar.gz'].sort(),
     )
@@ -92,7 +92,7 @@ describe('importing', () => {
     put('vault/Inner/a.md')
     symlinkSync('Inner', join(vault, 'link'))
     const before = readdirSync(vault, { recursive: true })
-    expect(await FileImportService.create(files, join(base, source), join(base, target))).toEqual({
+    expect(await importIntoVault(files, join(base, source), join(base, target))).toEqual({
       success: false,
       error: 'A folder cannot be imported into itself.',
     })

@@ -1,0 +1,16 @@
+import { FileImportService, type ImportResult } from '#shared/files/index.ts'
+import { resolvePathAliases, type FileApi } from '../files/index.ts'
+import { isPathInside } from '../is-path-inside.ts'
+import { copyWithoutReplacing } from './copy-without-replacing.ts'
+
+/** Replaces nothing, and finds a folder that would be copied into itself through links, too. */
+export const importIntoVault = (files: FileApi, source: string, targetFolder: string): Promise<ImportResult> =>
+  FileImportService.create(
+    {
+      ...files,
+      copyFile: (from, to) => copyWithoutReplacing(files, from, to),
+      isInside: (path, folder) => isPathInside(resolvePathAliases(path)[1], resolvePathAliases(folder)[1]),
+    },
+    source,
+    targetFolder,
+  )
