@@ -20,6 +20,33 @@ test('a restart brings back the open notes', async () => {
   await expect.poll(() => yorv.page.title()).toBe('Untitled - Yorv')
 })
 
+test('what hangs the window is not opened by the next start, and no tab is lost', async () => {
+  yorv = await Driver.start({ notes: { 'One.md': '# One' } })
+  await yorv.openNote('One', 'One')
+  await yorv.untilSessionHolds('One.md')
+  await yorv.page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  )
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.page.getByText('Yorv had stopped responding').waitFor()
+  await yorv.press('Enter')
+  expect(await yorv.page.locator('.cm-content').count()).toBe(0)
+  await tabs().click()
+  await yorv.untilWritingIn('One')
+  await yorv.untilSessionHolds('"activeTabId":"')
+  // Ended at once, but not because it hung.
+  for (let starts = 0; starts < 2; starts++) {
+    await yorv.kill()
+    await yorv.launch()
+  }
+  await yorv.page.locator('.cm-content').waitFor()
+  expect(await yorv.page.getByText('Yorv had stopped responding').count()).toBe(0)
+})
+
 test('the keys of the menu and of the window reach the workspace', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan' } })
   await yorv.openNote('Plan', 'Plan')

@@ -32,6 +32,8 @@ export interface Parts {
 
 const checkEvery = 10_000
 const answerWithin = 5000
+/** What hangs a page at its start does so by then, and nobody waits long before ending the program. */
+const firstCheckAfter = 2000
 
 export function createDesktopWindow({ id, options, createFrame, closePage, dragOut }: Parts): OpenWindow {
   const listeners = new Map<string, Set<Listener>>()
@@ -44,13 +46,14 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
   let early: (() => void)[] | null = []
 
   const emit: OpenWindow['emit'] = (name, ...args) => {
-    if (early) early.push(() => emit(name, ...args))
-    else for (const listener of listeners.get(name) ?? []) (listener as (...values: unknown[]) => void)(...args)
+    if (early) return void early.push(() => emit(name, ...args))
+    if (name === 'finished-loading') setTimeout(() => void checkAnswer(), firstCheckAfter).unref()
+    for (const listener of listeners.get(name) ?? []) (listener as (...values: unknown[]) => void)(...args)
   }
   const frame = createFrame(emit)
 
   const checkAnswer = async () => {
-    if (!page || !frame.state.shown || page.loading || page.crashed || unresponsive) return
+    if (!page || !frame.state.shown || page.crashed || unresponsive) return
     const slow = setTimeout(() => {
       unresponsive = true
       emit('unresponsive')

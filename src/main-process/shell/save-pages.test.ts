@@ -22,9 +22,9 @@ function page(then: 'saves' | 'fails' | 'leaves' | 'hangs', log: string[] = [], 
 test('waits for every page, but not for one that hangs', async () => {
   const log: string[] = []
   const all = [page('saves', log), page('leaves', log), page('saves', log)]
-  await savePages({ all: () => all }, 60_000)
+  expect(await savePages({ all: () => all }, 60_000)).toBe(true)
   expect(log).toEqual(['saves all', 'saves all'])
-  await savePages({ all: () => [page('hangs')] }, 20)
+  expect(await savePages({ all: () => [page('hangs')] }, 20)).toBe(false)
 })
 
 test('who changes a note waits for the editors, and fails when one cannot save', async () => {

@@ -40,9 +40,12 @@ async function within<Answer>(longestWait: number, work: Promise<Answer>): Promi
   }
 }
 
-/** What was typed last is still in the pages only. A page that hangs must not keep the program from ending. */
-export async function savePages(pages: Pick<Pages, 'all'>, longestWait = LONGEST_WAIT): Promise<void> {
-  await within(longestWait, Promise.all(pages.all().map((page) => savePage(page))))
+/**
+ * What was typed last is still in the pages only. A page that hangs must not keep the program from ending; the answer
+ * is false then.
+ */
+export async function savePages(pages: Pick<Pages, 'all'>, longestWait = LONGEST_WAIT): Promise<boolean> {
+  return Boolean(await within(longestWait, Promise.all(pages.all().map((page) => savePage(page)))))
 }
 
 /** Has what editors hold of a note put on the disk. Fails when one can't; one that hangs is not waited for. */

@@ -6,6 +6,7 @@ import type { Context } from './context.ts'
 import { LINK_SCHEME } from './deep-links.ts'
 import { registerMarkdownFileAssociations } from './file-associations.ts'
 import { registerGlobalShortcuts } from './global-shortcuts.ts'
+import type { HungWindow } from './hung-window.ts'
 import { createLaunchHandler } from './launch-arguments.ts'
 import { createMenuBar } from './menu-bar.ts'
 import type { createMenuHost } from './menu-host.ts'
@@ -18,13 +19,26 @@ interface Given extends Context {
   menus: ReturnType<typeof createMenuHost>
   programFolder: string
   packaged: boolean
+  hungWindow: HungWindow
   isQuitting(): boolean
   quit(): void
 }
 
 /** The program's face on the desktop: windows, menus, tray, links and shortcuts. */
 export function createShellSubject(given: Given) {
-  const { channels, pages, desktop, menus, telemetry, getSetting, programFolder, packaged, isQuitting, quit } = given
+  const {
+    channels,
+    pages,
+    desktop,
+    menus,
+    telemetry,
+    getSetting,
+    programFolder,
+    packaged,
+    hungWindow,
+    isQuitting,
+    quit,
+  } = given
   const { translate, setLanguage } = createMainTranslator()
   const showMenuBar = createMenuBar({ menus, desktop, translate })
   const { logLaunchEvent, attachLaunchEventLog } = telemetry.launchLog
@@ -32,6 +46,7 @@ export function createShellSubject(given: Given) {
   const windows = createWindows({
     desktop,
     pages,
+    hungWindow,
     isQuitting,
     mainWindowClosed() {
       if (tray.getTray()) return 'hide'

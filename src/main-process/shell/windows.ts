@@ -1,12 +1,14 @@
 import type { Desktop, DesktopWindow, WindowOptions } from '#desktop'
 import type { EventName, EventPayload } from '#shared/channels'
 import type { Pages, WindowMode } from '../channels/types.ts'
+import type { HungWindow } from './hung-window.ts'
 import { askInPage } from './questions.ts'
 import { createWindowVisibility, type WindowKind, type WindowReports } from './window-visibility.ts'
 
 export interface WindowsDependencies {
   desktop: Desktop
   pages: Pages
+  hungWindow: HungWindow
   isQuitting(): boolean
   /** The main window was closed; without a tray to bring it back the program ends. */
   mainWindowClosed(): 'hide' | 'quit'
@@ -83,6 +85,7 @@ const FOCUSABLE_AGAIN = 100
 export function createWindows({
   desktop,
   pages,
+  hungWindow,
   isQuitting,
   mainWindowClosed,
   reports,
@@ -117,6 +120,23 @@ export function createWindows({
       for (const message of messages.splice(0)) void askInPage(page, { ...message, buttons: ['OK'] })
   }
 
+  /** Stays in the main window until the user closes it. */
+  function showMessage(title: string, message: string) {
+    messages.push({ title, message })
+    showMessages()
+  }
+
+  /** What a hang and its end leave for the next start. */
+  function followAnswers(window: DesktopWindow) {
+    if (hungWindow.wasHung())
+      showMessage(
+        'Yorv had stopped responding',
+        'A note may be the cause, so none was opened. Your tabs are still there: click one to open it.',
+      )
+    for (const event of ['unresponsive', 'page-gone'] as const) window.on(event, () => hungWindow.set(true))
+    for (const event of ['responsive', 'finished-loading'] as const) window.on(event, () => hungWindow.set(false))
+  }
+
   function hideInsteadOfClosing(window: DesktopWindow) {
     window.on('close', (keep) => {
       if (isQuitting()) return
@@ -134,6 +154,7 @@ export function createWindows({
     visibility.registerWindowVisibility(window, 'main')
     attachLaunchLog(window, 'main-window')
     window.on('focus', onFocus)
+    followAnswers(window)
 
     let shown = false
     const showOnce = (reason: string) => {
@@ -252,11 +273,7 @@ export function createWindows({
       if (mainReady) deliver()
       else held.set(event, deliver)
     },
-    /** Stays in the main window until the user closes it. */
-    showMessage(title: string, message: string) {
-      messages.push({ title, message })
-      showMessages()
-    },
+    showMessage,
     markDrawingQuestions() {
       drawsQuestions = true
       showMessages()

@@ -15,7 +15,7 @@ import type { Context } from './context.ts'
 import type { FirstWindow } from './first-window.ts'
 import { platformDataFolder } from '../folders.ts'
 
-type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop'> & {
+type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop' | 'hungWindow'> & {
   isQuitting(): boolean
   quit(): void
 }
@@ -23,7 +23,7 @@ type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'de
 export type Core = ReturnType<typeof createCore>
 
 /** What all other subjects build on. */
-export function createCore({ root, folder, packaged, settings, desktop, isQuitting, quit }: Given) {
+export function createCore({ root, folder, packaged, settings, desktop, hungWindow, isQuitting, quit }: Given) {
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
   const { getSetting } = settings
 
@@ -71,7 +71,16 @@ export function createCore({ root, folder, packaged, settings, desktop, isQuitti
     isDark: async () =>
       (await shell.windows.getMainWindow()?.evaluate("matchMedia('(prefers-color-scheme: dark)').matches")) === true,
   })
-  const shell = createShellSubject({ ...common, menus, telemetry, programFolder: root, packaged, isQuitting, quit })
+  const shell = createShellSubject({
+    ...common,
+    menus,
+    telemetry,
+    programFolder: root,
+    packaged,
+    hungWindow,
+    isQuitting,
+    quit,
+  })
   const indexing = createIndexingSubject({ ...common, windows: shell.windows })
   const context: Context = {
     ...common,

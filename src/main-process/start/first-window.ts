@@ -7,6 +7,7 @@ import { createAssetHandler } from '../pages/assets.ts'
 import { startPageServer } from '../pages/server.ts'
 import { createSettingsStore } from '../settings/settings-store.ts'
 import { handOverToNewest } from '../shell/updates.ts'
+import { createHungWindow } from '../shell/hung-window.ts'
 import { MAIN_WINDOW } from '../shell/windows.ts'
 import { createDevelopmentPage } from './development-page.ts'
 import { browserProfile, platformDataFolder, programFolder } from '../folders.ts'
@@ -47,6 +48,7 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
   })
   const assets = createAssetHandler({ getVaultPath: () => backing.getVaultPath() })
   const syncService = syncServiceOrigin()
+  const hungWindow = createHungWindow(folder)
   const server = await startPageServer({
     ...(packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)),
     bridgeFile: join(root, 'dist/bridge/bridge.js'),
@@ -57,7 +59,12 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
   })
   const desktop = await createDesktop({
     port: server.port,
-    entry: ({ id, path }) => server.entrance(withWindow(path, id)).slice(server.origin.length),
+    entry: ({ id, path }) => {
+      const waiting = path === MAIN_WINDOW.path && hungWindow.wasHung()
+      return server
+        .entrance(withParameters(path, { window: id, ...(waiting && { tabs: 'waiting' }) }))
+        .slice(server.origin.length)
+    },
     profile: browserProfile(folder),
     test: Boolean(process.env.YORV_TEST_USER_DATA_PATH),
     firstWindow: MAIN_WINDOW,
@@ -70,13 +77,13 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
     backing = given
     opened()
   }
-  return { root, folder, packaged, settings, server, desktop, serve }
+  return { root, folder, packaged, settings, server, desktop, hungWindow, serve }
 }
 
 /** The window's id travels in its address, so that its page's requests are known to be its own. */
-function withWindow(path: string, id: string): string {
+function withParameters(path: string, parameters: Record<string, string>): string {
   const [at, query] = path.split('?')
   const search = new URLSearchParams(query)
-  search.set('window', id)
+  for (const name in parameters) search.set(name, parameters[name]!)
   return `${at}?${search}`
 }

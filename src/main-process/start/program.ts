@@ -15,11 +15,12 @@ export interface Program extends Core {
   subjects: Subject[]
   dataFolder: string
   server: FirstWindow['server']
+  hungWindow: FirstWindow['hungWindow']
 }
 
 /** Starts everything in its order while the first window opens; nothing on the way waits for the network or another program. */
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
-  const { desktop, server } = firstWindow
+  const { desktop, server, hungWindow } = firstWindow
   let quitting = false
   const core = createCore({ ...firstWindow, isQuitting: () => quitting, quit: () => void quit() })
   const { context, shell } = core
@@ -32,7 +33,13 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason)
     crashReports.captureUncaught(reason, 'onunhandledrejection')
   })
-  const program: Program = { ...core, subjects: createSubjects(core), dataFolder: firstWindow.folder, server }
+  const program: Program = {
+    ...core,
+    subjects: createSubjects(core),
+    dataFolder: firstWindow.folder,
+    server,
+    hungWindow,
+  }
 
   async function quit() {
     if (quitting) return

@@ -4,9 +4,13 @@ import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
 
 /** How the program ends, in this order. */
-export const quitSteps = ({ context, shell, subjects, spelling, server }: Program): Steps[] => [
+export const quitSteps = ({ context, shell, subjects, spelling, server, hungWindow }: Program): Steps[] => [
   // First, while everything still runs that a saved note needs.
-  { 'unsaved texts': () => savePages(context.pages) },
+  {
+    async 'unsaved texts'() {
+      if (!(await savePages(context.pages))) hungWindow.set(true)
+    },
+  },
   shell.stop,
   ...subjects.toReversed().map((subject) => subject?.stop ?? {}),
   {

@@ -20,6 +20,7 @@ test('every request of a page finds its handler', async () => {
     packaged: false,
     settings,
     desktop,
+    hungWindow: { wasHung: () => false, set() {} },
     isQuitting: () => false,
     quit() {},
   })

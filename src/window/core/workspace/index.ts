@@ -17,7 +17,12 @@ export { uiStore, type Toast } from './ui-store.ts'
 export { setUnsaved, unsavedNotes } from './unsaved-notes.ts'
 export { vaultTree } from './vault-tree.ts'
 
-export { hasSessionChanged, parseWorkspaceSession, workspaceSessionWriter } from './workspace-session.ts'
+export {
+  areTabsWaiting,
+  hasSessionChanged,
+  parseWorkspaceSession,
+  workspaceSessionWriter,
+} from './workspace-session.ts'
 export {
   type DashboardLens,
   type DraggedEntry,

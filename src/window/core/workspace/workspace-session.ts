@@ -34,6 +34,9 @@ export const workspaceSessionWriter = {
   ): Promise<unknown> => preferences.set(SESSION_PREFERENCE, workspaceSessionWriter.serialize(state)),
 }
 
+/** The window had hung when the program ended. A tab may be the cause, so none is opened before the user does. */
+export const areTabsWaiting = new URLSearchParams(globalThis.location?.search).get('tabs') === 'waiting'
+
 function restoreTab(saved: WorkspaceTab): WorkspaceTab {
   const lastAccess = new Date(saved.lastAccess)
   return {
@@ -78,13 +81,15 @@ export function parseWorkspaceSession(text: string | null): WorkspaceSession {
   try {
     const saved = JSON.parse(text) as Partial<WorkspaceSession>
     let tabs = Array.isArray(saved.tabs) ? saved.tabs.map(restoreTab) : []
-    const splitView = normalizeSplitView(saved.splitView, tabs)
+    const splitView = normalizeSplitView(areTabsWaiting ? null : saved.splitView, tabs)
     if (!splitView.enabled) tabs = tabs.map((tab) => ({ ...tab, pane: 'primary' }))
     return {
       tabs,
       // Null: the dashboard was showing.
       activeTabId:
-        saved.activeTabId === null && !splitView.enabled ? null : activeIn(tabs, 'primary', saved.activeTabId),
+        areTabsWaiting || (saved.activeTabId === null && !splitView.enabled)
+          ? null
+          : activeIn(tabs, 'primary', saved.activeTabId),
       dashboardLens: restoreLens(saved.dashboardLens),
       splitView,
     }

@@ -4,7 +4,7 @@ import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { sidebarPanels, windowPages } from '#core/registry/views.ts'
 import { runVaultSteps, startWindowServices } from '#core/registry/window-services.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
-import { appStore, uiStore } from '#core/workspace/index.ts'
+import { appStore, areTabsWaiting, uiStore } from '#core/workspace/index.ts'
 import { UiRoot } from '#core/ui/index.ts'
 import { useDeepLinks } from '../events/deep-links.ts'
 import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
@@ -55,7 +55,7 @@ function takeSettingsRequest() {
 function useVaultSteps(isReady: boolean) {
   const vaultPath = appStore((state) => state.vaultPath)
   useEffect(() => {
-    if (!isReady || !vaultPath || !settingsService.get('dailyNotes.openOnStartup')) return
+    if (!isReady || !vaultPath || areTabsWaiting || !settingsService.get('dailyNotes.openOnStartup')) return
     const timer = setTimeout(() => void openDailyNote(0, false), 500)
     return () => clearTimeout(timer)
   }, [isReady, vaultPath])

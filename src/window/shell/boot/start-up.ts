@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { analyticsBootstrap } from '#core/telemetry/index.ts'
-import { appStore, bookmarksController } from '#core/workspace/index.ts'
+import { appStore, areTabsWaiting, bookmarksController } from '#core/workspace/index.ts'
 import { protectedFilesService } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { setUiLanguage } from '#core/language/index.ts'
@@ -43,6 +43,12 @@ export async function loadStored(): Promise<void> {
   void protectedFilesService.syncSessions()
   try {
     await Promise.all([vaultController.loadSettings(), settingsService.load(), bookmarksController.load()])
+    // Loaded anew, the window shows what was open.
+    if (areTabsWaiting) {
+      const address = new URL(location.href)
+      address.searchParams.delete('tabs')
+      history.replaceState(null, '', address)
+    }
     const isAnalyticsOn = () => settingsService.get('privacy.analyticsEnabled')
     const noteCount = appStore.getState().notes.filter(({ isDirectory }) => !isDirectory).length
     // Nobody waits for it: it may take two seconds and changes nothing that is seen.
