@@ -404,7 +404,7 @@ export const Gallery = () => (
             <span className="tooltip">
               Search <Keys>Ctrl+Shift+F</Keys>
             </span>
-            <span className="drop-here" style={{ height: 32, padding: '0 16px' }}>
+            <span className="drop-here" style={{ position: 'static', height: 32, padding: '0 16px' }}>
               Drop to open in new tab
             </span>
           </div>
