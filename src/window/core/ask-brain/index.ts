@@ -14,4 +14,3 @@ export {
   type AskBrainPort,
 } from './ask-brain-controller.ts'
 export { chatTitleOf, type AskBrainChatEntry, type AskBrainMessage } from './chats.ts'
-export { renderAskBrainAnswer } from './render-answer.ts'

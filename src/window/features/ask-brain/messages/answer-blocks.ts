@@ -1,4 +1,4 @@
-import { renderAskBrainAnswer } from '#core/ask-brain/index.ts'
+import { renderAskBrainAnswer } from './render-answer.ts'
 
 /**
  * The parts of an answer between its blank lines, code blocks whole. While it is coming only the last one changes, so
