@@ -57,6 +57,8 @@ export interface BrainstormViewport extends Point {
   zoom: number
 }
 
+export const clampZoom = (zoom: number): number => Math.max(0.15, Math.min(3, zoom))
+
 export interface BrainstormBoard {
   type: 'yorv-brainstorm'
   version: 1

@@ -1,6 +1,7 @@
 import {
   ANCHOR_SIDES,
   BRAINSTORM_CARD_TYPES,
+  clampZoom,
   newEdgeId,
   newNodeId,
   type BrainstormBoard,
@@ -10,7 +11,6 @@ import {
   type Point,
 } from './board.ts'
 import { normalizeBoardRef } from './board-refs.ts'
-import { clampZoom } from './viewport.ts'
 
 type Members = Record<string, unknown>
 

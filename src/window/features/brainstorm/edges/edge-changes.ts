@@ -1,12 +1,11 @@
 import {
-  findConnectTarget,
   newEdgeId,
   type AnchorSide,
   type BrainstormBoard,
   type BrainstormEdge,
-  type ConnectTarget,
   type Point,
 } from '#core/brainstorm/index.ts'
+import { findConnectTarget, type ConnectTarget } from '../geometry/anchors.ts'
 
 export type EdgeEnd = 'from' | 'to'
 

@@ -1,14 +1,8 @@
 import { memo, useId } from 'react'
-import {
-  anchorTowards,
-  edgePath,
-  pointOnEdgeCurve,
-  routeBrainstormEdge,
-  type BrainstormEdge,
-  type BrainstormNode,
-  type Point,
-  type SnapGuide,
-} from '#core/brainstorm/index.ts'
+import type { BrainstormEdge, BrainstormNode, Point } from '#core/brainstorm/index.ts'
+import { anchorTowards } from '../geometry/anchors.ts'
+import { edgePath, pointOnEdgeCurve, routeBrainstormEdge } from '../geometry/edge-curve.ts'
+import type { SnapGuide } from '../geometry/snapping.ts'
 import type { EdgeEnd } from './edge-changes.ts'
 import styles from './edges.module.css'
 import type { EdgeActions, EdgePreview } from './use-edges.ts'

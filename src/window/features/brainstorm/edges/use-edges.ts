@@ -1,10 +1,6 @@
 import { useMemo, useState, type PointerEvent as PressEvent } from 'react'
 import {
   brainstormController,
-  EDGE_DRAG_THRESHOLD,
-  findConnectTarget,
-  getAnchorPoint,
-  type AnchorPoint,
   type AnchorSide,
   type BrainstormEdge,
   type BrainstormNode,
@@ -13,6 +9,7 @@ import {
 import { askText } from '#core/ui/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import type { BoardDocument } from '../document/board-document.ts'
+import { EDGE_DRAG_THRESHOLD, findConnectTarget, getAnchorPoint, type AnchorPoint } from '../geometry/anchors.ts'
 import type { BoardTool } from '../tools.ts'
 import { edgeBetween, targetOfEnd, withEndAt, withLabel, withoutEdge, type EdgeEnd } from './edge-changes.ts'
 

@@ -1,6 +1,9 @@
 import { createStore } from 'zustand'
+import type { BrainstormViewport, Point, Rectangle } from '#core/brainstorm/index.ts'
+import { holdTurns } from '../cards/in-turn.ts'
+import type { BoardDocument } from '../document/board-document.ts'
+import { boundsOf } from '../geometry/rectangles.ts'
 import {
-  boundsOf,
   BUTTON_ZOOM_FACTORS,
   fitBoard,
   screenToBoard,
@@ -8,12 +11,7 @@ import {
   WHEEL_ZOOM_FACTORS,
   wheelDelta,
   zoomAt,
-  type BrainstormViewport,
-  type Point,
-  type Rectangle,
-} from '#core/brainstorm/index.ts'
-import { holdTurns } from '../cards/in-turn.ts'
-import type { BoardDocument } from '../document/board-document.ts'
+} from '../geometry/viewport.ts'
 
 export type Pointer = Pick<MouseEvent, 'clientX' | 'clientY'>
 

@@ -11,11 +11,12 @@ import {
   type ReactNode,
 } from 'react'
 import { useStore } from 'zustand'
-import { rectsIntersect, type BrainstormBoard, type BrainstormNode } from '#core/brainstorm/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
 import { EdgeLayer } from '../edges/edge-layer.tsx'
 import { useEdges } from '../edges/use-edges.ts'
+import { rectsIntersect } from '../geometry/rectangles.ts'
 import type { BoardEditor } from './board-editor.ts'
 import { createGestures } from './gestures.ts'
 import { isTextField } from './use-board-keys.ts'

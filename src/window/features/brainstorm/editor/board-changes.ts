@@ -1,6 +1,4 @@
 import {
-  assignParentFrame,
-  boundsOf,
   brainstormBoardFile,
   newEdgeId,
   newNodeId,
@@ -8,10 +6,11 @@ import {
   type BrainstormCardInput,
   type BrainstormEdge,
   type BrainstormNode,
-  type DragMember,
   type Point,
   type Rectangle,
 } from '#core/brainstorm/index.ts'
+import { assignParentFrame, type DragMember } from '../geometry/frames.ts'
+import { boundsOf } from '../geometry/rectangles.ts'
 
 export const RESIZE_HANDLES = ['n', 's', 'e', 'w', 'nw', 'ne', 'sw', 'se'] as const
 export type ResizeHandle = (typeof RESIZE_HANDLES)[number]

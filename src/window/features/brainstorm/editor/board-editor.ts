@@ -6,7 +6,6 @@ import {
   type BrainstormNode,
   type Point,
   type Rectangle,
-  type SnapGuide,
 } from '#core/brainstorm/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
@@ -16,6 +15,7 @@ import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
+import type { SnapGuide } from '../geometry/snapping.ts'
 import { nodeFromPath } from '../links/file-cards.ts'
 import { extractUrls, linkNodeFromUrl } from '../links/link-cards.ts'
 import type { BoardTool } from '../tools.ts'

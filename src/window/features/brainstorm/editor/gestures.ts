@@ -1,15 +1,9 @@
 import type { PointerEvent as PressEvent } from 'react'
-import {
-  collectDragGroup,
-  rectFromPoints,
-  rectsIntersect,
-  snapNodePosition,
-  type BrainstormBoard,
-  type BrainstormNode,
-  type DragMember,
-  type Rectangle,
-} from '#core/brainstorm/index.ts'
+import type { BrainstormBoard, BrainstormNode, Rectangle } from '#core/brainstorm/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
+import { collectDragGroup, type DragMember } from '../geometry/frames.ts'
+import { rectFromPoints, rectsIntersect } from '../geometry/rectangles.ts'
+import { snapNodePosition } from '../geometry/snapping.ts'
 import { resized, withBox, withFramesAssigned, withMoved, type ResizeHandle } from './board-changes.ts'
 import type { Pointer } from './board-camera.ts'
 import { newFrame, newTextCard, type BoardEditor } from './board-editor.ts'

@@ -1,4 +1,10 @@
-import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode, type Point, type Rectangle } from './board.ts'
+import {
+  ANCHOR_SIDES,
+  type AnchorSide,
+  type BrainstormNode,
+  type Point,
+  type Rectangle,
+} from '#core/brainstorm/index.ts'
 import { rectContainsPoint } from './rectangles.ts'
 
 /** An end of an edge, with the direction in which the curve leaves it. */

@@ -1,5 +1,5 @@
+import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from '#core/brainstorm/index.ts'
 import { anchorTowards, getAnchorPoint, nearestAnchorPoint, type AnchorPoint } from './anchors.ts'
-import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from './board.ts'
 import { rectCenter } from './rectangles.ts'
 
 const LONGEST_BEND = 120

@@ -1,4 +1,4 @@
-import type { BrainstormNode, Point } from './board.ts'
+import type { BrainstormNode, Point } from '#core/brainstorm/index.ts'
 import { rectCenter, rectContainsPoint } from './rectangles.ts'
 
 /** A card that a drag moves, and where it was at its beginning. */

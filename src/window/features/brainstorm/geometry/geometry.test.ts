@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { BrainstormNode } from '#core/brainstorm/index.ts'
 import { anchorTowards, findConnectTarget, getAnchorPoint, nearestAnchorSide } from './anchors.ts'
-import type { BrainstormNode } from './board.ts'
 import { edgePath, routeBrainstormEdge } from './edge-curve.ts'
 import { assignParentFrame, collectDragGroup } from './frames.ts'
 import { rectsIntersect } from './rectangles.ts'

@@ -1,4 +1,4 @@
-import type { BrainstormNode, Rectangle } from './board.ts'
+import type { BrainstormNode, Rectangle } from '#core/brainstorm/index.ts'
 
 /** Drawn while a card is aligned with others: upright at an x, or level at a y. */
 export interface SnapGuide {

@@ -1,4 +1,10 @@
-import type { BrainstormNode, BrainstormViewport, Point, Rectangle } from './board.ts'
+import {
+  clampZoom,
+  type BrainstormNode,
+  type BrainstormViewport,
+  type Point,
+  type Rectangle,
+} from '#core/brainstorm/index.ts'
 import { boundsOf } from './rectangles.ts'
 
 interface Size {
@@ -9,8 +15,6 @@ interface Size {
 /** For each turn of the wheel. */
 export const WHEEL_ZOOM_FACTORS = { in: 1.02, out: 0.98 }
 export const BUTTON_ZOOM_FACTORS = { in: 1.045, out: 0.9625 }
-
-export const clampZoom = (zoom: number): number => Math.max(0.15, Math.min(3, zoom))
 
 /** The point of the board under a point of the window, given the place of the element that shows the board. */
 export function screenToBoard(client: Point, area: Point, { x, y, zoom }: BrainstormViewport): Point {

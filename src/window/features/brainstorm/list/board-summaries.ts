@@ -1,8 +1,6 @@
 import {
-  boundsOf,
   brainstormBoardFile,
   brainstormController,
-  rectCenter,
   type BrainstormBoard,
   type Point,
   type Rectangle,
@@ -10,6 +8,7 @@ import {
 import { getRuntime } from '#core/context/index.ts'
 import { stripKnownNoteSuffix, type NoteRecord } from '#core/note-files/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { boundsOf, rectCenter } from '../geometry/rectangles.ts'
 
 /** What a board looks like from afar. */
 export interface BoardSketchShapes {
