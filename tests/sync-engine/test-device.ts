@@ -121,11 +121,16 @@ export async function testDevice() {
     write: (path: string, text: string) => void files.set(path, encode(text)),
 
     /** A new file that this device has seen and not sent. */
-    async create(path: string, text: string): Promise<void> {
+    async create(path: string, text: string, itemId = newId()): Promise<void> {
       device.write(path, text)
-      const itemId = newId()
       const capture = codec.seal({ scope: testBinding.scope, itemId }, path, encode(text))
       await running.journal.capture(itemId, 'file', capture)
+    },
+
+    /** This device has seen that the file is gone. */
+    async delete(path: string, itemId: string): Promise<void> {
+      files.delete(path)
+      await running.journal.capture(itemId, 'file', deletion)
     },
 
     /** The notes, without what sync keeps in its private folder. */

@@ -7,7 +7,6 @@ import {
   PORTABLE_SETTINGS_KEYS,
   resetAiSettings,
   SETTINGS,
-  SETTINGS_BY_KEY,
   settingScopes,
   settingsByCategory,
   settingsFromRecord,
@@ -16,28 +15,10 @@ import {
   type StoredSettings,
 } from './index.ts'
 
-const counted = (values: Iterable<string>) => {
-  const counts: Record<string, number> = {}
-  for (const value of values) counts[value] = (counts[value] ?? 0) + 1
-  return counts
-}
-
 test('the registry holds every setting once, with a default that is valid', () => {
-  expect(SETTINGS_BY_KEY.size).toBe(SETTINGS.length)
-  expect(counted(SETTINGS.map((definition) => definition.category))).toEqual({
-    editor: 37,
-    appearance: 19,
-    dailyNotes: 4,
-    inbox: 5,
-    files: 17,
-    ai: 18,
-    integrations: 1,
-    privacy: 3,
-    automations: 3,
-    advanced: 13,
-    shortcuts: 39,
-  })
-  expect(counted(Object.values(settingScopes))).toEqual({ portable: 52, device: 91, vault: 13, secret: 3 })
+  const keys = SETTINGS.map(({ key }) => key)
+  expect(keys.filter((key, at) => keys.indexOf(key) !== at)).toEqual([])
+  expect(keys.filter((key) => key.endsWith('apiKey') && settingScopes[key] !== 'secret')).toEqual([])
   expect(PORTABLE_SETTINGS_KEYS.slice(0, 2)).toEqual(['appearance.accentColor', 'appearance.appTheme'])
   for (const kind of ['desktop', 'mobile'] as const) {
     expect(Object.entries(defaultSettings(kind)).filter(([key, value]) => !isValidSettingValue(key, value))).toEqual([])

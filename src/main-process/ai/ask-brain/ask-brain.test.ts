@@ -153,14 +153,18 @@ test('a connected service is asked once, and the answer names it', async () => {
   ])
 })
 
-test('with services connected, an answer from notes still comes with those that it cites', async () => {
+test('with services connected, an answer from notes still comes with those that it cites, and chosen notes are asked alone', async () => {
   given.tools.listConnected = async () => [
     { name: 'slack.list_mentions', description: '', inputSchema: { type: 'object', properties: {} } },
   ]
-  for (const name of ['One', 'Two', 'Three']) save(`${name}.md`, 'beans')
+  const notePaths = ['One', 'Two', 'Three'].map((name) => save(`${name}.md`, 'beans'))
   mock.onMessage(/beans/, { content: 'In May [S3].' })
   const { answer, sources } = await ask('When are beans sown?')
   expect([answer, sources.map(({ sourceId }) => sourceId)]).toEqual(['In May [S3].', ['S3']])
+  expect(sent()).toContain('slack.list_mentions')
+  mock.clearRequests()
+  expect(await ask('When are beans sown?', { mode: 'notes', notePaths })).toMatchObject({ answer })
+  expect(sent()).not.toContain('slack')
 })
 
 test('a question about the calendar is answered from it first', async () => {

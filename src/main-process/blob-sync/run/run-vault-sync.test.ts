@@ -112,10 +112,12 @@ test('two devices that made equal files keep them, with one blob', async () => {
 })
 
 test.each([
-  [19, 81, 0],
-  [20, 100, 20],
-])('deleting %i of 100 notes leaves %i on the other device and asks about %i', async (deleted, left, asked) => {
-  for (let index = 0; index < 100; index++) a.write(`/${index}.md`, `note ${index}`)
+  [19, 100, 81, 0],
+  [20, 100, 100, 20],
+  [3, 8, 5, 0],
+  [4, 8, 8, 4],
+])('deleting %i of %i notes leaves %i on the other device and asks about %i', async (deleted, all, left, asked) => {
+  for (let index = 0; index < all; index++) a.write(`/${index}.md`, `note ${index}`)
   await syncBoth()
   for (let index = 0; index < deleted; index++) a.remove(`/${index}.md`)
   const { deletionDecisions } = await a.sync()

@@ -87,12 +87,15 @@ test('a refused refresh ends the connection, a vendor out of order does not', as
   }
   const { google } = host.addresses
 
-  const outOfOrder = createServer((_request, response) => void response.writeHead(503).end('busy'))
+  let status = 503
+  const outOfOrder = createServer((_request, response) => void response.writeHead(status).end('busy'))
   await new Promise<void>((resolve) => outOfOrder.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void outOfOrder.close())
   const waiting = restart(`http://127.0.0.1:${(outOfOrder.address() as AddressInfo).port}/`)
-  await expect(waiting.fetchCalendarEvents(DAY, DAY)).rejects.toThrow('Token refresh failed (503): busy')
-  expect(waiting.getCalendarStatus().connected).toBe(true)
+  for (status of [503, 429]) {
+    await expect(waiting.fetchCalendarEvents(DAY, DAY)).rejects.toThrow(`Token refresh failed (${status}): busy`)
+    expect(waiting.getCalendarStatus().connected).toBe(true)
+  }
 
   preferences.set('integrations.googleCalendar.refreshToken', 'revoked')
   const refused = restart()

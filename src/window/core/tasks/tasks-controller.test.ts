@@ -120,6 +120,7 @@ test('new tasks go to the day, under its tasks', async () => {
   await openVault({
     'a.md': '# Tasks\n- [ ] One\n  - detail\n\nText\n```\n# Tasks\n```\n## More',
     'b.md': 'Text\n\n\n\n',
+    'c.md': '```\n# Tasks\n```\n',
   })
   await fake.bridge.runtimeFsMkdir('/v')
   const made = [
@@ -132,6 +133,7 @@ test('new tasks go to the day, under its tasks', async () => {
     await tasks.create('First', null, { notePath: '/v/new.md' }),
     await tasks.create(' - [ ] ', null),
     await tasks.create('Two\nlines', null, { notePath: 'b.md' }),
+    await tasks.create('Outside the code', null, { notePath: 'c.md' }),
   ]
   expect(made).toMatchObject([
     { success: true, task: { clean_text: 'Call', line_number: 4 } },
@@ -139,7 +141,9 @@ test('new tasks go to the day, under its tasks', async () => {
     { success: true, task: { clean_text: 'First', line_number: 2 } },
     { success: false, error: 'empty task text' },
     { success: true, task: { clean_text: 'Two lines' } },
+    { success: true, task: { clean_text: 'Outside the code' } },
   ])
+  expect(note('c.md')).toBe('```\n# Tasks\n```\n\n## Tasks\n- [ ] Outside the code\n')
   expect(note('b.md')).toBe('Text\n\n\n\n## Tasks\n- [ ] Two lines\n')
   expect(note('a.md')).toBe(
     '# Tasks\n- [ ] One\n  - detail\n- [ ] Call #Bob 📅 2025-03-09\n\nText\n```\n# Tasks\n```\n## More',

@@ -165,6 +165,9 @@ test('what another program writes is shown, or kept as a copy when something was
   expect([session.text, await session.save('manual'), disk.text]).toEqual(['mine', true, 'mine'])
   expect([others, told.includes('kept copy')]).toEqual([['theirs again'], true])
 
+  write('more of mine')
+  expect([await session.save('manual'), others.length]).toEqual([true, 1])
+
   // The same text, written once more, is nothing new.
   write('mine!')
   Object.assign(disk, { text: 'mine!', isOwn: false })

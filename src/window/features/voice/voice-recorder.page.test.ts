@@ -5,16 +5,23 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
 const saves: VoiceRecordingSaveRequest[] = []
+/** What the main process has of a recording that isn't saved yet. */
+const pieces: Uint8Array[] = []
+let pieceCount = 0
 let failure: string | undefined
 beforeEach(() => {
-  saves.length = 0
+  saves.length = pieces.length = pieceCount = 0
   failure = undefined
 })
 
 async function show() {
   await bench.show('features/voice/voice-recorder.fixture.tsx', {
     answers: {
-      voiceKeepPiece: async () => ({ success: true }),
+      async voiceKeepPiece({ audioBytes }) {
+        if (pieceCount++ === 0) return { success: false, error: 'No space left on the disk' }
+        pieces.push(audioBytes)
+        return { success: true }
+      },
       voiceDiscardPieces: async () => ({ success: true }),
       // A note that is saved opens all the same.
       voiceUpdateTranscriptStatus: async () => ({ success: false, error: 'Recording not found.' }),
@@ -73,13 +80,14 @@ test('a recording that can not be saved is kept until it can', async () => {
   expect(saves[1]).toEqual(saves[0])
 })
 
-test('what was heard until the microphone was unplugged is saved', async () => {
+test('what was heard until the microphone was unplugged is saved, and could be recovered before', async () => {
   await show()
   await record()
-  await untilTimeShows('0:01')
+  await expect.poll(() => pieceCount, { timeout: 10_000 }).toBeGreaterThan(0)
   await bench.page.evaluate(() => (window as never as { unplug(): void }).unplug())
   await bench.page.getByText('The recording ended early and was saved.').waitFor()
   expect(saves).toHaveLength(1)
+  expect(Buffer.concat(pieces).equals(saves[0]!.audioBytes)).toBe(true)
 })
 
 test('pauses do not count, and a cancelled recording can be brought back', async () => {

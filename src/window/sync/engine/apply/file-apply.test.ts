@@ -81,6 +81,15 @@ const cases: Record<string, Case> = {
     outcome: 'review',
     notes: { '/Notes/New.md': 'Here.', '/Notes/Plan.md': TWO },
   },
+  'a new note that was deleted here while it was sent': {
+    here: async (device) => {
+      await device.create('/Notes/New.md', 'Here.', B)
+      await device.delete('/Notes/New.md', B)
+    },
+    there: (device) => device.publish(B, '/Notes/New.md', 'Here.'),
+    outcome: 'review',
+    notes: { '/Notes/Plan.md': TWO },
+  },
   'a note whose new name differs only in case': {
     there: (device) => device.publish(A, '/Notes/plan.md', 'New.'),
     outcome: 'applied',
@@ -135,4 +144,17 @@ test('what changes while a note is replaced is kept for the user to choose', asy
   expect(reason).toBe('preimage_changed')
   const texts = versions.flatMap(({ plaintext }) => (plaintext ? [new TextDecoder().decode(plaintext)] : []))
   expect(texts.toSorted()).toEqual(['Here.', 'There.'])
+})
+
+test('while a conflict waits, a note that was on its way lies at its old place', async () => {
+  let device: Device
+  for (let steps = 1; ; steps += 1) {
+    device = await deviceWithNote()
+    device.publish(A, '/Old/Plan.md', TWO)
+    await device.stopAfter(steps, () => device.sync())
+    if (Object.keys(device.notes()).length === 0) break
+  }
+  device.write('/Old/Plan.md', 'Here.')
+  expect(await device.sync()).toEqual(['review'])
+  expect(device.notes()).toEqual({ '/Notes/Plan.md': TWO, '/Old/Plan.md': 'Here.' })
 })
