@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Page } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
 import { registerAiIpc } from './channels.ts'
 import { createAIUsage } from './configuration/index.ts'
+import type { Context } from './context.ts'
 import type { AIConfig } from './providers/index.ts'
 
 const SUMMARY = { summary: 'Beans.', actionItems: ['Sow'], keyDates: [], risks: [] }

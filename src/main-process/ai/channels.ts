@@ -9,7 +9,6 @@ import type {
 import { DAY_MS, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { handleChecked, type Page } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
 import {
   findMissingSetup,
   forwardAITelemetry,
@@ -19,6 +18,7 @@ import {
   type AIUsage,
   type GetAIConfig,
 } from './configuration/index.ts'
+import type { Context } from './context.ts'
 import {
   formatNote,
   LONGEST_SELECTION,

@@ -1,7 +1,7 @@
-import type { Context } from '../start/context.ts'
 import { registerAskBrainIpc, type AskBrainGiven } from './ask-brain/index.ts'
 import { registerAiIpc } from './channels.ts'
 import { createAIUsage, createGetAIConfig } from './configuration/index.ts'
+import type { Context } from './context.ts'
 
 /** Answers from the user's notes, and work on their texts, by the AI service that they have set up. */
 export function createAISubject(context: Context & Pick<AskBrainGiven, 'tools' | 'readCalendar'>) {

@@ -1,5 +1,5 @@
 import { attachmentFolderFor } from '#shared/paths/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 
 /** Where the vault keeps what belongs to its notes. The folders are named when asked for: the vault may change. */
 export function createAttachmentPaths({ getVaultPath, getSetting }: Pick<Context, 'getVaultPath' | 'getSetting'>) {

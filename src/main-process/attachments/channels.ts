@@ -3,12 +3,12 @@ import { z } from 'zod'
 import type { FileFilter } from '#desktop'
 import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { openWithDesktop } from '../shell/open-with-desktop.ts'
 import { answering } from './answering.ts'
 import { createAttachmentPaths } from './attachment-paths.ts'
 import { createAttachmentService } from './attachment-service.ts'
+import type { Context } from './context.ts'
 import { createImageSaver } from './image-saver.ts'
 import {
   addAttachmentFromBufferSchema,

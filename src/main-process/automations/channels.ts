@@ -1,11 +1,13 @@
-import { nonEmptyStringSchema, parseIpcInput } from '../channels/index.ts'
-import type { Context } from '../start/context.ts'
+import { type ChannelRegistry, nonEmptyStringSchema, parseIpcInput } from '../channels/index.ts'
+import type { CallbackDb } from '../database/index.ts'
 import { validateCron } from './cron-expression.ts'
 import { cronScheduleCreateSchema, cronScheduleUpdateSchema } from './input-schemas.ts'
 import type { createScheduler } from './scheduler.ts'
 import { createScheduleStore } from './schedules.ts'
 
-interface Given extends Pick<Context, 'channels' | 'getDb'> {
+interface Given {
+  channels: ChannelRegistry
+  getDb(): CallbackDb
   runNow: ReturnType<typeof createScheduler>['runNow']
 }
 

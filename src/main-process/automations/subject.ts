@@ -1,11 +1,21 @@
-import type { Context } from '../start/context.ts'
+import type { ChannelRegistry } from '../channels/index.ts'
+import type { CallbackDb, IndexDatabase } from '../database/index.ts'
+import type { Indexing } from '../indexing/index.ts'
+import type { GetSetting } from '../settings/index.ts'
+import type { Windows } from '../shell/windows.ts'
 import { type ActionContextOptions, createActionContext } from './action-context.ts'
 import { createActionRunner } from './actions.ts'
 import { registerCronIpc } from './channels.ts'
 import { createScheduler } from './scheduler.ts'
 
-type Given = Pick<Context, 'channels' | 'index' | 'indexing' | 'getSetting' | 'getVaultPath' | 'getDb' | 'windows'> &
-  Pick<ActionContextOptions, 'generateWeeklyDigest' | 'sendNotification'>
+interface Given extends Pick<ActionContextOptions, 'getVaultPath' | 'generateWeeklyDigest' | 'sendNotification'> {
+  channels: ChannelRegistry
+  windows: Windows
+  getSetting: GetSetting
+  index: IndexDatabase
+  getDb(): CallbackDb
+  indexing: Indexing
+}
 
 export function createAutomationsSubject(given: Given) {
   const { indexing, windows } = given

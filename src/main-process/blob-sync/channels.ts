@@ -9,7 +9,6 @@ import {
 } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import type { SettingsStore } from '../settings/index.ts'
-import type { Context } from '../start/context.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createRootFileAccess } from '../vault/files/index.ts'
 import type { SyncWriteMarks } from '../watcher/index.ts'
@@ -21,6 +20,7 @@ import {
   createSelectiveRecoveryStore,
   createWholeTreeRecovery,
 } from './changes/index.ts'
+import type { Context } from './context.ts'
 import { createSyncActivityHistory } from './control/activity-history.ts'
 import { bindingControls } from './control/binding-controls.ts'
 import { registerBindingChannels } from './control/binding-channels.ts'
@@ -47,10 +47,7 @@ import { syncServiceOrigin } from './service-origin.ts'
 import { VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 import { registerWeeklyBackup } from './weekly-backup.ts'
 
-type Given = Pick<
-  Context,
-  'channels' | 'dataFolder' | 'desktop' | 'getDb' | 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages'
-> &
+type Given = Context &
   Pick<SyncProjections, 'isVaultConnected'> &
   Pick<SyncWriteMarks, 'markSyncWrite'> & {
     settings: Pick<SettingsStore, 'applySyncedSettings' | 'portableSettingsSnapshot' | 'sealSecret'>

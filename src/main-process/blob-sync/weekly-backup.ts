@@ -1,7 +1,7 @@
 import type { SyncResult } from '#shared/sync/service/index.ts'
-import type { Context } from '../start/context.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createWeeklyVaultBackup } from '../vault/backup/index.ts'
+import type { Context } from './context.ts'
 
 const RETRY_MS = 60 * 60_000
 

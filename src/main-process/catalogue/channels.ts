@@ -1,8 +1,7 @@
 import { extname, resolve } from 'node:path'
 import { z } from 'zod'
-import { handleChecked } from '../channels/index.ts'
+import { type ChannelRegistry, handleChecked } from '../channels/index.ts'
 import { serviceAddresses } from '../service-addresses.ts'
-import type { Context } from '../start/context.ts'
 import { createLocalFileSystem, wrapWithPathLocks } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { mapCatalogueResults } from './catalogue-results.ts'
@@ -22,8 +21,13 @@ const refused = (error: string) => ({ success: false, error }) as const
 const UNAVAILABLE = refused('Cover unavailable')
 const INVALID = refused('invalid input')
 
+interface Given {
+  channels: ChannelRegistry
+  getVaultPath(): string | null
+}
+
 /** Looks films, books and podcasts up in public catalogues, and fetches their covers. */
-export function registerCollectionsIpc({ channels, getVaultPath }: Pick<Context, 'channels' | 'getVaultPath'>): void {
+export function registerCollectionsIpc({ channels, getVaultPath }: Given): void {
   const { catalogues, website } = serviceAddresses()
   const { isLookupHostAllowed, isCoverHostAllowed } = createHostRules(catalogues)
   const files = wrapWithPathLocks(createLocalFileSystem())

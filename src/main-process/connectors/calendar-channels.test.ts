@@ -7,7 +7,7 @@ import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { ChannelRegistry, Page } from '../channels/index.ts'
 import { openIndexDatabase } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { CLIENT, startGoogleStandIn, type ApiAnswer } from './fixtures/google-stand-in.ts'
 import { createConnectorsSubject } from './subject.ts'
 

@@ -1,7 +1,6 @@
 import type { CalendarDays, CalendarEvent, DayEvent, DayEventsAnswer } from '#shared/channels/index.ts'
 import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { handleChecked, logIpcValidationRejection, nonEmptyText } from '../channels/index.ts'
-import type { Context } from '../start/context.ts'
 import {
   createDemoCalendar,
   groupEventsByDay,
@@ -10,13 +9,11 @@ import {
   type Calendar,
   type EventsOfDay,
 } from './calendar/index.ts'
+import type { Context } from './context.ts'
 import { calendarRangeSchema, isoDateSchema, meetingNoteEventSchema } from './input-schemas.ts'
 import { calendarEventsCache, createMeetingNotes, type CalendarFiles } from './meetings/index.ts'
 
-interface Given extends Pick<
-  Context,
-  'channels' | 'index' | 'indexing' | 'getVaultPath' | 'getMainPage' | 'assertInsideVault'
-> {
+interface Given extends Omit<Context, 'desktop' | 'dataFolder'> {
   calendar: Calendar
   files: CalendarFiles
   /** The stored connection has been restored. */

@@ -1,9 +1,9 @@
 import { serviceAddresses } from '../service-addresses.ts'
 import { createSecretSealer } from '../settings/index.ts'
-import type { Context } from '../start/context.ts'
 import { registerCalendarChannels } from './calendar-channels.ts'
 import { createCalendar } from './calendar/index.ts'
 import { registerConnectorChannels } from './connector-channels.ts'
+import type { Context } from './context.ts'
 import { calendarSnapshotBlock, calendarSnapshotSource, createCalendarFiles } from './meetings/index.ts'
 import { createServiceConnectors } from './service-connectors.ts'
 import type { ConnectorHost } from './types.ts'
@@ -15,13 +15,8 @@ const TOKEN_PREFERENCES = [
   'integrations.jira.refreshToken',
 ]
 
-type Given = Pick<
-  Context,
-  'channels' | 'desktop' | 'index' | 'indexing' | 'dataFolder' | 'getVaultPath' | 'getMainPage' | 'assertInsideVault'
->
-
 /** The calendar, and the connectors whose tools the assistant calls. */
-export function createConnectorsSubject(given: Given) {
+export function createConnectorsSubject(given: Context) {
   const { channels, desktop, index } = given
   const host: ConnectorHost = {
     ...createSecretSealer(desktop.keystore, 'Connectors', 'secret'),

@@ -3,9 +3,10 @@ import { z } from 'zod'
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { followTaskSettings } from './follow-task-settings.ts'
 import { hybridSearch } from './hybrid-search.ts'
+import type { Indexing } from './indexing.ts'
 
 const LONGEST_TITLE = 4096
 /** Letters of a note that tell what it is about. */
@@ -34,7 +35,7 @@ export function registerIndexingHandlers({
   index,
   indexing,
   assertInsideVault,
-}: Pick<Context, 'channels' | 'index' | 'indexing' | 'assertInsideVault'>): void {
+}: Pick<Context, 'channels' | 'index' | 'assertInsideVault'> & { indexing: Indexing }): void {
   const countMarkdown = index.getDb().prepare<[], number>(COUNT_MARKDOWN).pluck()
 
   channels.handle('remove-embeddings', async (_page, path) => {

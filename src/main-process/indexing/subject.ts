@@ -1,27 +1,15 @@
 import { join } from 'node:path'
 import { DAY_MS } from '#shared/paths/index.ts'
-import type { Context } from '../start/context.ts'
 import { registerIndexingHandlers, registerPurgeTasksHandler } from './channels.ts'
 import { watchIndexFile } from './catch-up.ts'
 import { cleanOrphanedTasks } from './clean-orphaned-tasks.ts'
+import type { Context } from './context.ts'
 import { createEmbeddingClient, forkEmbeddingProcess } from './embeddings/embedding-client.ts'
 import { followTaskSettings } from './follow-task-settings.ts'
 import { createIndexing } from './indexing.ts'
 import { createTaskBroadcasts } from './task-broadcasts.ts'
 
-type Given = Pick<
-  Context,
-  | 'channels'
-  | 'pages'
-  | 'windows'
-  | 'index'
-  | 'getSetting'
-  | 'getVaultPath'
-  | 'assertInsideVault'
-  | 'platformDataFolder'
->
-
-export function createIndexingSubject(given: Given) {
+export function createIndexingSubject(given: Context) {
   const { pages, windows, index, getSetting, getVaultPath, platformDataFolder } = given
   const embeddings = createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder, 'models')))
   const indexing = createIndexing({ index, getVaultPath, embeddings })

@@ -1,5 +1,5 @@
-import type { Context } from '../start/context.ts'
 import type { Subject } from '../start/subject.ts'
+import type { Context } from './context.ts'
 import { registerWhisperIpc } from './speech/channels.ts'
 import { createLocalTranscription } from './speech/transcribe.ts'
 import { createLocalSuggestions } from './suggestions/index.ts'

@@ -1,11 +1,8 @@
-import type { Context } from '../start/context.ts'
-import { createNotices } from './task-notifications.ts'
+import type { Indexing } from '../indexing/index.ts'
+import { createNotices, type NoticeDependencies } from './task-notifications.ts'
 
-interface Given extends Pick<
-  Context,
-  'desktop' | 'windows' | 'indexing' | 'getSetting' | 'getVaultPath' | 'translate'
-> {
-  checkWeeklyDigest(): Promise<void>
+interface Given extends Omit<NoticeDependencies, 'query'> {
+  indexing: Indexing
 }
 
 export function createNoticesSubject(given: Given) {

@@ -1,9 +1,9 @@
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
 import { saveNoteInPages } from '../shell/save-pages.ts'
-import type { Context } from './context.ts'
 import { keepVaultFolder } from '../vault/files/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
+import type { Context } from './context.ts'
 
 /** Reads and writes notes for the windows, and notifies the editors of every write. */
 export function registerNoteTexts({ channels, pages, protection, indexing, getVaultPath, assertInsideVault }: Context) {

@@ -2,8 +2,8 @@ import { dirname } from 'node:path'
 import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
 import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { computeNoteBucket } from '../database/note-bucket.ts'
-import type { Context } from './context.ts'
 import { createLocalFileSystem, createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
+import type { Context } from './context.ts'
 
 const MOST_RECORDS = 10_000
 const NOTE_SUFFIX = /(?:\.excalidraw\.md|\.excalidraw|\.brain|\.md|\.markdown)$/i

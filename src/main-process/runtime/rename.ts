@@ -1,9 +1,9 @@
 import { dirname } from 'node:path'
 import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
-import type { Context } from './context.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
+import type { Context } from './context.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000

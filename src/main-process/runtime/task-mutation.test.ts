@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import type { Context } from './context.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import { connectNoteTexts } from '../vault/note-texts/index.ts'
+import type { Context } from './context.ts'
 import { registerTaskMutationHandler } from './task-mutation.ts'
 
 let vault: string

@@ -7,8 +7,8 @@ import {
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
-import type { Context } from './context.ts'
 import { readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
+import type { Context } from './context.ts'
 
 const LONGEST_PATH = 4096
 const LARGEST_NOTE = 10 * 1024 * 1024

@@ -11,7 +11,6 @@ import { createMenuHost } from '../shell/menu-host.ts'
 import { createShellSubject } from '../shell/subject.ts'
 import { createTelemetrySubject } from '../telemetry/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
-import type { Context } from './context.ts'
 import type { FirstWindow } from './first-window.ts'
 import { platformDataFolder } from '../folders.ts'
 
@@ -46,13 +45,16 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     setPreference('sync.client_instance_id', randomUUID())
   }
 
+  /** What subjects may ask for: each declares the part that it needs. */
   const common = {
     channels,
     pages,
     getMainPage: () => pages.main(),
     desktop,
     getSetting,
+    /** Holds the index, the settings and all else that the program keeps for itself. */
     dataFolder: folder,
+    /** The folder for what a test shares with the real program, such as downloaded models. */
     platformDataFolder: platformDataFolder(),
     getVaultPath,
     assertInsideVault(path: string, vault = getVaultPath()) {
@@ -82,7 +84,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     quit,
   })
   const indexing = createIndexingSubject({ ...common, windows: shell.windows })
-  const context: Context = {
+  const context = {
     ...common,
     windows: shell.windows,
     translate: shell.translate,

@@ -1,11 +1,11 @@
 import { hasRandomWord, normalizeUrl, parseVideoLink } from '#shared/urls/index.ts'
-import type { Context } from '../start/context.ts'
+import type { ChannelRegistry } from '../channels/index.ts'
 import { assertPublicUrlTarget, fetchPublicUrl } from './public-fetch.ts'
 import { fetchUrlMetadata } from './url-metadata.ts'
 
 const LONGEST_URL = 2048
 
-export function registerUrlMetadataHandler({ channels }: Pick<Context, 'channels'>): void {
+export function registerUrlMetadataHandler({ channels }: { channels: ChannelRegistry }): void {
   channels.handle('lookup-url-metadata', async (_page, given) => {
     const url = typeof given === 'string' && given.length <= LONGEST_URL ? normalizeUrl(given) : null
     if (!url) throw new Error('Invalid URL metadata request')

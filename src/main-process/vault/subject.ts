@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Context } from '../start/context.ts'
+import type { Context } from './context.ts'
 import { createLockedFileApi } from './files/index.ts'
 import { registerFindInFilesHandlers } from './find/index.ts'
 import { registerObsidianImportHandlers } from './notes/index.ts'

@@ -5,7 +5,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import type { Page } from '../../channels/index.ts'
 import { openIndexDatabase } from '../../database/index.ts'
 import { createSettingsStore } from '../../settings/index.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { createAIUsage, createGetAIConfig, findMissingSetup, forwardAITelemetry } from './index.ts'
 
 vi.spyOn(console, 'log').mockReturnValue()

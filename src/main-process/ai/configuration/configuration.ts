@@ -1,7 +1,7 @@
 import { DAY_MS } from '#shared/paths/index.ts'
 import { DEFAULT_MODELS, OLLAMA_DEFAULT_URL, type AIProvider } from '#shared/settings/index.ts'
-import type { Context } from '../../start/context.ts'
 import { SYNC_SESSION_PREFERENCE } from '../../sync-host/session-store.ts'
+import type { Context } from '../context.ts'
 import { managedAddress } from '../managed/request.ts'
 import type { AIConfig } from '../providers/types.ts'
 

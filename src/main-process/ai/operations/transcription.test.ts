@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { createCloudTranscription, type CloudTranscriptionRequest } from './index.ts'
 
 const fetched = vi.spyOn(globalThis, 'fetch')

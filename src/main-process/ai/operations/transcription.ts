@@ -1,6 +1,6 @@
 import type { CloudTranscriber } from '#shared/channels/attachments.ts'
-import type { Context } from '../../start/context.ts'
 import { readManagedSessionToken } from '../configuration/configuration.ts'
+import type { Context } from '../context.ts'
 import { sendManagedRequest } from '../managed/request.ts'
 import { serviceAddresses } from '../../service-addresses.ts'
 

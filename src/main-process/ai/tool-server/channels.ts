@@ -1,6 +1,6 @@
 import type { IpcResult } from '#shared/result.ts'
 import { errorText } from '#shared/result.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import type { LocalMcpServer } from './local-mcp-server.ts'
 
 async function attempt(work: () => unknown, otherwise: string): Promise<IpcResult> {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { registerMcpIpc } from './channels.ts'
 import { createLocalMcpServer } from './local-mcp-server.ts'
 import { createMcpTokenStore } from './token-store.ts'

@@ -1,10 +1,10 @@
 import { readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, resolve } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import type { Context } from '../../start/context.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createExcludedCheck } from '../../vault/ignored-paths.ts'
+import type { Context } from '../context.ts'
 import { createProtectedCheck } from '../protected-notes.ts'
 
 const LONGEST_TEXT = 200_000

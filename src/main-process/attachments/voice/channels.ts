@@ -5,9 +5,9 @@ import { createCloudTranscription } from '../../ai/operations/index.ts'
 import { createProtectedCheck } from '../../ai/protected-notes.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
-import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { answering } from '../answering.ts'
+import type { Context } from '../context.ts'
 import {
   cloudTranscriptionSchema,
   recordingIdSchema,

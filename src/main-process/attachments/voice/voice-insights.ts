@@ -4,8 +4,8 @@ import { noteBaseName } from '#shared/paths/index.ts'
 import type { AITelemetrySink, GetAIConfig } from '../../ai/configuration/index.ts'
 import { extractVoiceInsights, type VoiceInsights } from '../../ai/operations/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-import type { Context } from '../../start/context.ts'
 import { readNoteText, rewriteNote } from '../../vault/note-texts/index.ts'
+import type { Context } from '../context.ts'
 import { hasSpokenWords } from './voice-note.ts'
 
 const VOICE_INSIGHTS_VERSION = 1

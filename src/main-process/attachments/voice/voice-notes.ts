@@ -8,9 +8,9 @@ import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-import type { Context } from '../../start/context.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { rewriteNote, writeNoteText } from '../../vault/note-texts/index.ts'
+import type { Context } from '../context.ts'
 import {
   audioMimeForPath,
   formatDurationLabel,

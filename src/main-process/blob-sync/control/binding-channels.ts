@@ -1,9 +1,9 @@
 import { isAbsolute } from 'node:path'
 import type { BindingEndpoint, BindingRefusal } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
 import { isValidBindingEndpoint } from '../binding-identity.ts'
 import type { RecoveryGate } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import {
   bindingEndpointSchema,
   bindingPausedSchema,

@@ -1,10 +1,10 @@
 import { errorText } from '#shared/result.ts'
 import type { BindingEndpoint, SyncBindingRef } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
 import type { RecoveryGate } from '../changes/index.ts'
 import { conflictStore } from '../conflicts/index.ts'
+import type { Context } from '../context.ts'
 import {
   conflictBindingSchema,
   conflictIdSchema,

@@ -6,10 +6,10 @@ import {
   type ServiceAccess,
 } from '#shared/sync/service/index.ts'
 import { handleChecked } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
 import type { AccountSession } from '../account-session.ts'
 import { SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
 import type { RecoveryGate } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import {
   createDestructiveActionExecutor,
   type DestructiveActionAdapter,

@@ -4,7 +4,7 @@ import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import type { LocalFileChange } from '#shared/sync/service/index.ts'
 import { parseSyncedSettings, SYNCED_SETTINGS_KEY, type SettingsStore } from '../../settings/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import type { SyncRunResult } from '../run/types.ts'
 import type { SyncBindings } from './sync-bindings.ts'
 

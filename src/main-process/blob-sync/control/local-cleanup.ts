@@ -1,7 +1,7 @@
 import type { BindingEndpoint, DestructiveActionKind } from '#shared/sync/service/index.ts'
-import type { Context } from '../../start/context.ts'
 import { bindingFingerprint, SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
 import type { RecoveryEntry, RecoveryGate, SelectiveRecoveryJournal } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import type { ConnectionSetupStore } from '../first-connection/index.ts'
 import type { SyncActivityHistory } from './activity-history.ts'
 import { bindingControls } from './binding-controls.ts'

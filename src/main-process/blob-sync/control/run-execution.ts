@@ -12,10 +12,10 @@ import {
   type SyncStartResult,
 } from '#shared/sync/service/index.ts'
 import type { SettingsSealing } from '../../settings/index.ts'
-import type { Context } from '../../start/context.ts'
 import { createRootFileAccess } from '../../vault/files/index.ts'
 import { SyncSelectiveRecoveryRequiredError } from '../binding-identity.ts'
 import type { RecoveryGate, SelectiveRecoveryJournal } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import { runFirstSync, validateRunConnection, type ConnectionSetupStore } from '../first-connection/index.ts'
 import type { RunExecutionContext, SyncRunCoordinator } from '../run-coordinator.ts'
 import { runVaultSync } from '../run/index.ts'

@@ -1,7 +1,7 @@
 import type { SyncResult } from '#shared/sync/service/index.ts'
-import type { Context } from '../../start/context.ts'
 import type { AccountSession } from '../account-session.ts'
 import type { RecoveryGate } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import {
   LAST_CONNECTION_COMPLETION_KEY,
   type ConnectionControl,

@@ -12,8 +12,8 @@ import {
   type BindVaultResult,
   type SyncRunSnapshot,
 } from '#shared/sync/service/index.ts'
-import type { Context } from '../../start/context.ts'
 import type { RecoveryGate } from '../changes/index.ts'
+import type { Context } from '../context.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
 import { VAULT_CONNECTIONS_KEY } from '../vault-connections.ts'
 import { bindingControls } from './binding-controls.ts'

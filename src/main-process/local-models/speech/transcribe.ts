@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { processFile } from '#desktop/process-file.ts'
 import { WHISPER_TIMEOUT_MS, type WhisperTier } from '#shared/channels/local-models.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { WHISPER_TIERS, whisperModelPath } from './models.ts'
 
 export interface LocalTranscriptionRequest {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { serviceAddresses } from '../../service-addresses.ts'
-import type { Context } from '../../start/context.ts'
 import { programFolder } from '../../folders.ts'
+import type { Context } from '../context.ts'
 import { createGetLocalRuntimeInstaller } from '../runtime/index.ts'
 import { registerLocalSuggestionIpc } from './channels.ts'
 import { createSuggestionEngine } from './engine.ts'

@@ -3,9 +3,9 @@ import type { Asset, FileFilter } from '#desktop'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import { assetMimeType, createAssetHandler, readAsset } from '../../pages/index.ts'
-import type { Context } from '../context.ts'
 import { createLockedFileApi, type FileApi } from '../../vault/files/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
+import type { Context } from '../context.ts'
 import { exportHtmlSchema, exportMarkdownSchema } from './input-schemas.ts'
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath'>

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import type { Context } from '../../start/context.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 import type { FileApi } from '../../vault/files/index.ts'
+import type { Context } from '../context.ts'
 import { dispatchAppMoveCommand, openAppMoveJournal } from './app-move-journal.ts'
 import { dispatchAttachmentCommand, openAttachmentProjection } from './attachment-projection.ts'
 import { findConnection, withConnectedVault, type OpenRegistry } from './connected-vault.ts'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { parseIpcInput, type Page } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { findInFiles } from './find-in-files.ts'
 
 // Not entry by entry: that makes a copy, of a whole vault's paths.

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { ObsidianImportCounts } from '#shared/channels/import.ts'
 import { parseIpcInput } from '../../channels/index.ts'
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { importObsidianVault } from './obsidian-import.ts'
 import { isDrawing, isImage, isObsidianVault, isPdf, listFilesRecursive } from './obsidian-vault.ts'
 

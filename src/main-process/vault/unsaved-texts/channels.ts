@@ -1,4 +1,4 @@
-import type { Context } from '../../start/context.ts'
+import type { Context } from '../context.ts'
 import { takeBrowserCopies } from './browser-copies.ts'
 import type { UnsavedTexts } from './unsaved-texts.ts'
 

@@ -1,0 +1,16 @@
+import type { Desktop } from '#desktop'
+import type { ChannelRegistry, Page, Pages } from '../channels/index.ts'
+import type { CallbackDb, IndexDatabase } from '../database/index.ts'
+import type { Indexing } from '../indexing/index.ts'
+
+export interface Context {
+  channels: ChannelRegistry
+  pages: Pages
+  getMainPage(): Page | null
+  desktop: Desktop
+  dataFolder: string
+  getVaultPath(): string | null
+  index: IndexDatabase
+  getDb(): CallbackDb
+  indexing: Indexing
+}
