@@ -228,11 +228,17 @@ test('text after a section that lost its end stays', () => {
 
 test('insights of a transcript go into its note, unless it was made on a device and must stay there', async () => {
   settings = { 'voice.insightsEnabled': true, 'ai.provider': 'ollama', 'ai.ollama.model': 'm' }
-  const answer = { summary: 'Plans: the garden', actionItems: ['Buy seeds'], openQuestions: [], decisions: ['Roses'] }
+  const picture = 'https://other.example/1'
+  const answer = {
+    summary: 'Plans: the garden',
+    actionItems: [`Buy seeds ![](${picture})`],
+    openQuestions: [],
+    decisions: ['Roses'],
+  }
   const asked = vi.spyOn(globalThis, 'fetch')
   asked.mockImplementation(async () => Response.json({ message: { content: JSON.stringify(answer) } }))
   const { recordingId: id, notePath } = await ask('voice-recording-save', recording)
-  const transcribe = async (provider: string, transcript = 'We talked about roses. '.repeat(9)) => {
+  const transcribe = async (provider: string, transcript = `${'We talked about roses. '.repeat(9)}![](${picture})`) => {
     await ask('voice-apply-transcript', { recordingId: id, transcript, provider })
     return ask('voice-generate-insights', id)
   }
@@ -250,5 +256,7 @@ test('insights of a transcript go into its note, unless it was made on a device 
   })
   const note = readFileSync(notePath, 'utf8')
   expect(note).toContain('\nsummary: "Plans: the garden"\n---\n')
-  expect(note.match(/## Action Items\n\n- \[ \] Buy seeds\n/g)).toHaveLength(1)
+  expect(note.match(/## Action Items\n\n- \[ \] Buy seeds <.*>\n/g)).toHaveLength(1)
+  // A picture could tell its host what the model has heard.
+  expect(note).toContain(`roses. <${picture}>`)
 })

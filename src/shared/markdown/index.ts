@@ -39,6 +39,7 @@ export {
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'
+export { linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { toOneLine } from './one-line.ts'
 export { FRONT_MATTER_ENTRY, frontMatterLength, frontMatterOf, withoutFrontMatter } from './front-matter.ts'
 export {

@@ -1,8 +1,8 @@
 import type { VoiceInsightsRecord } from '#shared/channels/attachments.ts'
-import { mergeFrontMatter, withoutFrontMatter } from '#shared/markdown/index.ts'
+import { linkForeignEmbeds, mergeFrontMatter, toOneLine, withoutFrontMatter } from '#shared/markdown/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import type { AITelemetrySink, GetAIConfig } from '../../ai/configuration/index.ts'
-import { extractVoiceInsights, type VoiceInsights } from '../../ai/operations/index.ts'
+import { extractVoiceInsights } from '../../ai/operations/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import { readNoteText, rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Context } from '../context.ts'
@@ -12,11 +12,10 @@ const VOICE_INSIGHTS_VERSION = 1
 const ACTION_ITEMS_HEADING = '## Action Items'
 
 /** Puts the summary and the tasks into the note; null when it has them. */
-function addVoiceInsights(text: string, { summary, actionItems }: VoiceInsights): string | null {
+function addVoiceInsights(text: string, summary: string, tasks: string): string | null {
   let next = summary ? mergeFrontMatter(text, { summary }) : text
-  if (actionItems.length && !next.includes(ACTION_ITEMS_HEADING)) {
-    const tasks = actionItems.map((item) => `- [ ] ${item.replace(/\s+/g, ' ').trim()}`)
-    next = `${next.trimEnd()}\n\n${ACTION_ITEMS_HEADING}\n\n${tasks.join('\n')}\n`
+  if (tasks && !next.includes(ACTION_ITEMS_HEADING)) {
+    next = `${next.trimEnd()}\n\n${ACTION_ITEMS_HEADING}\n\n${tasks}\n`
   }
   return next === text ? null : next
 }
@@ -52,7 +51,9 @@ export function createVoiceInsights({ index, getSetting, getAIConfig, isProtecte
     // It may have been renamed, locked or deleted meanwhile.
     const notePath = index.getAudioRecording(recordingId)?.note_path
     if (!notePath || isProtected(notePath)) return { success: true, skipped: 'no-result' } as const
-    await rewriteNote(notePath, (current) => addVoiceInsights(current, found))
+    const tasks = found.actionItems.map((item) => `- [ ] ${toOneLine(item)}`).join('\n')
+    const [summary, safeTasks] = await Promise.all([found.summary, tasks].map((text) => linkForeignEmbeds(text, body)))
+    await rewriteNote(notePath, (current) => addVoiceInsights(current, summary!, safeTasks!))
     const insights: VoiceInsightsRecord = {
       recording_id: recordingId,
       insights_version: VOICE_INSIGHTS_VERSION,

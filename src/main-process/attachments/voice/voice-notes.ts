@@ -3,7 +3,7 @@ import { existsSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { relative } from 'node:path'
 import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts'
 import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
@@ -278,7 +278,8 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
       if (!recording) return { success: false, error: 'Recording not found' } as const
       const notePath = recording.note_path
       assertInsideVault(notePath)
-      await rewriteNote(notePath, (text) => replaceVoiceTranscript(text, recordingId, transcript))
+      const words = await linkForeignEmbeds(transcript)
+      await rewriteNote(notePath, (text) => replaceVoiceTranscript(text, recordingId, words))
       const finished = await inTurn(() => {
         index.touchNoteModified(notePath)
         if (!index.getAudioRecording(recordingId)) return false

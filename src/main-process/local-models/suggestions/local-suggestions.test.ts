@@ -149,6 +149,7 @@ test.each([
   ['one ```js', 'one '],
   ['```js', null],
   [' \n', null],
+  ['boat](https://other.example/1)', null],
   [7, null],
   ['x'.repeat(500), 'x'.repeat(320)],
   [`${'x'.repeat(200)} ${'y'.repeat(200)}`, 'x'.repeat(200)],

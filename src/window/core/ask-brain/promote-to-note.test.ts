@@ -23,14 +23,14 @@ test('a chat becomes a note with its sources, and goes with all it said', async 
   expect(await brain.promoteChat(id, '/v')).toEqual({ success: false, error: 'No messages in chat' })
   await brain.addMessage(id, 'user', 'What comes first?')
   await brain.addMessage(id, 'assistant', 'Beans [S1]', [{ title: 'Plan', path: '/v/Plan.md', snippet: '' }])
-  await brain.addMessage(id, 'assistant', 'Peas', [])
+  await brain.addMessage(id, 'assistant', 'Peas ![](https://other.example/1)', [])
   files.set('/v/Beds whatwhen.md', 'mine')
   expect(await brain.promoteChat(id, '/v')).toEqual({ success: true, path: '/v/Beds whatwhen 1.md' })
   expect(files.get('/v/Beds whatwhen.md')).toBe('mine')
   expect(files.get('/v/Beds whatwhen 1.md')!.split('\n---\n').slice(1)).toEqual([
     '\n## Question\n\nWhat comes first?\n',
     '\n\n## Answer\n\nBeans [S1]\n\n**Sources:**\n- [[Plan]]\n',
-    '\n\n## Answer\n\nPeas\n',
+    '\n\n## Answer\n\nPeas <https://other.example/1>\n',
     '',
   ])
   expect(await brain.deleteCurrentChat(id)).toMatchObject({ deleted: true, chats: [] })
@@ -48,4 +48,9 @@ test.each([
   expect(await brain.promoteMessage(answer, '/v')).toEqual({ success: true, path: `/v/${name}.md` })
   const text = files.get(`/v/${name}.md`)!
   expect([text.startsWith(`# ${name}\n`), text.endsWith(`\n---\n\n${answer}`)]).toEqual([true, true])
+})
+
+test('no picture of an answer is asked for when it becomes a note', async () => {
+  await brain.promoteMessage('Beans ![now](https://other.example/1)', '/v')
+  expect([...files.values()].join()).toContain('\nBeans [now](https://other.example/1)')
 })

@@ -1,3 +1,4 @@
+import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
 import { createInTurn, findFreeName } from '../note-files/free-path.ts'
@@ -32,8 +33,8 @@ async function writeNote(fs: FsDriver, folder: string, name: string, text: strin
   return { success: true, path: path.replaceAll('\\', '/') }
 }
 
-function linesOf({ role, content, sources = [] }: AskBrainMessage): string[] {
-  const said = role === 'user' ? ['## Question', '', content] : ['', '## Answer', '', content]
+async function linesOf({ role, content, sources = [] }: AskBrainMessage): Promise<string[]> {
+  const said = role === 'user' ? ['## Question', '', content] : ['', '## Answer', '', await linkForeignEmbeds(content)]
   if (role === 'assistant' && sources.length > 0)
     said.push('', '**Sources:**', ...sources.map(({ title }) => `- [[${title}]]`))
   return [...said, '', '---', '']
@@ -51,16 +52,17 @@ export async function promoteAskBrainChat(
     if (!chat) return { success: false, error: 'Chat not found' }
     const messages = await askBrainChatRepository.listMessages(db, chatId)
     if (messages.length === 0) return { success: false, error: 'No messages in chat' }
-    const lines = [
+    const lines = await Promise.all(messages.map(linesOf))
+    const text = [
       `# ${chat.title}`,
       '',
       `*Ask Brain conversation - ${dateOf(chat.created_at)}*`,
       '',
       '---',
       '',
-      ...messages.flatMap(linesOf),
+      ...lines.flat(),
     ]
-    return await writeNote(fs, folder, noteNameOf(chat.title, 'Ask Brain Chat'), lines.join('\n'))
+    return await writeNote(fs, folder, noteNameOf(chat.title, 'Ask Brain Chat'), text.join('\n'))
   } catch (error) {
     console.error('[PromoteAskBrainChatService] failed:', error)
     return { success: false, error: errorText(error) }
@@ -80,7 +82,7 @@ export async function promoteAskBrainMessage(
       .replace(/^#+\s*/, '')
       .replaceAll(/\s*\[S\d+\]/g, '')
     const name = noteNameOf(firstLine, 'Ask Brain Response')
-    const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${answer}`
+    const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${await linkForeignEmbeds(answer)}`
     return await writeNote(fs, folder, name, text)
   } catch (error) {
     console.error('[PromoteAskBrainMessageService] failed:', error)

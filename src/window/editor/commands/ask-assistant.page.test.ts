@@ -48,6 +48,11 @@ test('when the page closes before the answer, nothing of it stays in the note', 
 
 test.each([
   ['ai-actionitems', { actionItems: ['Pay', 'Call\nAda'] }, 'a \n\n## Action Items\n- [ ] Pay\n- [ ] Call Ada\n|'],
+  [
+    'ai-actionitems',
+    { actionItems: ['![Pay](https://other.example/1)'] },
+    'a \n\n## Action Items\n- [ ] [Pay](https://other.example/1)\n|',
+  ],
   ['ai-actionitems', { actionItems: [] }, 'a \n\n## Action Items\n- No action items found\n|'],
   ['ai-actionitems', { actionItems: [], error: 'ai-failed' }, 'a |'],
   [

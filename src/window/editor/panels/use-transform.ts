@@ -4,6 +4,7 @@ import { describeRefusal, noteIntelligenceController } from '#core/note-intellig
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import type { AssistantRefusal, SelectionTransformKind } from '#shared/channels/assistant.ts'
+import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { holdRange, type HeldRange } from '../extensions/setup/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
 import { SELECTION_AI_TRANSFORM_KINDS } from '../selection/transform-request.ts'
@@ -64,7 +65,11 @@ export function useTransform({ editor: { view }, path }: NotePartProps) {
     if (!isCurrent()) return
     const { error, transformed } = answer
     if (error || !transformed) return setState({ transform, phase: 'error', error: describeSelectionAiError(answer) })
-    setState({ transform, phase: 'preview', preview: transformed })
+    const { doc } = view.state
+    const [before, given] = [transform.from, transform.to].map((end) => doc.sliceString(0, end))
+    const preview = await linkForeignEmbeds(transformed, given, before)
+    if (!isCurrent()) return
+    setState({ transform, phase: 'preview', preview })
     trackEvent('selection_ai_transform_previewed', { transform: kind })
   }
 

@@ -79,11 +79,11 @@ test('a rewrite takes the place of the selected text when the user applies it', 
   await select('We meets', {
     transformSelection: async (...args) => {
       asked.push(args)
-      return { transformed: 'We meet at noon.' }
+      return { transformed: 'We meet at noon. ![](https://other.example/1)' }
     },
   })
   await transform('Proofread')
-  await panel().getByText('We meet at noon.').waitFor()
+  await panel().getByText('We meet at noon. <https://other.example/1>').waitFor()
   expect(await text()).toContain('We meets')
   expect(await accessibilityFaults(bench.page)).toEqual([])
   await bench.page.keyboard.press('Enter')

@@ -2,7 +2,7 @@ import { Check, ChevronLeft, RefreshCw, Sparkles, Wand, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, IconButton, Spinner, type IconShape } from '#core/ui/index.ts'
-import { collectNoteTags } from '#shared/markdown/index.ts'
+import { collectNoteTags, linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { FormattedBox, SummaryBox } from './result-boxes.tsx'
 import { summaryMarkdown } from './summary-markdown.ts'
 import { useNoteActions, type NoteActionsInput } from './use-note-actions.ts'
@@ -129,7 +129,7 @@ export function NoteTagFooter(props: NoteTagFooterProps) {
           summary={summary.result}
           isExpanded={actions.isExpanded}
           onToggle={() => actions.setExpanded(!actions.isExpanded)}
-          onAppend={() => onAppendToNote(summaryMarkdown(summary.result!))}
+          onAppend={() => void linkForeignEmbeds(summaryMarkdown(summary.result!), content).then(onAppendToNote)}
           onDismiss={actions.dismissSummary}
         />
       )}

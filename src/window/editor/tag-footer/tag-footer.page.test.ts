@@ -27,7 +27,8 @@ const write = async (words: string) => {
   await bench.page.keyboard.type(words)
 }
 
-const summary = { summary: 'To the island', actionItems: [], keyDates: [], risks: ['Budget'] }
+const picture = 'https://other.example/1'
+const summary = { summary: 'To the island', actionItems: [], keyDates: [], risks: [`Budget ![](${picture})`] }
 
 test('a summary is shown, and added to the note when the user wants it', async () => {
   const { files } = await open({ summarizeNote: async () => summary })
@@ -36,13 +37,13 @@ test('a summary is shown, and added to the note when the user wants it', async (
   await bench.page.getByText('To the island', { exact: true }).waitFor()
   expect(await accessibilityFaults(bench.page)).toEqual([])
   await press('Append')
-  const added = '\n\n---\n\n## AI Summary\n\nTo the island\n\n\n### Risks\n\n- Budget\n\n'
+  const added = `\n\n---\n\n## AI Summary\n\nTo the island\n\n\n### Risks\n\n- Budget <${picture}>\n\n`
   await expect.poll(() => files.get('/vault/Plan.md')).toBe(PLAN + added)
 })
 
 test('each list of a summary has its heading', () => {
   const dates = [{ date: '2027-01-01', context: 'Start' }]
-  expect(summaryMarkdown({ ...summary, actionItems: ['Pay', 'Call'], keyDates: dates })).toBe(
+  expect(summaryMarkdown({ ...summary, risks: ['Budget'], actionItems: ['Pay', 'Call'], keyDates: dates })).toBe(
     '\n\n---\n\n## AI Summary\n\nTo the island\n\n\n### Action Items\n\n- [ ] Pay\n- [ ] Call' +
       '\n\n\n### Key Dates\n\n- **2027-01-01** - Start\n\n\n### Risks\n\n- Budget\n\n',
   )
@@ -50,11 +51,11 @@ test('each list of a summary has its heading', () => {
 
 test('a formatted text takes the place of the note that it was made of', async () => {
   const { files } = await open({
-    formatNote: async (_path, text) => ({ formatted: text.replace('# Plan', '# The plan') }),
+    formatNote: async (_path, text) => ({ formatted: text.replace('# Plan', `# The plan ![](${picture})`) }),
   })
   await press('Format')
   await press('Apply')
-  await expect.poll(() => files.get('/vault/Plan.md')).toBe(PLAN.replace('# Plan', '# The plan'))
+  await expect.poll(() => files.get('/vault/Plan.md')).toBe(PLAN.replace('# Plan', `# The plan <${picture}>`))
 })
 
 test('a formatted text that comes late changes neither another note nor newer words', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { describeRefusal, noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import type { AssistantRefusal, NoteSummary } from '#shared/channels/assistant.ts'
+import { frontMatterOf, linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts'
 
 interface Action<Result> {
   state: 'idle' | 'loading' | 'done' | 'error'
@@ -40,6 +41,12 @@ const refusalText = (answer: AssistantRefusal, kind: 'summary' | 'formatting') =
 function sizeFault(text: string, shortest: number, doing: string, todo: string): string | null {
   if (text.trim().length < shortest) return `Add a little more note content before ${doing}.`
   return text.length > LONGEST ? `Note is too large to ${todo}. Reduce it to under 20,000 characters.` : null
+}
+
+/** The properties stay as they were: what they name may be a picture, too. */
+async function asFormatted(formatted: string, text: string): Promise<string> {
+  const properties = frontMatterOf(text)
+  return properties + (await linkForeignEmbeds(properties ? withoutFrontMatter(formatted) : formatted, text))
 }
 
 const idle = { state: 'idle' } as const
@@ -119,7 +126,10 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
       run(
         setFormat,
         (text) => sizeFault(text, SHORTEST_FORMATTED, 'formatting', 'format'),
-        (text) => noteIntelligenceController.format(notePath, text),
+        async (text) => {
+          const answer = await noteIntelligenceController.format(notePath, text)
+          return { ...answer, formatted: answer.formatted && (await asFormatted(answer.formatted, text)) }
+        },
         (answer): Action<string> =>
           answer.error || !answer.formatted
             ? { state: 'error', error: refusalText(answer, 'formatting') }

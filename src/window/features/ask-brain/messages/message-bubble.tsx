@@ -4,6 +4,7 @@ import { askBrainController } from '#core/ask-brain/index.ts'
 import { copyToClipboard } from '#core/platform/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Dot } from '#core/ui/index.ts'
+import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import type { ShownMessage } from '../conversation.ts'
 import { useHasAssistant } from '../use-has-assistant.ts'
 import { AskBrainAnswerBody } from './answer-body.tsx'
@@ -22,7 +23,7 @@ function CopyButton({ text }: { text: string }) {
     return () => clearTimeout(timer)
   }, [isCopied])
   async function copy() {
-    if (!(await copyToClipboard(text))) return
+    if (!(await copyToClipboard(await linkForeignEmbeds(text)))) return
     setCopied(true)
     askBrainController.messageCopied()
   }

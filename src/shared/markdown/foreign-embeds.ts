@@ -1,0 +1,78 @@
+import { Marked, type Token, type Tokens } from 'marked'
+
+interface ForeignEmbed {
+  raw: string
+  /** By which it is known again. */
+  address: string
+  /** What stands for it, without loading anything. */
+  link: string
+}
+
+const vault = 'http://vault.invalid'
+
+function isForeign(address: string): boolean {
+  // Written as entities an address is read only later.
+  if (/&(?:#|\w+;)/.test(address)) return true
+  if (!URL.canParse(address, vault)) return false
+  const { protocol, origin } = new URL(address, vault)
+  return /^(?:https?|ftp|wss?):$/.test(protocol) && origin !== vault
+}
+
+const autolink = (address: string) => `<${address.replace(/[\s<>]/g, encodeURIComponent)}>`
+
+const tagPattern = /<([a-z][\w:-]*)(?=[\s/>])((?:"[^"]*"|'[^']*'|[^"'>])*>|[^]*)/gi
+const linkTarget = /\shref\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/i
+/** Colours and sizes, but nothing that names a file. */
+const plainStyle = /\sstyle\s*=\s*(["'])(?:(?!url|src|image)[\w\s:;#.,%()-])*\1/i
+
+/** Tags load by many attributes, and by their styles: only those without anything like an address are sure not to. */
+function foreignTags(html: string): ForeignEmbed[] {
+  return Array.from(html.matchAll(tagPattern)).flatMap(([raw, name, attributes = '']) => {
+    const isLink = name!.toLowerCase() === 'a'
+    const rest = (isLink ? attributes.replace(linkTarget, '') : attributes).replace(plainStyle, '')
+    if (!/[:\\&]|\/\//.test(rest.replaceAll('yorv-asset://', ''))) return []
+    const [address, ...others] = rest.match(/(?:https?:)?\/\/[^\s"'<>)]+/gi) ?? []
+    const isPlain = address && !others.length && !address.includes('&')
+    return { raw, address: isPlain ? address : raw, link: address ?? raw.replace('<', '&lt;') }
+  })
+}
+
+/** "![[address]]", which other programs don't have. */
+const embed = {
+  name: 'embed',
+  level: 'inline' as const,
+  start: (text: string) => text.indexOf('![['),
+  tokenizer(text: string) {
+    const [raw, address] = /^!\[\[([^\]|\n]+)(?:\|[^\]\n]*)?\]\]/.exec(text) ?? []
+    return raw ? { type: 'embed', raw, href: address!.trim() } : undefined
+  },
+}
+const reader = new Marked({ extensions: [embed] })
+
+/** For texts that nobody can read. */
+export const withoutAnyEmbed = (text: string) => text.replace(/!+(?=\[)/g, '').replace(/<(?=[a-z])/gi, '&lt;')
+
+function embedsOf(token: Token): ForeignEmbed[] {
+  const { type, raw } = token
+  if (type === 'html') return foreignTags(raw)
+  if (type === 'text' && !('tokens' in token && token.tokens)) {
+    // Pictures whose address stands elsewhere in the note, and tags that only other programs would take for some.
+    const open = raw.match(/!+\[[^\]]*\]?(?:\[[^\]]*\])?|<[a-z][\w:-]*[\s/]/gi) ?? []
+    return open.map((found) => ({ raw: found, address: found, link: withoutAnyEmbed(found) }))
+  }
+  if (type !== 'image' && type !== 'embed' && type !== 'def') return []
+  const { href: address } = token as Tokens.Image
+  if (!isForeign(address) || (type === 'def' && (token as Tokens.Def).tag.startsWith('^'))) return []
+  const label = type === 'image' && (token as Tokens.Image).text.trim()
+  // Pictures elsewhere in the note might begin to use a new definition.
+  const link =
+    type === 'def' ? `${(token as Tokens.Def).tag}: ${autolink(address)}${/\s*$/.exec(raw)![0]}` : autolink(address)
+  return [{ raw, address, link: label ? raw.slice(1) : link }]
+}
+
+/** Everything outside of code that is loaded from another host as soon as the text is shown. */
+export function foreignEmbeds(text: string): ForeignEmbed[] {
+  const found: ForeignEmbed[] = []
+  void reader.walkTokens(reader.lexer(text), (token) => void found.push(...embedsOf(token)))
+  return found
+}
