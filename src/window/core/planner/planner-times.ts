@@ -1,4 +1,4 @@
-import { formatBlockTime } from '#shared/markdown/index.ts'
+import { formatBlockTime, parseMinutesOfDay } from '#shared/markdown/index.ts'
 import { once } from '../lib/once.ts'
 import { useSetting } from '../settings/use-setting.ts'
 
@@ -35,3 +35,9 @@ const twelveHours = once(() => new Intl.DateTimeFormat(undefined, { hour: 'numer
 /** For the lines of the grid. */
 export const hourLabel = (hour: number, format: PlannerTimeFormat): string =>
   format === '24h' ? formatBlockTime(hour * 60) : twelveHours().format(new Date(2000, 0, 1, hour))
+
+/** What a time field holds; null when it is empty. */
+export function parseHHMM(text: string): number | null {
+  const [, hours, minutes] = /^(\d{2}):(\d{2})$/.exec(text) ?? []
+  return hours && minutes ? parseMinutesOfDay(hours, minutes, 24 * 60) : null
+}

@@ -1,6 +1,7 @@
 import { Paperclip, Plus } from 'lucide-react'
-import { ATTACHMENT_KIND_ICONS, plannerController } from '#core/planner/index.ts'
+import { plannerController } from '#core/planner/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
+import { ATTACHMENT_KIND_ICONS } from '../planner-view.ts'
 import { CardLine } from './card-parts.tsx'
 import styles from './cards.module.css'
 import type { Item } from './item-changes.ts'

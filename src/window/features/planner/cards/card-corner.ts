@@ -1,5 +1,5 @@
-import { PLANNER_CARD_MARGIN, PLANNER_CARD_WIDTH } from '#core/planner/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
+import { PLANNER_CARD_MARGIN, PLANNER_CARD_WIDTH } from '../planner-view.ts'
 
 /** Beside the anchor, where there is room, and inside the window. */
 export function cardCorner(anchor: Spot, height: number, room: { width: number; height: number }) {

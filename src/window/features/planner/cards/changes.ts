@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { showPlannerError } from '#core/planner/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
+import { showPlannerError } from '../planner-view.ts'
 import type { OnCardChanged, PlannerCardRetarget, PlannerCardTarget } from './card-target.ts'
 
 type Change<Target> = (item: Target) => Promise<PlannerCardRetarget>

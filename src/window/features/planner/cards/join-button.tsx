@@ -1,7 +1,8 @@
 import { Video } from 'lucide-react'
-import { plannerController, withHttpScheme } from '#core/planner/index.ts'
+import { plannerController } from '#core/planner/index.ts'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { IconButton } from '#core/ui/index.ts'
+import { withHttpScheme } from '../planner-view.ts'
 
 export function joinCall(url: string) {
   plannerController.eventJoined()

@@ -1,17 +1,12 @@
 import { Clock, Repeat } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
-import {
-  longDayLabel,
-  plannerController,
-  readPlannerCreateKind,
-  showPlannerError,
-  writePlannerCreateKind,
-  type PlannerBlockType,
-} from '#core/planner/index.ts'
+import { longDayLabel, plannerController, type PlannerBlockType } from '#core/planner/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { Button, Checkbox, Segments } from '#core/ui/index.ts'
 import { formatBlockTime } from '#shared/markdown/index.ts'
 import { buildQuickAddTaskLine } from '#features/tasks/index.ts'
+import { showPlannerError } from '../planner-view.ts'
+import { readPlannerCreateKind, writePlannerCreateKind } from '../state/planner-preferences.ts'
 import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice } from './card-parts.tsx'
 import type { CreateTarget, OnCardChanged } from './card-target.ts'
 import styles from './cards.module.css'

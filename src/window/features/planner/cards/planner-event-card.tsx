@@ -4,12 +4,12 @@ import {
   formatPlannerRange,
   longDayLabel,
   plannerController,
-  showPlannerError,
   type PlannerBlockType,
   type CalendarItem,
   type PlannerTimeFormat,
 } from '#core/planner/index.ts'
 import { Button } from '#core/ui/index.ts'
+import { showPlannerError } from '../planner-view.ts'
 import { CardLine, CardTools } from './card-parts.tsx'
 import styles from './cards.module.css'
 import { joinCall } from './join-button.tsx'

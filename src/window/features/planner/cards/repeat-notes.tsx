@@ -1,4 +1,5 @@
-import { describeRecurrenceRule, lowerFirst, type RecurringSeries } from '#core/planner/index.ts'
+import { describeRecurrenceRule, type RecurringSeries } from '#core/planner/index.ts'
+import { lowerFirst } from '../planner-view.ts'
 import styles from './cards.module.css'
 
 interface SeriesNoteProps {

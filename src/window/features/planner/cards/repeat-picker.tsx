@@ -4,10 +4,10 @@ import {
   formatRecurrenceRule,
   parseRecurrenceRule,
   suggestRecurrenceRules,
-  WEEKDAY_LETTERS,
 } from '#core/planner/index.ts'
 import { Select } from '#core/ui/index.ts'
 import { parseLocalDate, WEEKDAY_NAMES } from '#shared/paths/index.ts'
+import { WEEKDAY_LETTERS } from '../planner-view.ts'
 import styles from './cards.module.css'
 
 interface RepeatPickerProps {

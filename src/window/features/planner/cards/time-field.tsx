@@ -1,6 +1,7 @@
 import { TextField } from '#core/ui/index.ts'
-import { parseHHMM, PLANNER_SNAP_MINUTES as STEP } from '#core/planner/index.ts'
+import { parseHHMM } from '#core/planner/index.ts'
 import { formatBlockTime } from '#shared/markdown/index.ts'
+import { PLANNER_SNAP_MINUTES as STEP } from '../planner-view.ts'
 import styles from './cards.module.css'
 
 const DAY = 1440

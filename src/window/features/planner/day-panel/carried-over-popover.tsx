@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { CARRIED_POPOVER_WIDTH, clampPlannerValue } from '#core/planner/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
+import { CARRIED_POPOVER_WIDTH, clampPlannerValue } from '../planner-view.ts'
 import styles from './carried-over-popover.module.css'
 
 /** The buttons that open the popover name it as what they control, and toggle it themselves. */

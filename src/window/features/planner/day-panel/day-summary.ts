@@ -1,7 +1,8 @@
-import { toLocalDateOrNull, type PlannerDay, type SeriesOccurrence, type TimeBlock } from '#core/planner/index.ts'
+import type { PlannerDay, SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
 import type { ActionItem } from '#core/tasks/index.ts'
 import { parseTaskLine } from '#shared/markdown/index.ts'
 import { addDaysToDate, parseLocalDate } from '#shared/paths/index.ts'
+import { toLocalDateOrNull } from '../planner-view.ts'
 
 const MOST = 8
 

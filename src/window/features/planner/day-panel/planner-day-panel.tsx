@@ -5,11 +5,8 @@ import { notesController } from '#core/notes/index.ts'
 import {
   formatPlannerTime,
   longDayLabel,
-  notePreviewLines,
   plannerController,
-  rectOf,
   resolveBlockType,
-  showPlannerError,
   type PlannerBlockType,
   type PlannerDay,
   type PlannerTimeFormat,
@@ -21,6 +18,7 @@ import { tasksController, tasksFinishedAround, tasksStore } from '#core/tasks/in
 import { Button, Dot, Icon, IconButton, Modal, Row } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
+import { notePreviewLines, rectOf, showPlannerError } from '../planner-view.ts'
 import { notesOfDate, plannedEntries, tasksFinishedOn, taskTitle, type PlannedEntry } from './day-summary.ts'
 import styles from './day-panel.module.css'
 

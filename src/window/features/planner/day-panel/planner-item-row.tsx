@@ -1,12 +1,11 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { formatPlannerTime, type PlannerTimeFormat } from '#core/planner/index.ts'
 import {
-  formatPlannerTime,
   minutesToPixels,
   PLANNER_ITEM_LINE_HEIGHT,
   PLANNER_ITEM_PADDING,
   PLANNER_ITEM_TIME_HEIGHT,
-  type PlannerTimeFormat,
-} from '#core/planner/index.ts'
+} from '../planner-view.ts'
 import styles from './item-row.module.css'
 
 export interface PlannerItemRowProps {

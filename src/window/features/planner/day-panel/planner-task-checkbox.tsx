@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react'
-import { isDoneTask } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
+import { isDoneTask } from '../planner-view.ts'
 import styles from './item-row.module.css'
 
 /** Ticks a task off on the grid, without a drag or a card of the item that it stands in. */

@@ -1,17 +1,11 @@
 import { ChevronDown, Plus } from 'lucide-react'
 import type { DragEvent, MouseEvent } from 'react'
-import {
-  ALL_DAY_VISIBLE_ITEMS,
-  carriedSummary,
-  longDayLabel,
-  plannerController,
-  rectOf,
-  showPlannerError,
-} from '#core/planner/index.ts'
+import { longDayLabel, plannerController } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { Icon, IconButton } from '#core/ui/index.ts'
 import { draggedTaskOf, endTaskDrag } from '#features/tasks/index.ts'
 import { CARRIED_POPOVER_ID } from '../day-panel/carried-over-popover.tsx'
+import { ALL_DAY_VISIBLE_ITEMS, carriedSummary, rectOf, showPlannerError } from '../planner-view.ts'
 import type { PlannerState } from '../state/use-planner.ts'
 import { rangeFrom } from './planner-drag.ts'
 import { usePlannerParts, usePlannerScreen } from './planner-context.ts'

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react'
-import { formatMinutesShort, type PlannerBlockType } from '#core/planner/index.ts'
+import type { PlannerBlockType } from '#core/planner/index.ts'
 import { Dot } from '#core/ui/index.ts'
+import { formatMinutesShort } from '../planner-view.ts'
 import { plannerAllocation, type AllocationItem, type AllocationResult } from './planner-allocation.ts'
 import styles from './allocation-bar.module.css'
 

@@ -1,5 +1,5 @@
 import { memo, useMemo, type CSSProperties } from 'react'
-import { blockKey, minutesToPixels, occurrenceKey, taskKey } from '#core/planner/index.ts'
+import { blockKey, minutesToPixels, occurrenceKey, taskKey } from '../planner-view.ts'
 import type { PlannerDayView } from '../state/use-planner.ts'
 import { BlockItem, EventItem, Ghost, OccurrenceItem, StandIn, TaskItem } from './grid-items.tsx'
 import { layoutLanes, type Lane, type LaneItem } from './layout-lanes.ts'

@@ -1,17 +1,17 @@
 import type { DragEvent, PointerEvent as PressEvent } from 'react'
-import {
-  PLANNER_DRAG_THRESHOLD,
-  PLANNER_HOUR_HEIGHT,
-  plannerController,
-  rectOf,
-  showPlannerError,
-  snapToGrid,
-  taskKey,
-} from '#core/planner/index.ts'
+import { plannerController } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo, type TimedTask } from '#core/tasks/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { draggedTaskOf, endTaskDrag } from '#features/tasks/index.ts'
+import {
+  PLANNER_DRAG_THRESHOLD,
+  PLANNER_HOUR_HEIGHT,
+  rectOf,
+  showPlannerError,
+  snapToGrid,
+  taskKey,
+} from '../planner-view.ts'
 import type { PlannerActions } from './planner-actions.ts'
 import {
   createAnchor,

@@ -1,16 +1,9 @@
 import { Calendar, Check, Paperclip, Repeat, Video } from 'lucide-react'
 import { memo, type CSSProperties, type MouseEvent, type ReactNode } from 'react'
 import {
-  blockKey,
-  blockSize,
   blockTypeRgb,
   formatPlannerRange,
-  isDoneTask,
-  minutesToPixels,
-  occurrenceKey,
-  rectOf,
   resolveBlockType,
-  taskKey,
   type CalendarItem,
   type SeriesOccurrence,
   type TimeBlock,
@@ -20,6 +13,7 @@ import { Icon } from '#core/ui/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import { PlannerItemRow } from '../day-panel/planner-item-row.tsx'
 import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
+import { blockKey, blockSize, isDoneTask, minutesToPixels, occurrenceKey, rectOf, taskKey } from '../planner-view.ts'
 import type { PressedItem } from './grid-drag.ts'
 import type { Lane } from './layout-lanes.ts'
 import type { PlannerGhost } from './planner-drag.ts'

@@ -1,9 +1,6 @@
 import {
-  clampPlannerValue,
-  minutesToPixels,
   occurrenceOf,
   plannerController,
-  PLANNER_HOUR_HEIGHT,
   type CalendarItem,
   type SeriesOccurrence,
   type TimeBlock,
@@ -11,6 +8,7 @@ import {
 import type { TaskInfo } from '#core/tasks/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import type { CreateTarget, PlannerCardRetarget, PlannerCardTarget } from '../cards/card-target.ts'
+import { clampPlannerValue, minutesToPixels, PLANNER_HOUR_HEIGHT } from '../planner-view.ts'
 import { createPlannerScreen } from '../state/planner-screen.ts'
 import type { PlannerPlan } from '../state/use-planner-plan.ts'
 import type { PlannerState } from '../state/use-planner.ts'

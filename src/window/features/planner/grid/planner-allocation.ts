@@ -1,10 +1,5 @@
-import {
-  ALLOCATION_SLOT_MINUTES,
-  CALENDAR_BLOCK_TYPE,
-  isWeekendDay,
-  UNTYPED_BLOCK_TYPE,
-  type PlannerBlockType,
-} from '#core/planner/index.ts'
+import { isWeekendDay, type PlannerBlockType } from '#core/planner/index.ts'
+import { ALLOCATION_SLOT_MINUTES, CALENDAR_BLOCK_TYPE, UNTYPED_BLOCK_TYPE } from '../planner-view.ts'
 
 export interface AllocationItem {
   date: string

@@ -1,13 +1,7 @@
-import {
-  clampPlannerValue,
-  PLANNER_SNAP_MINUTES,
-  roundToGrid,
-  snapToGrid,
-  type SeriesOccurrence,
-  type TimeBlock,
-} from '#core/planner/index.ts'
+import type { SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
 import type { TimedTask } from '#core/tasks/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
+import { clampPlannerValue, PLANNER_SNAP_MINUTES, roundToGrid, snapToGrid } from '../planner-view.ts'
 
 const END_OF_DAY = 1440
 

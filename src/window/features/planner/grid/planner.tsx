@@ -1,13 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState, type CSSProperties } from 'react'
-import {
-  nowMinutes,
-  PLANNER_NARROW_WIDTH,
-  plannerController,
-  readPlannerStatsShown,
-  resolveBlockType,
-  weekStartDate,
-  writePlannerStatsShown,
-} from '#core/planner/index.ts'
+import { plannerController, resolveBlockType, weekStartDate } from '#core/planner/index.ts'
+import { nowMinutes, PLANNER_NARROW_WIDTH } from '../planner-view.ts'
+import { readPlannerStatsShown, writePlannerStatsShown } from '../state/planner-preferences.ts'
 import { usePlanner, type PlannerState, type PlannerSurface } from '../state/use-planner.ts'
 import { AllDayRow, carriedTasks } from './all-day-row.tsx'
 import { PlannerAllocationBar } from './allocation-bar.tsx'

@@ -1,8 +1,8 @@
 import { isNativeMobile } from '#core/platform/index.ts'
-import { isDoneTask } from '#core/planner/index.ts'
 import type { TaskInfo } from '#core/tasks/index.ts'
 import { endTaskDrag, startTaskDrag } from '#features/tasks/index.ts'
 import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
+import { isDoneTask } from '../planner-view.ts'
 import { usePlannerParts } from './planner-context.ts'
 import styles from './head.module.css'
 

@@ -1,4 +1,5 @@
-import { hourLabel, minutesToPixels } from '#core/planner/index.ts'
+import { hourLabel } from '#core/planner/index.ts'
+import { minutesToPixels } from '../planner-view.ts'
 import { DayColumn } from './day-column.tsx'
 import { usePlannerParts } from './planner-context.ts'
 import styles from './grid.module.css'

@@ -1,12 +1,7 @@
-import {
-  blockTypeRgb,
-  PLANNER_PRINT_PAGE_HEIGHT,
-  resolveBlockType,
-  type PlannerBlockType,
-  type TimeBlock,
-} from '#core/planner/index.ts'
+import { blockTypeRgb, resolveBlockType, type PlannerBlockType, type TimeBlock } from '#core/planner/index.ts'
 import { escapeHtmlAttribute } from '#editor/dialect/escapes.ts'
 import { layoutLanes } from '../grid/layout-lanes.ts'
+import { PLANNER_PRINT_PAGE_HEIGHT } from '../planner-view.ts'
 
 interface PlannerPrintInput {
   title: string

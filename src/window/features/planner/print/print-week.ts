@@ -2,13 +2,13 @@ import {
   formatPlannerTime,
   hourLabel,
   plannerController,
-  showPlannerError,
   weekdayShort,
   weekRangeLabel,
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
+import { showPlannerError } from '../planner-view.ts'
 import type { PlannerState } from '../state/use-planner.ts'
 import { plannerPrintBuilder } from './planner-print-builder.ts'
 

@@ -1,17 +1,12 @@
 import { X } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
-import {
-  DEFAULT_BLOCK_TYPES,
-  DURATION_CHOICES,
-  newBlockType,
-  plannerSettingsWriter,
-  type PlannerSettings,
-} from '#core/planner/index.ts'
+import { DEFAULT_BLOCK_TYPES, newBlockType, plannerSettingsWriter, type PlannerSettings } from '#core/planner/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, IconButton, leaveField, Modal, Segments, Select, Switch, TextField } from '#core/ui/index.ts'
 import { formatBlockTime } from '#shared/markdown/index.ts'
 import { TimeRange } from '../cards/card-parts.tsx'
 import { readTime } from '../cards/time-field.tsx'
+import { DURATION_CHOICES } from '../planner-view.ts'
 import { BlockTypeEditorRow } from './block-type-editor-row.tsx'
 import styles from './settings.module.css'
 

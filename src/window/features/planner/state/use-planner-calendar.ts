@@ -1,13 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
-import {
-  CALENDAR_REFRESH_MS,
-  EMPTY_CALENDAR_STATE,
-  plannerController,
-  type PlannerCalendarState,
-} from '#core/planner/index.ts'
+import { EMPTY_CALENDAR_STATE, plannerController, type PlannerCalendarState } from '#core/planner/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
+import { CALENDAR_REFRESH_MS } from '../planner-view.ts'
 import { useLatest } from './use-latest.ts'
 
 function createCalendarLoader() {

@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
-import { plannerController, showPlannerError, type PlannerDay, type RecurringSeries } from '#core/planner/index.ts'
+import { plannerController, type PlannerDay, type RecurringSeries } from '#core/planner/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { showPlannerError } from '../planner-view.ts'
 import { plannerChangeSignature } from './planner-change-signature.ts'
 import { useLatest } from './use-latest.ts'
 

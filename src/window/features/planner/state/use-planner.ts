@@ -3,11 +3,8 @@ import { useClock } from '#core/lib/index.ts'
 import {
   calendarLinkOf,
   linkedBlockChanges,
-  nowMinutes,
   plannerController,
-  readPlannerView,
   usePlannerSettings,
-  writePlannerView,
   type PlannerCalendarState,
   type PlannerDay,
   type CalendarItem,
@@ -25,7 +22,9 @@ import {
 } from '#core/tasks/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import type { BlockCalendarLink } from '../cards/card-target.ts'
+import { nowMinutes } from '../planner-view.ts'
 import { plannerDates, type PlannerDates } from './planner-dates.ts'
+import { readPlannerView, writePlannerView } from './planner-preferences.ts'
 import { useLatest } from './use-latest.ts'
 import { usePlannerCalendar } from './use-planner-calendar.ts'
 import { usePlannerPlan, type PlannerPlan } from './use-planner-plan.ts'

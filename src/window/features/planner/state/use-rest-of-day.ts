@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { isDoneTask } from '#core/planner/index.ts'
+import { isDoneTask } from '../planner-view.ts'
 import { buildDayTimeline, type DayTimelineItem } from './build-day-timeline.ts'
 import { usePlanner, type PlannerState } from './use-planner.ts'
 

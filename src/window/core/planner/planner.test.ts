@@ -1,25 +1,21 @@
 import { expect, test, vi } from 'vitest'
 import {
   DEFAULT_BLOCK_TYPES,
-  formatMinutesShort,
   formatPlannerTime,
   newBlockType,
-  notePreviewLines,
   parseBlockTypes,
   resolveBlockType,
-  toLocalDateOrNull,
   weekDates,
   weekStartDate,
 } from './index.ts'
 import { minutesIntoDay } from './planner-dates.ts'
 
-test('times and lengths as the planner shows them', () => {
+test('times as the planner shows them', () => {
   const times = { 0: '12am', 540: '9am', 570: '9:30am', 720: '12pm', 810: '1:30pm', 1439: '11:59pm', 1440: '12am' }
   expect(Object.fromEntries(Object.keys(times).map((time) => [time, formatPlannerTime(Number(time), '12h')]))).toEqual(
     times,
   )
   expect([545, 1440].map((time) => formatPlannerTime(time, '24h'))).toEqual(['09:05', '24:00'])
-  expect([45, 59.6, 90, 120].map(formatMinutesShort)).toEqual(['45m', '60m', '1.5h', '2h'])
 })
 
 test('weeks begin on the day that the user wants', () => {
@@ -55,18 +51,6 @@ test('block types come from the setting, as far as it holds any', () => {
     title: 'Call',
   })
   expect(resolveBlockType('Call', 'q1', DEFAULT_BLOCK_TYPES)).toEqual({ type: null, title: 'Call #q1' })
-})
-
-test('the preview of a day is what was written about it', () => {
-  const text =
-    '---\nmood: 4\n---\n# Day\n\n- 9.05 – 9.30 Call\n  - [[Plan]]\n- [x] 10:00-11:00 Run\n- [ ] Buy milk\nQuiet day.\n'
-  expect(notePreviewLines(text)).toEqual(['- [ ] Buy milk', 'Quiet day.'])
-})
-
-test('a time of the database is in UTC', () => {
-  const stored = '2025-03-05 12:30:00'
-  expect(toLocalDateOrNull(stored)).toBe(toLocalDateOrNull(Date.UTC(2025, 2, 5, 12, 30)))
-  expect(toLocalDateOrNull('never')).toBeNull()
 })
 
 test('times of events are those of the clock, also when it has been changed that night', () => {

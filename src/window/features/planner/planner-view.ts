@@ -1,15 +1,20 @@
 import { Columns3, FileText, Paperclip, PenTool } from 'lucide-react'
-import { parseMinutesOfDay, withoutFrontMatter } from '#shared/markdown/index.ts'
+import { once } from '#core/lib/once.ts'
+import {
+  formatPlannerTime,
+  StaleTimeBlockError,
+  weekdayShort,
+  type PlannerTimeFormat,
+  type SeriesOccurrence,
+  type TimeBlock,
+} from '#core/planner/index.ts'
+import type { TimeBlockAttachment } from '#core/planner/time-blocks.ts'
+import type { IconShape } from '#core/ui/parts/icon.tsx'
+import type { Spot } from '#core/ui/parts/place.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { daysBetween, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import { plannedDateOf, type TaskInfo } from '#shared/tasks/index.ts'
-import type { IconShape } from '../ui/parts/icon.tsx'
-import type { Spot } from '../ui/parts/place.ts'
-import { uiController } from '../workspace/ui-controller.ts'
-import { once } from '../lib/once.ts'
-import { weekdayShort } from './planner-dates.ts'
-import { formatPlannerTime, type PlannerTimeFormat } from './planner-times.ts'
-import type { SeriesOccurrence } from './recurring-series.ts'
-import { StaleTimeBlockError, type TimeBlock, type TimeBlockAttachment } from './time-blocks.ts'
 
 // Lengths are in pixels.
 export const PLANNER_HOUR_HEIGHT = 48
@@ -118,12 +123,6 @@ export const notePreviewLines = (text: string): string[] =>
 export function withHttpScheme(link: string): string {
   const url = link.trim()
   return /^https?:\/\//i.test(url) ? url : `https://${url}`
-}
-
-/** What a time field holds; null when it is empty. */
-export function parseHHMM(text: string): number | null {
-  const [, hours, minutes] = /^(\d{2}):(\d{2})$/.exec(text) ?? []
-  return hours && minutes ? parseMinutesOfDay(hours, minutes, 24 * 60) : null
 }
 
 export function rectOf(element: Element): Spot {

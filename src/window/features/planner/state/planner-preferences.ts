@@ -1,4 +1,4 @@
-import { localTextStorage } from '../platform/text-storage.ts'
+import { localTextStorage } from '#core/platform/index.ts'
 
 const { get, set } = localTextStorage
 
