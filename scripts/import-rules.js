@@ -52,8 +52,45 @@ const allowed = {
   'src/window/main.tsx': ['src/window/core', 'src/window/shell', 'src/window/gallery'],
 }
 
-/** Folders within a folder, from the bottom up: each may import those before it. Files beside them stand on top. */
+/**
+ * Folders within a folder, from the bottom up: each may import those before it. Files beside them stand on top, unless
+ * they are listed.
+ */
 const layers = {
+  'src/main-process': [
+    // What knows neither notes nor windows.
+    'folders.ts',
+    'service-addresses.ts',
+    'downloads',
+    'crypto',
+    // Windows and the requests of their pages.
+    'channels',
+    'pages',
+    'settings',
+    'shell',
+    'telemetry',
+    // Notes: their files, their index, and what keeps the two in step.
+    'vault',
+    'database',
+    'indexing',
+    'watcher',
+    'sync-host',
+    'blob-sync',
+    'runtime',
+    // Subjects that build on all this.
+    'url-metadata',
+    'catalogue',
+    'notices',
+    'digest',
+    'connectors',
+    'ai',
+    'attachments',
+    'local-models',
+    'automations',
+    // The files that workers begin with, and the program itself.
+    'processes',
+    'start',
+  ],
   'src/window/editor': [
     'dialect',
     'session',
@@ -86,10 +123,11 @@ function layerFault(parent, file, path) {
   const order = layers[parent]
   if (!order) return
   const [from, to] = [file, path].map((one) => one.slice(parent.length + 1).split('/'))
-  const layerOf = ([name, ...rest]) => (rest.length ? order.indexOf(name) : order.length)
+  const layerOf = ([name, ...rest]) => (rest.length || order.includes(name) ? order.indexOf(name) : order.length)
   const unknown = [from, to].find((one) => layerOf(one) < 0)
   if (unknown) return `Add the folder ${unknown[0]} to the layers of ${parent} in scripts/import-rules.js`
-  if (layerOf(to) > layerOf(from)) return `${from[0]} may not import ${to[0]}, which is a layer above it`
+  if (layerOf(to) > layerOf(from))
+    return `${from[0]} may not import ${to[0]}, a layer above it: take it as an argument, or move what both need down`
 }
 
 /** What is wrong with the import, if anything. */

@@ -1,21 +1,15 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readFile, writeFile } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import Database from 'better-sqlite3'
+import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createKeystore } from '#desktop/system/keystore.ts'
 import { createChannels } from '../channels/index.ts'
-import { getTransactionScope, openIndexDatabase } from '../database/index.ts'
 import { createSettingsStore, createSettingsSubject } from './index.ts'
 
 test('an API key in the clear is sealed although the keyring answers after the start', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   const folder = tempFolder()
-  const index = openIndexDatabase(join(folder, 'yorv.db'))
-  onTestFinished(() => {
-    index.getDb().close()
-    return rm(folder, { recursive: true })
-  })
   const keystore = createKeystore({ fetchKey: () => delay(20, new Uint8Array(32)), log() {} })
   const settings = createSettingsStore({ folder, keystore })
   await writeFile(settings.path, JSON.stringify({ 'ai.openai.apiKey': 'sk-open' }))
@@ -23,13 +17,12 @@ test('an API key in the clear is sealed although the keyring answers after the s
   const { registry: channels, pages } = createChannels()
   const others = {
     windows: { showMessage() {} },
-    scope: getTransactionScope(index.getDb()),
+    index: { getDb: () => new Database(':memory:'), getPreference: () => null, setPreference() {} },
+    scope: { step: async <Result>(work: () => Result) => work() },
     getRemoteVaultId: () => null,
     configureToolServer() {},
   }
-  createSettingsSubject({ channels, pages, index, desktop: { keystore }, settings, ...others }).start[
-    'plaintext secrets'
-  ]()
+  createSettingsSubject({ channels, pages, desktop: { keystore }, settings, ...others }).start['plaintext secrets']()
   await vi.waitFor(async () => expect(await readFile(settings.path, 'utf8')).not.toContain('sk-open'))
   expect(settings.getSetting('ai.openai.apiKey')).toBe('sk-open')
 })
