@@ -40,6 +40,11 @@ export function createBrainstormController({ fs, getVaultPath, track = trackEven
     create: async (name?: string, source = 'manual', cards: readonly BrainstormCardInput[] = []) =>
       created(await brainstormBoardFile.create(fs, getVaultPath(), name, cards), source),
     read: (path: string) => brainstormBoardFile.read(fs, path, getVaultPath()),
+    async readAll(paths: string[]): Promise<BrainstormBoard[]> {
+      const vaultPath = getVaultPath()
+      const texts = paths.length ? await fs.readFiles(paths) : []
+      return paths.map((_, at) => brainstormBoardFile.parse(texts[at] ?? '', vaultPath).board)
+    },
 
     /** The home board is created if there is none. */
     async addCardsToDefault(

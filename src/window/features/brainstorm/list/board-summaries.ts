@@ -5,7 +5,6 @@ import {
   type Point,
   type Rectangle,
 } from '#core/brainstorm/index.ts'
-import { getRuntime } from '#core/context/index.ts'
 import { stripKnownNoteSuffix, type NoteRecord } from '#core/note-files/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { boundsOf, rectCenter } from '../geometry/rectangles.ts'
@@ -58,7 +57,7 @@ function contentsOf({ nodes, edges }: BrainstormBoard): BoardContents {
 /** By path, as long as the file has the same date. No words of the boards: a protected one may be locked meanwhile. */
 let known = new Map<string, { modified: number; contents: BoardContents }>()
 
-async function readBoards(notes: readonly NoteRecord[], vaultPath: string): Promise<typeof known> {
+async function readBoards(notes: readonly NoteRecord[]): Promise<typeof known> {
   const read: typeof known = new Map()
   const changed = notes.filter(({ path, modified }) => {
     const old = known.get(path)
@@ -66,11 +65,10 @@ async function readBoards(notes: readonly NoteRecord[], vaultPath: string): Prom
     read.set(path, old)
     return false
   })
-  const texts = changed.length ? await getRuntime().adapters.fs.readFiles(changed.map(({ path }) => path)) : []
-  changed.forEach(({ path, modified }, at) => {
-    const { board } = brainstormBoardFile.parse(texts[at] ?? '', vaultPath)
-    read.set(path, { modified: +modified, contents: contentsOf(board) })
-  })
+  const boards = await brainstormController.readAll(changed.map(({ path }) => path))
+  changed.forEach(({ path, modified }, at) =>
+    read.set(path, { modified: +modified, contents: contentsOf(boards[at]!) }),
+  )
   return (known = read)
 }
 
@@ -88,7 +86,7 @@ export async function summarizeBoards(
 ): Promise<BoardSummaries | null> {
   const info = await brainstormController.getDefaultBoardInfo()
   if (!info || !vaultPath) return null
-  const boards = await readBoards(notes, vaultPath)
+  const boards = await readBoards(notes)
   const summaries = notes.map(({ path, modified }): BrainstormBoardSummary => {
     const title = stripKnownNoteSuffix(pathBaseName(path))
     const { contents } = boards.get(path)!
