@@ -18,6 +18,3 @@ export function withoutFrontMatter(text: string): string {
 
 /** What a note says of itself, from its first line to the last "---"; empty when there is none. */
 export const frontMatterOf = (text: string): string => text.slice(0, text.length - withoutFrontMatter(text).length)
-
-/** A line of front matter that begins an entry. */
-export const FRONT_MATTER_ENTRY = /^([\p{L}\p{M}\p{N}_-]*[\p{L}\p{M}\p{N}_]):(.*)$/u

@@ -18,6 +18,7 @@ export {
   mapTaskStatusToDbStatus,
   parseNoteTaskLines,
   parseTasksOfNote,
+  readTasksKey,
   readTasksMode,
   statusToMarkdownCheckbox,
   TASK_STATUS_SYMBOLS,
@@ -41,16 +42,17 @@ export {
 export { backticksAround, fenceWalker } from './fences.ts'
 export { linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { toOneLine } from './one-line.ts'
-export { FRONT_MATTER_ENTRY, frontMatterLength, frontMatterOf, withoutFrontMatter } from './front-matter.ts'
+export { frontMatterLength, frontMatterOf, withoutFrontMatter } from './front-matter.ts'
+export { isFrontMatterKey } from './front-matter-entries.ts'
+export { writeFrontMatterValue, yamlScalar, type FrontMatterValue } from './front-matter-values.ts'
 export {
   mergeFrontMatter,
   serializeFrontMatter,
   writeFrontMatterKeys,
   type FrontMatterFields,
-  type FrontMatterValue,
 } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'
-export { parseFrontMatter } from './parse-front-matter.ts'
+export { readFrontMatter, readFrontMatterLines, readFrontMatterTexts } from './read-front-matter.ts'
 export { extractWikilinks } from './wikilinks.ts'
 export {
   anyMentionFinder,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { yamlScalar } from './front-matter-values.ts'
 import { mergeFrontMatter, serializeFrontMatter } from './merge-front-matter.ts'
-import { parseFrontMatter } from './parse-front-matter.ts'
+import { readFrontMatter } from './read-front-matter.ts'
 
 test.each([
   ['a note without front matter gets a block', 'Text\n', { mood: 4 }, '---\nmood: 4\n---\nText\n'],
@@ -25,9 +26,9 @@ test.each([
   ],
   [
     'values that would read as others stay as they are, a nested map too',
-    '---\nversion: 1.10\nid: "007"\nplace:\n  city: Ulm\n\n  tags:\n    - x\nnote: |\n  one\n\n  two\nz: 1\n--- ',
-    { note: 'three' },
-    '---\nversion: 1.10\nid: "007"\nplace:\n  city: Ulm\n\n  tags:\n    - x\nnote: three\nz: 1\n--- ',
+    '---\nversion: 1.10\nid: "007"\nplace:\n  city: Ulm\n\n  tags:\n    - x\nnote: |\n  one\n\n  # two\nmore: "one\n  # two"\nz: 1\n--- ',
+    { note: 'three', more: 'x' },
+    '---\nversion: 1.10\nid: "007"\nplace:\n  city: Ulm\n\n  tags:\n    - x\nnote: three\nmore: x\nz: 1\n--- ',
   ],
   [
     'three dots end it, and a rule below stays',
@@ -35,6 +36,32 @@ test.each([
     { a: 2, b: 3 },
     '---\na: 2\nb: 3\n...\nText\n---\nmore',
   ],
+  [
+    'a list goes with its brackets or items, and its comments stay',
+    '---\ngenres: [ # mine\n  drama,\n  # the best\n  "a ]"\n]\ncast:\n- Ann\n# and\n- Bob\nRelease date:  1979 # in May\n---\n',
+    { genres: ['x'], cast: undefined, 'Release date': 1980 },
+    '---\ngenres: ["x"] # mine\n  # the best\n# and\nRelease date:  1980 # in May\n---\n',
+  ],
+  [
+    'what is out of place stays, too',
+    '---\nrating: 4\n# genres:\n  - drama\ntitle: Dune\n  year: 2021\ntags: [a,\nid: 007]\n---\n',
+    { rating: 5, title: 'Alien', tags: ['b'] },
+    '---\nrating: 5\n# genres:\n  - drama\ntitle: Alien\n  year: 2021\ntags: ["b"]\nid: 007]\n---\n',
+  ],
+  [
+    'every line keeps its end, and new ones end like the first',
+    '---\r\na: 1\nb: 2 \r\n---\nText\r\n',
+    { a: 3, c: 4 },
+    '---\r\na: 3\nb: 2 \r\nc: 4\r\n---\nText\r\n',
+  ],
+  [
+    'of a key that is there twice, the last one is changed',
+    '---\na: 1\na: 2\n---\n',
+    { a: 3 },
+    '---\na: 1\na: 3\n---\n',
+  ],
+  ['and both are removed', '---\na: 1\nb: 1\n"a": 2\n---\n', { a: undefined }, '---\nb: 1\n---\n'],
+  ['front matter without an end is left alone', '---\na: 1\nText', { a: 2 }, '---\na: 2\n---\n---\na: 1\nText'],
   ['a rule is no front matter', 'Text\n---\nmore', { a: 1 }, '---\na: 1\n---\nText\n---\nmore'],
 ])('%s', (_name, text, fields, merged) => {
   expect(mergeFrontMatter(text, fields)).toBe(merged)
@@ -56,18 +83,11 @@ test('what is written reads back the same', () => {
     'plain "x"',
   ]
   const fields = { ...Object.fromEntries(texts.entries()), list: ['a, b', 'c"'], none: [], number: -0.5, yes: true }
-  expect(parseFrontMatter(`${serializeFrontMatter(fields)}\nText`)).toEqual({ frontmatter: fields, body: 'Text' })
+  expect(readFrontMatter(`${serializeFrontMatter(fields)}\nText`)).toEqual(fields)
 })
 
-test('front matter written by hand is read', () => {
-  const text =
-    '---\ntitle: Hello\ntags:\n  - a\n\n  - \'b\'\nempty:\nmore: [one, "two", , three]\nv: 1.2.3\npath: "C:\\Users"\n---\nText'
-  expect(parseFrontMatter(text).frontmatter).toEqual({
-    title: 'Hello',
-    tags: ['a', 'b'],
-    empty: [],
-    more: ['one', 'two', 'three'],
-    v: '1.2.3',
-    path: 'C:\\Users',
-  })
+test('a text gets quotes where a list or another program would read something else', () => {
+  for (const plain of ['Want to watch', 'Sci-Fi', 'Élan', 'فيلم']) expect(yamlScalar(plain)).toBe(plain)
+  for (const quoted of ['1917', 'yes', 'Society & Culture', '', 'https://a.b', ' a', 'a\tb', '~', '-1'])
+    expect(yamlScalar(quoted)).toBe(JSON.stringify(quoted))
 })

@@ -1,24 +1,13 @@
-import { FRONT_MATTER_ENTRY, withoutFrontMatter } from './front-matter.ts'
+import { findFrontMatterEntries, isCommentLine, type FrontMatterEntry } from './front-matter-entries.ts'
+import { writeFrontMatterValue, type FrontMatterValue } from './front-matter-values.ts'
+import { frontMatterOf } from './front-matter.ts'
 
-type Scalar = string | number | boolean
-export type FrontMatterValue = Scalar | readonly Scalar[]
 export type FrontMatterFields = Readonly<Record<string, FrontMatterValue | undefined>>
-
-/** Belongs to the key above: the items of a list, or whatever else is written below it. */
-const CONTINUED = /^(?:\s+\S|-\s)/
-/** Without quotes, these would read back as something else than this text: here or in another program. */
-const NEEDS_QUOTES =
-  /[:#\p{Cc}]|^$|^\s|\s$|^[-?,[\]{}&*!|>'"%@`]|^[+.]?\d[\d_.]*(?:e[-+]?\d+)?$|^(?:true|false|null|yes|no|on|off|~)$/iu
-
-function writeValue(value: FrontMatterValue): string {
-  if (typeof value === 'string') return NEEDS_QUOTES.test(value) ? JSON.stringify(value) : value
-  return Array.isArray(value) ? `[${value.map((item) => JSON.stringify(item)).join(', ')}]` : String(value)
-}
 
 type FrontMatterLines = readonly (readonly [key: string, yaml: string | undefined])[]
 
 const writeFields = (fields: FrontMatterFields): FrontMatterLines =>
-  Object.entries(fields).map(([key, value]) => [key, value === undefined ? undefined : writeValue(value)])
+  Object.entries(fields).map(([key, value]) => [key, value === undefined ? undefined : writeFrontMatterValue(value)])
 
 const writeEntries = (entries: FrontMatterLines): string[] =>
   entries.flatMap(([key, yaml]) => (yaml === undefined ? [] : [`${key}: ${yaml}`]))
@@ -38,33 +27,40 @@ export const serializeFrontMatter = (fields: FrontMatterFields): string => write
 export const mergeFrontMatter = (text: string, fields: FrontMatterFields): string =>
   writeFrontMatterKeys(text, writeFields(fields))
 
+const lineEndOf = (line: string): string => /\r?\n$/.exec(line)?.[0] ?? ''
+
+/** The lines of an entry with another value, and with the comments that stood among them. */
+function replaceEntry(lines: readonly string[], entry: FrontMatterEntry, yaml: string | undefined): string[] {
+  const comments = lines.slice(entry.from + 1, entry.to)
+  // Below a key that is gone, an indented comment would belong to the key above.
+  if (yaml === undefined) return comments.filter((line) => line.startsWith('#') && isCommentLine(line))
+  const written = entry.head + yaml + entry.comment + lineEndOf(lines[entry.from]!)
+  return [written, ...(entry.isText ? [] : comments.filter(isCommentLine))]
+}
+
 /** The same for values that are YAML already. */
 export function writeFrontMatterKeys(text: string, entries: FrontMatterLines): string {
   if (!entries.length) return text
-  const body = withoutFrontMatter(text)
-  const block = text.slice(0, text.length - body.length)
-  const lineEnd = (block || text).includes('\r\n') ? '\r\n' : '\n'
+  const block = frontMatterOf(text)
   if (!block) {
     const added = writeBlock(entries)
-    return added ? `${added}\n`.replaceAll('\n', lineEnd) + text : text
+    return added ? `${added}\n`.replaceAll('\n', text.includes('\r\n') ? '\r\n' : '\n') + text : text
   }
-  const [opening = '', ...rest] = block.split(/\r?\n/)
-  const closing = rest.splice(rest.findLastIndex((line) => line.trim()))
-  const left = new Map(entries)
-  const keys = rest.map((line) => FRONT_MATTER_ENTRY.exec(line)?.[1])
-  const lines: string[] = []
-  let isReplaced = false
-  rest.forEach((line, at) => {
-    // An empty line belongs to what stands around it.
-    const told = line.trim() ? line : (rest.slice(at).find((next) => next.trim()) ?? '')
-    if (isReplaced && CONTINUED.test(told)) return
-    const key = keys[at]
-    // Of a key that is there twice, the last one counts.
-    isReplaced = key !== undefined && left.has(key) && (left.get(key) === undefined || keys.lastIndexOf(key) === at)
-    if (!isReplaced) return void lines.push(line)
-    lines.push(...writeEntries([[key!, left.get(key!)]]))
-    if (keys.lastIndexOf(key) === at) left.delete(key!)
-  })
-  lines.push(...writeEntries([...left]))
-  return lines.some((line) => line.trim()) ? [opening, ...lines, ...closing].join(lineEnd) + body : body
+  const [opening = '', ...lines] = block.match(/[^\n]*\n|[^\n]+$/g) ?? []
+  const closing = lines.pop() ?? ''
+  const found = findFrontMatterEntries(lines.map((line) => line.trimEnd()))
+  const changes = new Map(entries)
+  const done = new Set<string>()
+  // From behind, so that the places of the others stay the same. Of a key that is there twice, the last one counts.
+  for (const entry of found.toReversed()) {
+    const { key, from, to } = entry
+    const yaml = changes.get(key)
+    if (!changes.has(key) || (done.has(key) && yaml !== undefined)) continue
+    lines.splice(from, to - from, ...replaceEntry(lines, entry, yaml))
+    done.add(key)
+  }
+  const added = writeEntries(entries.filter(([key]) => !done.has(key)))
+  lines.push(...added.map((line) => line + lineEndOf(opening)))
+  const body = text.slice(block.length)
+  return lines.some((line) => line.trim()) ? [opening, ...lines, closing].join('') + body : body
 }

@@ -1,5 +1,6 @@
 import { fenceWalker } from './fences.ts'
-import { frontMatterLength, frontMatterOf } from './front-matter.ts'
+import { frontMatterLength } from './front-matter.ts'
+import { readFrontMatterTexts } from './read-front-matter.ts'
 import { scheduleBlockLines } from './schedule.ts'
 import type { TaskMetadata } from './task-metadata.ts'
 import {
@@ -42,12 +43,23 @@ export const DB_PRIORITIES: Record<TaskPriority, DbTaskPriority> = {
 
 const NOTE_STATUSES = { TODO: 'todo', IN_PROGRESS: 'in_progress', DONE: 'done', CANCELLED: 'cancelled' } as const
 
-const TASKS_OFF = /^tasks:[^\S\n]*(?:false|no|off)[^\S\n]*$/im
+/** What a note's front matter says about its tasks, in lower case; undefined when it doesn't mention them. */
+export function readTasksKey(text: string): string | undefined {
+  const written = Object.entries(readFrontMatterTexts(text)).find(([key]) => key.toLowerCase() === 'tasks')
+  return written && String(written[1]).toLowerCase()
+}
+
+/** Whether a note's checkboxes are tasks. */
+export function readTasksMode(text: string): 'auto' | 'false' | 'default' {
+  const value = readTasksKey(text) ?? ''
+  if (['auto', 'true'].includes(value)) return 'auto'
+  return ['false', 'no', 'off'].includes(value) ? 'false' : 'default'
+}
 
 /** The tasks of a note's text, in line order. */
 export function parseNoteTaskLines(text: string, options: { globalFilter?: string } = {}): ParsedNoteTask[] {
   // Most notes hold no checkbox at all: they end here, without being split.
-  if (!/\[.\]/u.test(text) || TASKS_OFF.test(frontMatterOf(text))) return []
+  if (!/\[.\]/u.test(text) || readTasksMode(text) === 'false') return []
   const lines = text.split('\n')
   const globalFilter = options.globalFilter?.trim() ?? ''
   let planned: Set<number> | undefined
@@ -120,15 +132,6 @@ export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusio
 export function parseTasksOfNote(text: string, path: string, exclusion: TaskExclusionSettings): ParsedNoteTask[] {
   if (isInExcludedFolder(path, exclusion.folders) || isKanbanBoardPath(path)) return []
   return parseNoteTaskLines(text, exclusion)
-}
-
-/** What a note's front matter says about turning its checkboxes into tasks. */
-export function readTasksMode(text: string): 'auto' | 'false' | 'default' {
-  const end = text.startsWith('---') ? text.indexOf('---', 3) : -1
-  if (end === -1) return 'default'
-  const value = /^tasks:[^\S\n]*(auto|true|false|no|off)[^\S\n]*$/im.exec(text.slice(3, end))?.[1]?.toLowerCase()
-  if (!value) return 'default'
-  return value === 'auto' || value === 'true' ? 'auto' : 'false'
 }
 
 export function isAlwaysAutoTrack(path: string): boolean {

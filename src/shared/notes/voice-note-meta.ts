@@ -1,4 +1,4 @@
-import { frontMatterOf } from '../markdown/index.ts'
+import { readFrontMatterTexts } from '../markdown/index.ts'
 
 export interface VoiceNoteMeta {
   /** Leads from the vault to the recording. */
@@ -10,18 +10,12 @@ export interface VoiceNoteMeta {
 
 /** What a voice note says about its recording; null for other notes. */
 export function readVoiceNoteMeta(text: string): VoiceNoteMeta | null {
-  const fields = new Map(
-    frontMatterOf(text)
-      .split('\n')
-      .filter((line) => line.indexOf(':') > 0)
-      .map((line) => [line.slice(0, line.indexOf(':')).trim(), line.slice(line.indexOf(':') + 1).trim()]),
-  )
-  const audioPath = fields.get('audio')
-  if (fields.get('type') !== 'voice' || !audioPath) return null
-  const duration = Number(fields.get('duration_ms'))
+  const { type, audio, duration_ms, recorded_at } = readFrontMatterTexts(text)
+  if (type !== 'voice' || typeof audio !== 'string' || !audio) return null
+  const duration = Number(duration_ms)
   return {
-    audioPath,
+    audioPath: audio,
     durationMs: Number.isFinite(duration) && duration > 0 ? Math.round(duration) : 0,
-    recordedAt: Date.parse(fields.get('recorded_at') ?? '') || 0,
+    recordedAt: Date.parse(String(recorded_at)) || 0,
   }
 }

@@ -1,3 +1,4 @@
+import { writeFrontMatterValue } from '#shared/markdown/index.ts'
 import { localDateKey } from '#shared/paths/index.ts'
 import { TRANSCRIPT_MARKER } from '../../indexing/voice-sidecar.ts'
 
@@ -69,7 +70,7 @@ type: voice
 recorded_at: ${new Date(note.recordedAt).toISOString()}
 duration_ms: ${note.durationMs}
 duration: ${formatDurationLabel(note.durationMs)}
-audio: ${note.audio}
+audio: ${writeFrontMatterValue(note.audio)}
 ---
 # ${note.title}
 

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 
 export interface NoteChunk {
   /** From 0, in text order. */
@@ -20,11 +21,6 @@ const HEADING = /^#{1,6}[^\S\n]+\S.*$/gm
 
 function chunkHash(text: string): string {
   return createHash('sha256').update(text).digest('hex').slice(0, 16)
-}
-
-function withoutFrontMatter(text: string): string {
-  const end = text.startsWith('---') ? text.indexOf('---', 3) : -1
-  return end === -1 ? text : text.slice(end + 3)
 }
 
 interface Section {

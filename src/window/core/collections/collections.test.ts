@@ -9,7 +9,6 @@ import type { CollectionDefinition, CollectionEntryInput, CollectionField } from
 import { collectionsController as collections } from './index.ts'
 import { readCollectionEntry } from './entry-note.ts'
 import { displayFieldValue, formatFieldValue, readFieldValue } from './field-values.ts'
-import { readFrontMatter, yamlScalar } from './read-front-matter.ts'
 
 let index: IndexDatabase
 let fake: FakeBridge
@@ -50,33 +49,6 @@ const stored = (definition: CollectionDefinition) => ({
 })
 const film = (name: string, year?: number): CollectionEntryInput => ({ name, cover: null, values: { year } })
 const manual = { source: 'manual', existing: [] } as const
-
-test('the front matter that people write', () => {
-  const text = note(
-    `title: Hello # greeting\nquoted: "a \\"b\\""\nsingle: 'It''s'\nflow: [a, "b, c", It's, 'd']\nyes: yes\nTRUE: TRUE\n` +
-      `list:\n- Drama\n\n- "1917"\nmixed:\n  - One\n  plain\nfolded: >\n  a\n  b\nliteral: |\n  a\n  b\nnothing:\n# mine\n` +
-      `n: 12.50\nid: 007\nlink: [[Ann Lee]]\nn:13\n`,
-  )
-  expect(readFrontMatter(text)).toEqual({
-    title: 'Hello',
-    quoted: 'a "b"',
-    single: "It's",
-    flow: ['a', 'b, c', "It's", 'd'],
-    yes: 'yes',
-    TRUE: true,
-    list: ['Drama', '1917'],
-    mixed: '- One\nplain',
-    folded: 'a b',
-    literal: 'a\nb',
-    nothing: null,
-    n: 12.5,
-    id: '007',
-    link: '[[Ann Lee]]',
-  })
-  for (const plain of ['Want to watch', 'Sci-Fi', 'Élan', 'فيلم']) expect(yamlScalar(plain)).toBe(plain)
-  for (const quoted of ['1917', 'yes', 'Society & Culture', '', 'https://a.b', ' a', 'a\tb', '~', '-1'])
-    expect(yamlScalar(quoted)).toBe(JSON.stringify(quoted))
-})
 
 test.each<[Partial<CollectionField>, unknown, unknown]>([
   [fieldOf('rating'), '★★★½', 3.5],

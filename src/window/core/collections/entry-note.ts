@@ -1,4 +1,4 @@
-import { writeFrontMatterKeys } from '#shared/markdown/index.ts'
+import { readFrontMatterTexts, writeFrontMatterKeys, yamlScalar } from '#shared/markdown/index.ts'
 import { isBelow, noteBaseName, safeFileName } from '#shared/paths/index.ts'
 import type {
   CollectionDefinition,
@@ -9,7 +9,6 @@ import type {
 } from './collection-types.ts'
 import { formatFieldValue, formatLink, linkTarget, readFieldValue, valueText } from './field-values.ts'
 import { matchText } from './match-text.ts'
-import { readFrontMatter, yamlScalar } from './read-front-matter.ts'
 
 type YamlEntry = [key: string, yaml: string | undefined]
 type NamedDefinition = Pick<CollectionDefinition, 'id' | 'name'>
@@ -25,7 +24,7 @@ export function readCollectionEntry(
   path: string,
   text: string,
 ): CollectionEntry | null {
-  const said = readFrontMatter(text)
+  const said = readFrontMatterTexts(text)
   const collections = collectionNames(said.collection)
   if (!collections.some((name) => isNameOf(definition, name))) return null
   return {
@@ -66,7 +65,7 @@ export function patchEntryNote(definition: CollectionDefinition, text: string, p
 }
 
 export function renameEntryCollection(text: string, definition: NamedDefinition, newName: string): string {
-  const names = collectionNames(readFrontMatter(text).collection)
+  const names = collectionNames(readFrontMatterTexts(text).collection)
   if (!names.some((name) => isNameOf(definition, name))) return text
   const written = [...new Set(names.map((name) => yamlScalar(isNameOf(definition, name) ? newName : name)))]
   return writeFrontMatterKeys(text, [['collection', written.length > 1 ? `[${written.join(', ')}]` : written[0]]])
@@ -79,7 +78,7 @@ export function moveEntryCoverPaths(
   oldFolder: string,
   newFolder: string,
 ): string {
-  const said = readFrontMatter(text)
+  const said = readFrontMatterTexts(text)
   const images = definition.fields.filter(({ type }) => type === 'image').map(({ key }) => key)
   const moved = ['cover', ...images].flatMap((key): YamlEntry[] => {
     const target = linkTarget(said[key])

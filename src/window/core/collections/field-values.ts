@@ -1,6 +1,6 @@
+import { yamlScalar } from '#shared/markdown/index.ts'
 import { localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import type { CollectionField, FieldValue, ParsedFieldValue } from './collection-types.ts'
-import { yamlScalar } from './read-front-matter.ts'
 
 const MOST_STARS = 5
 

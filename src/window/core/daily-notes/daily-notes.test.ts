@@ -130,7 +130,7 @@ test.each([
 })
 
 test.each([
-  ['---\nmood: "4"\nmood_label: "so so" \n---\n', { moodLabel: '"so so"' }],
+  ['---\nmood: "4"\nmood_label: "so so" \nmood_tags:\n- b\n---\n', { mood: 4, moodLabel: 'so so', moodTags: ['b'] }],
   ["---\r\nmood: 4.5\r\nmood_tags: ['a', ]\r\n---\r\nmood: 1", { mood: 4, moodTags: ['a'] }],
   ['mood: 4\n---\n', {}],
 ])('the mood in %j', (text, mood) => expect(readMoodFrontMatter(text)).toEqual(mood))

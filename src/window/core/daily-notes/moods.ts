@@ -1,4 +1,4 @@
-import { frontMatterLength, mergeFrontMatter } from '#shared/markdown/index.ts'
+import { mergeFrontMatter, readFrontMatterTexts } from '#shared/markdown/index.ts'
 import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
@@ -30,21 +30,13 @@ export interface NoteMood {
 
 /** What the front matter says about the day. */
 export function readMoodFrontMatter(text: string): NoteMood {
-  const found: NoteMood = {}
-  if (!text.startsWith('---')) return found
-  const lines = text.split(/\r?\n/)
-  const front = lines.slice(0, frontMatterLength(lines)).join('\n')
-  const mood = /^mood:[ \t]*(\d+)/m.exec(front)
-  const label = /^mood_label:(.*)$/m.exec(front)
-  const tags = /^mood_tags:[ \t]*\[([^\]\n]*)\]/m.exec(front)
-  if (mood) found.mood = Number(mood[1])
-  if (label) found.moodLabel = label[1]!.trim()
-  if (tags)
-    found.moodTags = tags[1]!
-      .split(',')
-      .map((tag) => tag.trim().replace(/^["']|["']$/g, ''))
-      .filter(Boolean)
-  return found
+  const { mood, mood_label: moodLabel, mood_tags: moodTags } = readFrontMatterTexts(text)
+  const level = typeof mood === 'string' && /^\d+/.exec(mood)
+  return {
+    ...(level && { mood: Number(level[0]) }),
+    ...(typeof moodLabel === 'string' && { moodLabel }),
+    ...(Array.isArray(moodTags) && { moodTags }),
+  }
 }
 
 export const moodService = {

@@ -1,3 +1,4 @@
+import { frontMatterOf } from '#shared/markdown/index.ts'
 import { parseScene, type ExcalidrawScene } from './scene.ts'
 import { textSection, updateTextSection } from './text-section.ts'
 
@@ -8,7 +9,6 @@ export interface Compressor {
 }
 
 const FENCE = '```compressed-json\n'
-const frontMatter = /^---\n(?:[^]*?\n)?---(?=\n|$)/
 const defaultFrontMatter = '---\n\nexcalidraw-plugin: parsed\ntags: [excalidraw]\n\n---'
 const warning = '==⚠  Switch to EXCALIDRAW VIEW in the MORE OPTIONS menu of this document. ⚠=='
 const textHeading = /^##? Text Elements\n/gm
@@ -64,16 +64,16 @@ export async function buildExcalidrawMarkdown(
   known: ExcalidrawScene | null = null,
 ): Promise<string> {
   const payload = await compressor.compressToBase64(JSON.stringify(scene))
-  const [ownFrontMatter] = frontMatter.exec(previous) ?? []
+  const ownFrontMatter = frontMatterOf(previous).trimEnd()
   const place = findPayload(previous)
   const before = place && (known ?? (await parseExcalidrawMarkdown(previous, compressor)))
   if (before) {
     const text = withTexts(previous.slice(0, place.from), before, scene) + payload + previous.slice(place.to)
     return ownFrontMatter ? text : `${defaultFrontMatter}\n${text}`
   }
-  const rest = previous.slice(ownFrontMatter?.length).trim()
+  const rest = previous.slice(ownFrontMatter.length).trim()
   return [
-    ownFrontMatter ?? defaultFrontMatter,
+    ownFrontMatter || defaultFrontMatter,
     ...(rest ? [rest] : []),
     `${warning}\n\n\n# Excalidraw Data\n\n## Text Elements`,
     textSection(scene.elements),

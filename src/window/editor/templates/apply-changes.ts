@@ -3,7 +3,7 @@ import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
-import { FRONT_MATTER_ENTRY, mergeFrontMatter, type FrontMatterValue } from '#shared/markdown/index.ts'
+import { isFrontMatterKey, mergeFrontMatter, type FrontMatterValue } from '#shared/markdown/index.ts'
 import {
   forwardSlashPath,
   HIDDEN_NAME,
@@ -62,7 +62,7 @@ function toFrontMatterValue(value: unknown): FrontMatterValue {
 }
 
 async function changeFrontMatter(path: string, changes: readonly TemplateFrontMatterChange[]): Promise<void> {
-  const wrong = changes.find(({ key }) => FRONT_MATTER_ENTRY.exec(`${key}:`)?.[1] !== key)
+  const wrong = changes.find(({ key }) => !isFrontMatterKey(key))
   if (wrong) throw new Error(`"${wrong.key}" is no name for front matter`)
   const fields = changes.map((change) => [
     change.key,

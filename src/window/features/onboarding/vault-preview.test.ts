@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
-import { countWikilinks, extractNoteTags, scanVaultPreview } from './vault-preview.ts'
+import { countWikilinks, scanVaultPreview } from './vault-preview.ts'
 
 const DAY = 86_400_000
 const now = Date.parse('2026-05-20T12:00:00Z')
@@ -48,15 +48,6 @@ test('reads the newest notes of a folder, and tells what it holds', async () => 
 
 test('an empty folder has neither an oldest nor a newest note', async () => {
   expect(await scanVaultPreview([])).toMatchObject({ totalNotes: 0, oldestNote: null, newestNote: null })
-})
-
-test.each([
-  ['#Garden and #garden, #2026, a#b and #home/roof-1', ['garden', 'home/roof-1']],
-  ["---\ntitle: x\ntags: [One, 'two']\n---\n", ['one', 'two']],
-  ['---\ntags:\n  - First\n  - second\n---\n', ['first']],
-  ['---\ntags: never\nno end', []],
-])('tags of %j', (text, tags) => {
-  expect([...extractNoteTags(text)]).toEqual(tags)
 })
 
 test('counts links with and without other words', () => {

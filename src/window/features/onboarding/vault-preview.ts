@@ -2,6 +2,7 @@ import { notesController } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { noteRecords, type NoteRecord } from '#core/note-files/index.ts'
+import { collectNoteTags } from '#shared/markdown/index.ts'
 import { DAY_MS, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {
@@ -27,22 +28,6 @@ export async function scanVaultNotes(folder: string): Promise<NoteRecord[]> {
 
 export const countWikilinks = (text: string): number => text.match(/\[\[[^\]|]+(?:\|[^\]]+)?\]\]/g)?.length ?? 0
 
-function frontMatterTags(text: string): string[] {
-  const begin = /^---/m.exec(text)
-  if (!begin) return []
-  const tags = /^tags:\s*\[?([^\]\n]*)/gm
-  tags.lastIndex = begin.index + begin[0].length
-  const value = tags.exec(text)?.[1]
-  if (value === undefined || text.indexOf('\n---', tags.lastIndex) < 0) return []
-  return value.split(/[,\s]+/).map((tag) => tag.replace(/^["'-]+|["'-]+$/g, ''))
-}
-
-/** In lower case, each once. */
-export function extractNoteTags(text: string): Set<string> {
-  const inline = Array.from(text.matchAll(/(?:^|\s)#([A-Za-z][\w/-]*)/g), (match) => match[1]!)
-  return new Set([...inline, ...frontMatterTags(text)].filter(Boolean).map((tag) => tag.toLowerCase()))
-}
-
 /** What a folder holds, from its listing and the newest notes, which come first in `entries`. */
 export async function scanVaultPreview(
   entries: readonly NoteRecord[],
@@ -63,7 +48,7 @@ export async function scanVaultPreview(
           const text = await read(path)
           if (!text) return
           wikilinkCount += countWikilinks(text)
-          for (const tag of extractNoteTags(text)) tags.add(tag)
+          for (const tag of collectNoteTags(text)) tags.add(tag)
           if (kind === 'recent')
             actionItems7d += extractChecklistItems(text, path, name).filter(({ checked }) => !checked).length
         } catch (error) {

@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { readFrontMatterLines, withoutFrontMatter } from '#shared/markdown/index.ts'
 
 const SLIDE_THEME_NAME = 'yorv'
 
@@ -11,12 +11,8 @@ const defaults = { marp: 'true', theme: SLIDE_THEME_NAME, paginate: 'true' }
 
 /** The note with a front matter that holds nothing but directives for its slides. */
 export function normalizeSlideFrontMatter(markdown: string): string {
-  const text = withoutFrontMatter(markdown)
-  const kept = new Map<string, string>()
-  for (const line of markdown.slice(0, markdown.length - text.length).split(/\r?\n/)) {
-    const key = /^([a-z_]\w*)\s*:/i.exec(line)?.[1]
-    if (key && directives.has(key)) kept.set(key, line)
-  }
+  const kept = new Map([...readFrontMatterLines(markdown)].filter(([key]) => directives.has(key)))
   const missing = Object.entries(defaults).filter(([key]) => !kept.has(key))
-  return ['---', ...missing.map(([key, value]) => `${key}: ${value}`), ...kept.values(), '---', '', text].join('\n')
+  const lines = [...missing.map(([key, value]) => `${key}: ${value}`), ...kept.values()]
+  return ['---', ...lines, '---', '', withoutFrontMatter(markdown)].join('\n')
 }

@@ -1,10 +1,10 @@
-import { parseFrontMatter } from '#shared/markdown/index.ts'
+import { readFrontMatter } from '#shared/markdown/index.ts'
 import type { TemplateWorkerContext } from '../messages.ts'
 import { tellWindow } from '../window-requests.ts'
 
 /** `tp.frontmatter`: the note's own, with what the script has set. */
 export function tpFrontmatterModule({ activeNoteContent }: TemplateWorkerContext): object {
-  const values = parseFrontMatter(activeNoteContent ?? '').frontmatter
+  const values: Record<string, unknown> = readFrontMatter(activeNoteContent ?? '')
   const methods: Record<string, unknown> = {
     set(key: unknown, value: unknown) {
       const name = String(key)
