@@ -74,22 +74,20 @@ function readEntry(lines: readonly string[], from: number): FrontMatterEntry | n
   if (!written) return null
   const rest = line.slice(written.length + 1)
   const inline = rest.trim()
-  const entry = {
-    key: readQuoted(written.trim()),
-    head: `${written}:${(inline && /^\s*/.exec(rest)![0]) || ' '}`,
-    from,
-  }
+  const key = readQuoted(written.trim())
+  const head = `${written}:${(inline && rest.slice(0, rest.indexOf(inline))) || ' '}`
   const closing = /^["'[{]/.test(inline) ? findClosing(lines, from, inline) : 0
   const isQuoted = closing > from + 1 && /^["']/.test(inline)
   const first = isQuoted ? inline : withoutComment(inline)
   const isBlock = BLOCK_TEXT.test(first)
   const to = closing || findEnd(lines, from, first)
-  const below = lines.slice(from + 1, to)
+  const below = to > from + 1 ? lines.slice(from + 1, to) : []
   const comment = first ? inline.slice(first.length) : inline && ` ${inline}`
-  if (!first || isBlock) return { ...entry, value: first, comment, below, isText: isBlock, to }
+  const entry = { key, head, value: first, comment, below, isText: isBlock || isQuoted, from, to }
+  if (!first || isBlock || !below.length) return entry
   const others = below.map((other) => (isQuoted ? other : withoutComment(other)).trim())
   const value = [first, ...others].filter(Boolean).join(' ')
-  return { ...entry, value: isQuoted ? withoutComment(value) : value, comment, below: [], isText: isQuoted, to }
+  return { ...entry, value: isQuoted ? withoutComment(value) : value, below: [] }
 }
 
 /** The entries in the lines between the first and the last one of a note's front matter. */

@@ -4,7 +4,8 @@ export type FrontMatterValue = FrontMatterScalar | readonly FrontMatterScalar[]
 
 const QUOTED = /^(?:"(?:\\.|[^"\\])*"|'(?:[^']|'')*')$/
 /** An apostrophe within a word is no quote. */
-const COVERED = /(?<=(?:^|[[{,])\s*)(?:"(?:\\.|[^"\\])*"|'(?:[^']|'')*')(?=\s*(?:$|[\]},]|\s#))|\[\[[^[\]]*\]\]/g
+const COVERED =
+  /(?=["'])(?<=(?:^|[[{,])\s*)(?:"(?:\\.|[^"\\])*"|'(?:[^']|'')*')(?=\s*(?:$|[\]},]|\s#))|\[\[[^[\]]*\]\]/g
 const COMMENT = /(?<!\S)#(?:\s|$)/
 const LIST = /^\[(?:[^[\]]|\[[^[\]]*\])*\]$/
 const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d+)?$/
@@ -14,6 +15,7 @@ export const coverQuoted = (written: string): string => written.replace(COVERED,
 
 /** "#tag" is no comment. */
 export function withoutComment(written: string): string {
+  if (!written.includes('#')) return written
   const at = coverQuoted(written).search(COMMENT)
   return at < 0 ? written : written.slice(0, at).trimEnd()
 }
@@ -32,6 +34,7 @@ export function readQuoted(written: string): string {
 
 /** The items of a list in brackets; null for any other value. */
 export function readInlineList(written: string): string[] | null {
+  if (!written.startsWith('[')) return null
   const covered = coverQuoted(written)
   if (!LIST.test(covered)) return null
   const items = covered.slice(1, -1).matchAll(/[^,]+/g)
