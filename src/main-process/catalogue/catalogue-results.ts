@@ -2,8 +2,19 @@ import { z } from 'zod'
 import type { CatalogueProvider, CatalogueResult } from '#shared/channels/index.ts'
 import { filmRuntimeMinutes, infoboxField, infoboxList } from './infobox.ts'
 
+/** Longer than any address. Searching much longer texts could take seconds. */
+const MOST_CHARACTERS = 4000
+const MOST_WIKITEXT = 100_000
+
+const textUpTo = (length: number) =>
+  z
+    .string()
+    .overwrite((value) => value.slice(0, length).trim())
+    .min(1)
+    .optional()
+    .catch(undefined)
 /** In an answer whatever is missing or malformed counts as absent. */
-const text = z.string().trim().min(1).optional().catch(undefined)
+const text = textUpTo(MOST_CHARACTERS)
 const number = z.number().optional().catch(undefined)
 const list = <Item extends z.ZodType>(item: Item) => z.array(item).catch([])
 
@@ -18,7 +29,7 @@ const filmsSchema = z.object({
           description: text,
           fullurl: text,
           thumbnail: z.object({ source: text }).optional().catch(undefined),
-          revisions: list(z.object({ slots: z.object({ main: z.object({ content: text }) }) })),
+          revisions: list(z.object({ slots: z.object({ main: z.object({ content: textUpTo(MOST_WIKITEXT) }) }) })),
         }),
       ),
     })

@@ -136,6 +136,12 @@ test('the ways in which fields of an infobox are written', () => {
   expect(filmRuntimeMinutes(box('runtime', '{{runtime|95}}'))).toBe(95)
 })
 
+test('a description of any length is read at once', { timeout: 5000 }, async () => {
+  const description = `${'by '.repeat(60_000)}\n.`
+  send.mockResolvedValue(Response.json({ query: { pages: [{ pageid: 1, title: 'Up', description }] } }))
+  expect(await lookup('wikipedia-film', 'up')).toMatchObject({ results: [{ name: 'Up' }] })
+})
+
 test('a search that is refused, or fails, says so', async () => {
   for (const query of [' ', 'x'.repeat(201)]) {
     expect(await lookup('openlibrary', query)).toEqual({ results: [], error: 'invalid input' })

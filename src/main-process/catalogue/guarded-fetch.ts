@@ -1,3 +1,4 @@
+import { fetchService } from '../fetch-service.ts'
 import type { ServiceAddresses } from '../service-addresses.ts'
 
 const MOST_REDIRECTS = 3
@@ -36,7 +37,7 @@ export async function guardedFetch(address: string, isAllowed: HostRule, website
     let url = new URL(address)
     for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
       if (!isAllowed(url)) throw new Error('Host not allowed')
-      const response = await fetch(url, { headers, signal, redirect: 'manual' })
+      const response = await fetchService(url, { headers, signal })
       if (response.status < 300 || response.status > 399) return response
       await response.body?.cancel()
       const location = response.headers.get('location')

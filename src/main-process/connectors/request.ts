@@ -1,3 +1,5 @@
+import { fetchService } from '../fetch-service.ts'
+
 const REQUEST_TIMEOUT = 30_000
 const SHOWN_CHARACTERS = 200
 
@@ -6,7 +8,7 @@ export const bearer = (accessToken: string) => ({ Authorization: `Bearer ${acces
 /** Asks a vendor, which may not keep the caller waiting for ever. */
 export async function ask(url: string, init: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
+    return await fetchService(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT) })
   } catch (cause) {
     // Users read this, and "fetch failed" tells them nothing.
     throw new Error(`${new URL(url).host} could not be reached`, { cause })

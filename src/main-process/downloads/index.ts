@@ -15,8 +15,10 @@ export async function digestOf(path: string, signal?: AbortSignal): Promise<stri
 interface Saving {
   /** What the file holds already; the body is its rest. Without it the file is written anew. */
   from?: number
+  /** The download ends with an error before the file gets larger. */
+  mostBytes: number
   signal?: AbortSignal
-  /** Hears how large the file gets with each piece, before that is written; what it throws ends the download. */
+  /** Hears how large the file gets with each piece. */
   onBytes?(size: number): void
 }
 
@@ -24,12 +26,13 @@ interface Saving {
 export async function saveBody(
   body: NonNullable<Response['body']>,
   path: string,
-  { from = 0, signal, onBytes }: Saving = {},
+  { from = 0, mostBytes, signal, onBytes }: Saving,
 ): Promise<number> {
   let size = from
   async function* count(pieces: AsyncIterable<Uint8Array>) {
     for await (const piece of pieces) {
       size += piece.length
+      if (size > mostBytes) throw new Error('download larger than expected')
       onBytes?.(size)
       yield piece
     }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { dirname } from 'node:path'
 import { z } from 'zod'
 import { createSerialQueue } from '#shared/serial-queue.ts'
+import { fetchService } from '../fetch-service.ts'
 import { LINK_VALUE } from '../shell/deep-links.ts'
 
 const REDEEM_TIMEOUT = 3000
@@ -56,7 +57,7 @@ export const redeemAttributionHandoff =
   (endpoint: string | undefined) =>
   async (handoff: string, installationId: string): Promise<unknown> => {
     if (!endpoint) throw new Error('No attribution endpoint is configured')
-    const response = await fetch(new URL('/attribution/redeem', endpoint), {
+    const response = await fetchService(new URL('/attribution/redeem', endpoint), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ handoff, installation_id: installationId }),

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { parse } from 'node:path'
 import { type CrashEvent, scrubCrashEvent } from '#shared/crash-reports/index.ts'
+import { fetchService } from '../fetch-service.ts'
 import type { WindowKind, WindowReports } from '../shell/window-visibility.ts'
 
 type CrashEnvironment = 'production' | 'development'
@@ -102,7 +103,7 @@ export interface CrashReportOptions {
 }
 
 const sendEvent = (endpoint: string, event: MainCrashEvent) =>
-  fetch(endpoint, {
+  fetchService(endpoint, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(event),

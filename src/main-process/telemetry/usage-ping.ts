@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DAY_MS } from '#shared/paths/index.ts'
+import { fetchService } from '../fetch-service.ts'
 import type { GetSetting } from '../settings/index.ts'
 
 const TIMEOUT = 10_000
@@ -66,7 +67,7 @@ export const createUsagePing =
       accentColor: getSetting('appearance.accentColor', 'orange'),
     }
     try {
-      const response = await fetch(new URL('/', endpoint), {
+      const response = await fetchService(new URL('/', endpoint), {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(body),

@@ -1,4 +1,5 @@
 import { errorText } from '#shared/result.ts'
+import { fetchService } from '../../fetch-service.ts'
 import { serviceAddresses } from '../../service-addresses.ts'
 import { ManagedAIError } from '../providers/ai-error.ts'
 import type { AIConfig } from '../providers/types.ts'
@@ -46,7 +47,7 @@ export async function sendManagedRequest(
   if (!account.sessionToken)
     throw new ManagedAIError('Managed AI: missing session token', { errorType: 'auth', transient: false })
   try {
-    return await fetch(base + path, {
+    return await fetchService(base + path, {
       method: body ? 'POST' : 'GET',
       headers: {
         Authorization: `Bearer ${account.sessionToken}`,

@@ -2,6 +2,7 @@ import type { CloudTranscriber } from '#shared/channels/attachments.ts'
 import { readManagedSessionToken } from '../configuration/configuration.ts'
 import type { Context } from '../context.ts'
 import { sendManagedRequest } from '../managed/request.ts'
+import { fetchService } from '../../fetch-service.ts'
 import { serviceAddresses } from '../../service-addresses.ts'
 
 export interface CloudTranscriptionRequest {
@@ -68,7 +69,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
     if (code) body.set('language', code)
     const headers = { Authorization: `Bearer ${key}` }
     const url = `${serviceAddresses().openAI}/audio/transcriptions`
-    const response = await fetch(url, { method: 'POST', headers, body, signal })
+    const response = await fetchService(url, { method: 'POST', headers, body, signal })
     await refuse(response, 'OpenAI Whisper', key)
     return response.text()
   }
@@ -83,7 +84,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
       ' Return only the transcript text - no preamble, no explanation, no quotes around it. If nothing is said, return an empty string.'
     const contents = [{ parts: [{ text: prompt }, { inlineData: { mimeType, data: toBase64(bytes) } }] }]
     const url = `${serviceAddresses().gemini}/v1beta/models/${GEMINI_MODEL}:generateContent?key=${encodeURIComponent(key)}`
-    const response = await fetch(url, {
+    const response = await fetchService(url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ contents }),

@@ -1,4 +1,5 @@
 import type Anthropic from '@anthropic-ai/sdk'
+import { fetchService } from '../../fetch-service.ts'
 import { BlockedAnswerError, describeErrorClasses } from './ai-error.ts'
 import { fromVendorToolName, toVendorToolName } from './tool-names.ts'
 import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
@@ -9,7 +10,7 @@ const MAX_OUTPUT_TOKENS = 16_000
 async function createClient({ apiKey }: AIConfig): Promise<Anthropic> {
   const { default: Client, APIConnectionError, UnprocessableEntityError } = await import('@anthropic-ai/sdk')
   describeErrorClasses({ network: [APIConnectionError], parse: [UnprocessableEntityError] })
-  return new Client({ apiKey, maxRetries: 0 })
+  return new Client({ apiKey, maxRetries: 0, fetch: fetchService })
 }
 
 const request = ({ model }: AIConfig, system: string, turns: ChatTurn[]) => ({

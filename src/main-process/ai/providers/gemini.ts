@@ -1,4 +1,5 @@
 import type { GenerateContentParameters, GenerateContentResponse, GoogleGenAI, Schema } from '@google/genai'
+import { fetchService } from '../../fetch-service.ts'
 import { BlockedAnswerError } from './ai-error.ts'
 import { hasInputs } from './tool-names.ts'
 import type { AIConfig, AIToolDefinition, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
@@ -6,7 +7,7 @@ import type { AIConfig, AIToolDefinition, ChatTurn, ProviderAdapter, TokenUsage 
 async function createClient({ apiKey }: AIConfig): Promise<GoogleGenAI> {
   const { GoogleGenAI: Client } = await import('@google/genai')
   // A variable of the environment could send the user's notes to another service.
-  return new Client({ apiKey, vertexai: false })
+  return new Client({ apiKey, vertexai: false, httpOptions: { fetch: fetchService } })
 }
 
 const contents = (turns: ChatTurn[]) =>

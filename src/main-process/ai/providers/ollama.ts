@@ -1,5 +1,6 @@
 import { errorText } from '#shared/result.ts'
 import { OLLAMA_DEFAULT_URL } from '#shared/settings/index.ts'
+import { fetchService } from '../../fetch-service.ts'
 import { readStreamText } from './stream-text.ts'
 import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
 
@@ -33,7 +34,7 @@ function contextFor(characters: number, isAnswerAsLong: boolean): { options?: { 
 function send({ ollamaUrl, model }: AIConfig, systemPrompt: string, turns: ChatTurn[], more: Options) {
   const messages = [{ role: 'system', content: systemPrompt }, ...turns.map(({ role, content }) => ({ role, content }))]
   const characters = messages.reduce((sum, { content }) => sum + content.length, 0)
-  return fetch(`${addressOf(ollamaUrl)}/api/chat`, {
+  return fetchService(`${addressOf(ollamaUrl)}/api/chat`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ model, messages, ...more, ...contextFor(characters, more.format === 'json') }),
@@ -103,7 +104,7 @@ export interface OllamaModels {
 /** The models that the server offers. Never throws. */
 export async function listOllamaModels(url?: string): Promise<OllamaModels> {
   try {
-    const response = await fetch(`${addressOf(url)}/api/tags`, { signal: AbortSignal.timeout(5000) })
+    const response = await fetchService(`${addressOf(url)}/api/tags`, { signal: AbortSignal.timeout(5000) })
     if (!response.ok) return { ok: false, models: [], error: `HTTP ${response.status}` }
     const { models = [] } = (await response.json()) as { models?: { name?: unknown }[] }
     return { ok: true, models: models.map(({ name }) => name).filter((name) => typeof name === 'string') }

@@ -1,4 +1,5 @@
 import type OpenAI from 'openai'
+import { fetchService } from '../../fetch-service.ts'
 import { BlockedAnswerError, describeErrorClasses } from './ai-error.ts'
 import { fromVendorToolName, hasInputs, toVendorToolName } from './tool-names.ts'
 import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
@@ -6,7 +7,7 @@ import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts
 async function createClient({ apiKey }: AIConfig): Promise<OpenAI> {
   const { default: Client, APIConnectionError, UnprocessableEntityError } = await import('openai')
   describeErrorClasses({ network: [APIConnectionError], parse: [UnprocessableEntityError] })
-  return new Client({ apiKey, maxRetries: 0 })
+  return new Client({ apiKey, maxRetries: 0, fetch: fetchService })
 }
 
 const messages = (systemPrompt: string, turns: ChatTurn[]) => [

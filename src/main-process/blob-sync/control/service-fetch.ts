@@ -1,6 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
-import { buffer } from 'node:stream/consumers'
+import { Readable } from 'node:stream'
+import { limitResponse } from '#shared/limit-response.ts'
 import {
   createSyncServiceClient,
   type Fetcher,
@@ -9,6 +10,8 @@ import {
 } from '#shared/sync/service/index.ts'
 
 const STALLED_MS = 60_000
+/** The list of a large vault's files comes as one response. */
+const MOST_BYTES = 256 * 1024 * 1024
 const WITHOUT_BODY = new Set([204, 205, 304])
 
 /**
@@ -29,7 +32,8 @@ export const serviceFetch: Fetcher = (url, { method, headers, body, signal }) =>
       const received = Object.entries(response.headers).map(
         ([name, value]) => [name, String(value)] as [string, string],
       )
-      buffer(response)
+      limitResponse(new Response(Readable.toWeb(response) as ReadableStream), MOST_BYTES)
+        .arrayBuffer()
         .then((bytes) =>
           resolve(new Response(WITHOUT_BODY.has(status) ? null : bytes, { status, headers: new Headers(received) })),
         )

@@ -173,3 +173,12 @@ test('a failed push is tried again, and a change made meanwhile is sent with the
   await b.sync()
   expect(b.captures()).toEqual(['1 new /b/old.md'])
 })
+
+test('a service that promises more without end is left once its position stands still', async () => {
+  const a = createDevice('/a')
+  const page = { entities: [{ key: 'x', ciphertextB64: 'AAAA', updatedAt: 1, cursor: 1 }], cursor: 1, hasMore: true }
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const pull = vi.fn(async () => (pull.mock.calls.length > 10 ? Promise.reject(new Error('asked for ever')) : page))
+  service.client.pull = pull
+  await a.sync()
+})

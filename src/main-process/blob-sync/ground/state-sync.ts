@@ -136,9 +136,10 @@ async function pull(context: StateSyncContext): Promise<PulledState> {
       if (page.resyncRequired) return false
       const last = page.entities.at(-1)
       if (!last) return true
-      cursor = page.cursor ?? last.cursor
-      await take(page.entities, cursor)
-      if (!page.hasMore) return true
+      const next = page.cursor ?? last.cursor
+      await take(page.entities, next)
+      if (!page.hasMore || next <= cursor) return true
+      cursor = next
     }
   }
   async function takePage(entities: StateSyncEntity[], cursor: number): Promise<void> {

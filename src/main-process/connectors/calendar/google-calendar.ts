@@ -55,7 +55,8 @@ export function createGoogleCalendar(address: string, accessToken: string, accou
       if (!answer.ok) throw new CalendarApiError(answer.status, await answer.text().catch(() => ''))
       const page = pageSchema.parse(await answer.json())
       yield page.items
-      pageToken = page.nextPageToken
+      // The same page again would never end.
+      pageToken = page.nextPageToken === pageToken ? undefined : page.nextPageToken
     } while (pageToken)
   }
 

@@ -22,8 +22,8 @@ test('a download goes on where it was cut off, and what is wrong or damaged is r
     const { range } = request.headers
     requests.push(range ?? 'all')
     const from = Number(/\d+/.exec(range ?? '0'))
-    response.writeHead(from ? 206 : 200, { 'content-length': MODEL.length - from })
-    if (sent.length === MODEL.length) response.end(sent.subarray(from))
+    response.writeHead(from ? 206 : 200, { 'content-length': Math.max(MODEL.length, sent.length) - from })
+    if (sent.length >= MODEL.length) response.end(sent.subarray(from))
     else response.write(sent)
     cutOff = () => response.destroy()
   })
@@ -37,11 +37,14 @@ test('a download goes on where it was cut off, and what is wrong or damaged is r
   const pinned = {
     modelName: 'small',
     revision: 'abc',
-    files: [{ name: 'model.onnx', from: 'onnx/model.onnx', sha256 }],
+    files: [{ name: 'model.onnx', from: 'onnx/model.onnx', sha256, mostBytes: MODEL.length }],
   }
   const provide = () => provideModel(folder, pinned, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
   const file = join(folder, 'small/model.onnx')
 
+  sent = Buffer.alloc(2 * MODEL.length)
+  await expect(provide()).rejects.toThrow('download larger than expected')
+  rmSync(`${file}.partial`)
   sent = Buffer.alloc(MODEL.length, 'other')
   await expect(provide()).rejects.toThrow('checksum mismatch')
   sent = MODEL.subarray(0, 500_000)
@@ -57,5 +60,5 @@ test('a download goes on where it was cut off, and what is wrong or damaged is r
   await provide()
   expect(readFileSync(file).equals(MODEL)).toBe(true)
   const address = '/small/resolve/abc/onnx/model.onnx'
-  expect(requests).toEqual([address, 'all', address, 'all', address, 'bytes=500000-', address, 'all'])
+  expect(requests).toEqual([address, 'all', address, 'all', address, 'all', address, 'bytes=500000-', address, 'all'])
 })

@@ -8,6 +8,8 @@ interface ModelFile {
   /** Where it lies in the model's folder at the hub. */
   from: string
   sha256: string
+  /** Somewhat more than it has. */
+  mostBytes: number
 }
 
 /** One state of a model: what its makers publish later is another model, whose vectors don't compare with these. */
@@ -26,24 +28,26 @@ export const SENTENCE_MODEL: PinnedModel = {
       name: 'vocab.txt',
       from: 'vocab.txt',
       sha256: '07eced375cec144d27c900241f3e339478dec958f92fddbc551f295c992038a3',
+      mostBytes: 250_000,
     },
     {
       name: 'model.onnx',
       from: 'onnx/model.onnx',
       sha256: '6fd5d72fe4589f189f8ebc006442dbb529bb7ce38f8082112682524616046452',
+      mostBytes: 100_000_000,
     },
   ],
 }
 
 /** A download that was cut off goes on where it ended. */
-async function download(address: string, target: string, sha256: string): Promise<void> {
+async function download(address: string, target: string, { sha256, mostBytes }: ModelFile): Promise<void> {
   const partial = `${target}.partial`
   const begun = statSync(partial, { throwIfNoEntry: false })?.size ?? 0
   const answer = await fetch(address, begun ? { headers: { range: `bytes=${begun}-` } } : {})
   // Nothing is left to send when only the renaming was missing.
   if (answer.status !== 416) {
     if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status} from ${new URL(answer.url).host}`)
-    await saveBody(answer.body, partial, { from: answer.status === 206 ? begun : 0 })
+    await saveBody(answer.body, partial, { from: answer.status === 206 ? begun : 0, mostBytes })
   }
   if ((await digestOf(partial)) !== sha256) {
     rmSync(partial)
@@ -60,10 +64,11 @@ export async function provideModel(
 ): Promise<string> {
   const folder = join(cacheFolder, modelName)
   mkdirSync(folder, { recursive: true })
-  for (const { name, from, sha256 } of files) {
+  for (const file of files) {
+    const { name, from, sha256 } = file
     const target = join(folder, name)
     if (existsSync(target) && (await digestOf(target)) === sha256) continue
-    await download(`${hub}/${modelName}/resolve/${revision}/${from}`, target, sha256)
+    await download(`${hub}/${modelName}/resolve/${revision}/${from}`, target, file)
   }
   return folder
 }

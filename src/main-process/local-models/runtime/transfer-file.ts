@@ -58,11 +58,9 @@ export async function transferFile(
 
   await saveBody(body, target, {
     from,
+    mostBytes: downloadBytes,
     signal,
-    onBytes(size) {
-      if (size > downloadBytes) throw new Error('Runtime download exceeds verified size')
-      onBytes(size)
-    },
+    onBytes,
   })
   if (await isComplete()) return
   if ((await sizeOf(target)) === downloadBytes) await rm(target)

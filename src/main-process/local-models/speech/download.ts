@@ -24,7 +24,10 @@ export function createWhisperDownloads({ dataFolder, sources, models = WHISPER_M
     const answer = await fetch(address)
     if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status} from ${address.host}`)
     const total = Number(answer.headers.get('content-length')) || approxBytes
-    const size = await saveBody(answer.body, target, { onBytes: (received) => onProgress(received, total) })
+    const size = await saveBody(answer.body, target, {
+      mostBytes: approxBytes * 1.1,
+      onBytes: (received) => onProgress(received, total),
+    })
     if (size < approxBytes / 2) throw new Error('download truncated')
     if ((await digestOf(target)) !== sha256) throw new Error('checksum mismatch')
   }

@@ -54,6 +54,7 @@ test('a model comes from the first source that has it whole', async () => {
     '/whole': whole,
     '/other': Buffer.alloc(100_000),
     '/cut': Buffer.alloc(40_000),
+    '/endless': Buffer.alloc(200_000),
   }
   const server = createServer(({ url }, response) => {
     const answer = answers[dirname(url!)]
@@ -77,6 +78,7 @@ test('a model comes from the first source that has it whole', async () => {
   expect(await download('whole-not', 'missing')).toEqual({ success: false, error: `HTTP 404 from ${host}` })
   expect(await download('missing', 'cut')).toEqual({ success: false, error: 'download truncated' })
   expect(await download('cut', 'other')).toEqual({ success: false, error: 'checksum mismatch' })
+  expect(await download('endless')).toEqual({ success: false, error: 'download larger than expected' })
   expect(readdirSync(dirname(path))).toEqual([])
   expect(await download('missing', 'other', 'whole')).toEqual({ success: true })
   expect(progress).toHaveBeenLastCalledWith(whole.length, whole.length)

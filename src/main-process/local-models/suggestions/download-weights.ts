@@ -35,7 +35,7 @@ async function downloadModelWeights(
     if (!answer.ok || !answer.body) throw new Error(`model download failed (${answer.status})`)
     if (answer.status !== 206) have = 0
     onBytes(have)
-    have = await saveBody(answer.body, partial, { from: have, signal, onBytes })
+    have = await saveBody(answer.body, partial, { from: have, mostBytes: weightBytes, signal, onBytes })
     if (have !== weightBytes) throw new Error(`model download incomplete (${have}/${weightBytes} bytes)`)
   }
   await rename(partial, weights)

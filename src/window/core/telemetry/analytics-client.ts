@@ -31,6 +31,7 @@ const postText = (url: string, body: string) =>
     body,
     keepalive: true,
     credentials: 'omit',
+    redirect: 'error',
   })
 
 function createAnalyticsClient(options: AnalyticsClientOptions): AnalyticsClient {

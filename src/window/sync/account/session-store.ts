@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { limitResponse } from '#shared/limit-response.ts'
 import type { Fetcher } from '#shared/sync/service/index.ts'
 import { bindingActions } from './binding-actions.ts'
 import { cloudVaultActions } from './cloud-vault-actions.ts'
@@ -26,7 +27,7 @@ export interface SessionStoreOptions {
   scheduler?: SyncScheduler
 }
 
-const request: Fetcher = (url, init) => fetch(url, init)
+const request: Fetcher = async (url, init) => limitResponse(await fetch(url, { ...init, redirect: 'error' }))
 
 export const createSyncSessionStore = ({
   port = syncStore,

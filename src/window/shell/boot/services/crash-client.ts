@@ -47,6 +47,7 @@ const post: Send = (endpoint, body) =>
     body,
     keepalive: true,
     credentials: 'omit',
+    redirect: 'error',
   })
 
 /** Sends what failed in this window, without a word of the user's. Without an endpoint it does nothing. */

@@ -21,6 +21,7 @@ export async function submitFeedback(
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body,
+      redirect: 'error',
     })
     if (status === 429) return refuse('Too many submissions. Please try again later.')
     return ok ? { success: true } : refuse(`Server error (${status})`)
