@@ -61,6 +61,7 @@ const layers = {
     // What knows neither notes nor windows.
     'folders.ts',
     'service-addresses.ts',
+    'fetch-service.ts',
     'downloads',
     'crypto',
     // Windows and the requests of their pages.
