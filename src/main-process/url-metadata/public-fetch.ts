@@ -9,6 +9,12 @@ const DNS_TIMEOUT = 1200
 const MOST_REQUESTS = 4
 
 const privateAddresses = new BlockList()
+/** Of IPv6; all others are local, reserved or lead through some tunnel. */
+const publicAddresses = new BlockList()
+/** The public ranges that hold IPv4 addresses: as the system writes them, and as a network without IPv4 does. */
+const MAPPED = '::ffff:'
+const TRANSLATED = '64:ff9b::'
+
 for (const [address, prefix] of [
   ['0.0.0.0', 8],
   ['10.0.0.0', 8],
@@ -16,24 +22,24 @@ for (const [address, prefix] of [
   ['127.0.0.0', 8],
   ['169.254.0.0', 16],
   ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
   ['192.168.0.0', 16],
   ['198.18.0.0', 15],
   ['224.0.0.0', 3],
 ] as const) {
   privateAddresses.addSubnet(address, prefix, 'ipv4')
+  for (const range of [MAPPED, TRANSLATED]) privateAddresses.addSubnet(range + address, 96 + prefix, 'ipv6')
 }
-for (const [address, prefix] of [
-  ['::', 127],
-  ['fc00::', 7],
-  ['fe80::', 10],
-] as const) {
-  privateAddresses.addSubnet(address, prefix, 'ipv6')
-}
+// Tunnels, whose addresses hold others.
+privateAddresses.addSubnet('2001::', 23, 'ipv6')
+privateAddresses.addSubnet('2002::', 16, 'ipv6')
 
-/** An IPv4 address within an IPv6 one is judged as what it is. */
+publicAddresses.addSubnet('2000::', 3, 'ipv6')
+for (const range of [MAPPED, TRANSLATED]) publicAddresses.addSubnet(`${range}0.0.0.0`, 96, 'ipv6')
+
 function isPrivateAddress(address: string): boolean {
-  const kind = isIP(address)
-  return kind !== 0 && privateAddresses.check(address, kind === 4 ? 'ipv4' : 'ipv6')
+  if (isIP(address) === 4) return privateAddresses.check(address, 'ipv4')
+  return !publicAddresses.check(address, 'ipv6') || privateAddresses.check(address, 'ipv6')
 }
 
 export interface Address {

@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, isIP } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { normalizeUrl } from '#shared/urls/index.ts'
@@ -19,11 +19,12 @@ test.each([
   expect(normalizeUrl(given)).toBe(normal)
 })
 
+const ADDRESSES: Record<string, string[]> = {
+  'half.example': ['93.184.215.14', '10.0.0.1'],
+  'link.example': ['fe80::1%eth0'],
+}
 const resolve = async (host: string) =>
-  (host === 'half.example' ? ['93.184.215.14', '10.0.0.1'] : ['93.184.215.14']).map((address) => ({
-    address,
-    family: 4,
-  }))
+  (ADDRESSES[host] ?? ['93.184.215.14']).map((address) => ({ address, family: isIP(address) }))
 
 test.each([
   ['http://me@example.org/', 'not allowed'],
@@ -33,14 +34,35 @@ test.each([
   ['http://127.1/', 'private address'],
   ['http://100.64.3.1/', 'private address'],
   ['http://169.254.1.1/', 'private address'],
-  ['http://[::1]/', 'private address'],
-  ['http://[fd00::1]/', 'private address'],
-  ['http://[febf::1]/', 'private address'],
-  ['http://[::ffff:127.0.0.1]/', 'private address'],
+  ...[
+    '::',
+    '::1',
+    '::127.0.0.1',
+    '::ffff:127.0.0.1',
+    '::ffff:0:127.0.0.1',
+    '64:ff9b::7f00:1',
+    '64:ff9b::10.0.0.1',
+    '64:ff9b:1::7f00:1',
+    '100::1',
+    '2001::1',
+    '2002:7f00:1::',
+    'fd00::1',
+    'febf::1',
+    'fec0::1',
+    'ff02::1',
+  ].map((address) => [`http://[${address}]/`, 'private address']),
   ['http://half.example/', 'private address'],
+  ['http://link.example/', 'private address'],
 ])('%s is refused', async (url, reason) => {
   await expect(assertPublicUrlTarget(url, resolve)).rejects.toThrow(reason)
 })
+
+test.each(['2606:4700::1111', '2a00:1450:4001::1', '64:ff9b::93.184.215.14', '::ffff:93.184.215.14'])(
+  '%s is public',
+  async (address) => {
+    expect(await assertPublicUrlTarget(`http://[${address}]/`)).toMatchObject({ family: 6 })
+  },
+)
 
 const redirecting =
   (to: (from: URL) => string | null): Send =>

@@ -18,6 +18,9 @@ async function callBack(query: (state: string) => string) {
     const back = searchParams.get('redirect_uri')!
     // Browsers ask for an icon, which must not end the sign-in.
     expect((await fetch(new URL('/favicon.ico', back))).status).toBe(404)
+    // Nor must a web page that knows the port.
+    for (const guess of ['error=access_denied', 'error=access_denied&state=wrong', 'state=wrong&code=1'])
+      expect((await fetch(`${back}?${guess}`)).status).toBe(400)
     answer = fetch(`${back}?${query(searchParams.get('state')!)}`)
     await answer
   }).catch((failure: Error) => failure)
@@ -26,12 +29,14 @@ async function callBack(query: (state: string) => string) {
 }
 
 test.each<[(state: string) => string, unknown[]]>([
-  [() => 'error=access_denied&state=wrong', [200, 'Connection cancelled', 'OAuthError', 'OAuth error: access_denied']],
   [
-    () => 'error=x&error_description=No+access',
+    (state) => `error=access_denied&state=${state}`,
+    [200, 'Connection cancelled', 'OAuthError', 'OAuth error: access_denied'],
+  ],
+  [
+    (state) => `error=x&error_description=No+access&state=${state}`,
     [200, 'Connection cancelled', 'OAuthError', 'OAuth error: x (No access)'],
   ],
-  [() => 'state=wrong&code=1', [400, 'Invalid state', 'OAuthError', 'State mismatch (possible CSRF)']],
   [(state) => `state=${state}`, [400, 'Missing code', 'OAuthError', 'No authorization code returned']],
   // The browser's part is done, so the tab can be closed; the caller gets the failure.
   [(state) => `state=${state}&code=1`, [200, 'Connected to Yorv', 'Error', '127.0.0.1:1 could not be reached']],

@@ -93,15 +93,13 @@ export function runOAuthLoopback(
       const { pathname, searchParams } = new URL(request.url, redirectUri)
       if (pathname !== '/callback') return reply(404, '<h1>Not found</h1>')
 
+      // Any web page can call this address: only who knows the state may end the sign-in.
+      if (searchParams.get('state') !== state) return reply(400, '<h1>Invalid state</h1>')
       const error = searchParams.get('error')
       if (error !== null) {
         const description = searchParams.get('error_description')
         reply(200, renderOAuthResultPage('Connection cancelled', cancelled))
         return fail(new OAuthError(`OAuth error: ${error}${description === null ? '' : ` (${description})`}`))
-      }
-      if (searchParams.get('state') !== state) {
-        reply(400, '<h1>Invalid state</h1>')
-        return fail(new OAuthError('State mismatch (possible CSRF)'))
       }
       const code = searchParams.get('code')
       if (!code) {
