@@ -25,6 +25,21 @@ async function filesWith(words: string[], folder: string): Promise<string[]> {
   return found
 }
 
+/** The browser stores the fields of a page now and then, all at once. */
+async function untilFieldsAreStored() {
+  const word = 'anything'
+  await yorv.page.evaluate((word) => {
+    const field = document.createElement('input')
+    field.autocomplete = 'on'
+    document.body.append(field)
+    field.focus()
+    document.execCommand('insertText', false, word)
+    field.blur()
+  }, word)
+  const sessions = join(yorv.data, 'chromium/Default/Sessions')
+  await yorv.until('the stored fields', async () => (await filesWith([word], sessions)).length)
+}
+
 async function open(name: string, words: string) {
   await yorv.page.getByRole('treeitem', { name, exact: true }).click()
   await yorv.page.locator('.cm-content', { hasText: words }).click()
@@ -50,7 +65,7 @@ async function unlock(name: string) {
 test('no file holds a word of a protected note, and yet what was typed outlives a kill', async () => {
   yorv = await Driver.start({
     notes: {
-      'Diary.md': 'zebrafinch\n![](pic.png)\n',
+      'Diary.md': 'zebrafinch\n![](pic.png)\n![](flamingoose.png)\n',
       'pic.png': 'pelicanaut',
       '.yorv/migration-backup-1.jsonl': changedLines,
     },
@@ -59,7 +74,7 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   const { page } = yorv
   await open('Diary', 'zebrafinch')
   await page.keyboard.type('The quokkamole calls the #wombatino.\n- [ ] Feed [[Capybarist]]\n')
-  const words = ['zebrafinch', 'pelicanaut', 'quokkamole', 'wombatino', 'Capybarist']
+  const words = ['zebrafinch', 'pelicanaut', 'quokkamole', 'wombatino', 'Capybarist', 'flamingoose']
   const safety = join(yorv.data, 'unsaved-texts')
   await yorv.until('the safety copy', async () => (await filesWith(['Capybarist'], safety)).length)
   await page.keyboard.press('Control+s')
@@ -74,9 +89,12 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await unlock('Diary')
   await open('Diary', 'zebrafinch')
   await yorv.page.keyboard.insertText('A plumbagofen grows. ')
+  await yorv.press('Control+f')
+  await yorv.page.keyboard.type('gazelloon')
+  await untilFieldsAreStored()
   await yorv.until('the sealed copy', async () => (await readdir(safety)).some((name) => !name.startsWith('.')))
   await yorv.kill()
-  expect(await filesWith([...words, 'plumbagofen'], yorv.folder)).toEqual([])
+  expect(await filesWith([...words, 'plumbagofen', 'gazelloon'], yorv.folder)).toEqual([])
   await yorv.launch()
   await unlock('Diary')
   await yorv.page.locator('.cm-content', { hasText: 'plumbagofen' }).waitFor()

@@ -23,7 +23,8 @@ export type AssetHandler = (request: AssetRequest) => Promise<AssetResponse>
 
 const plain = (status: number, body: string, headers: Record<string, string> = {}): AssetResponse => ({
   status,
-  headers: { 'Content-Type': 'text/plain', ...headers },
+  // The address alone may hold words of a protected note.
+  headers: { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store', ...headers },
   body,
 })
 

@@ -14,6 +14,8 @@ const textRules: [RegExp, string][] = [
   [new RegExp(`(%(?:3f|26)(?:${named})%3d)[^%\\s"'<>]*`, 'gi'), `$1${encodeURIComponent(REDACTED)}`],
   [/(Bearer\s+)[A-Za-z0-9._~+/=-]+/gi, `$1${REDACTED}`],
   [new RegExp(`((?:${named})\\s*[:=]\\s*)[A-Za-z0-9._~+/=-]{8,}`, 'gi'), `$1${REDACTED}`],
+  // Pictures that could not be loaded: protected notes may name them.
+  [/(yorv-asset:\/\/|\/vault\/)[^"'<>]+/gi, `$1${REDACTED}`],
 ]
 
 /** Takes secrets out of whatever goes into the log. */

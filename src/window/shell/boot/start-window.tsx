@@ -17,6 +17,7 @@ import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack } from './services/give-memory-back.ts'
+import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { loadStored } from './start-up.ts'
 import { WINDOW_MODE } from './window-mode.ts'
 
@@ -50,6 +51,7 @@ export function startWindow(root: HTMLElement) {
   addEventListener('error', ({ error }) => error && captureCrashException(error))
   addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
   followSettings()
+  keepFieldsPrivate()
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
   const draw = () =>
