@@ -1,5 +1,5 @@
 import { Lock, LockOpen } from 'lucide-react'
-import { useState, type FormEvent } from 'react'
+import { useId, useState, type FormEvent } from 'react'
 import { protectedFilesService } from '#core/notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
@@ -39,8 +39,9 @@ const METHODS = [
 
 /** Asks for what protects, opens or frees a note or folder. It stays open until that has worked. */
 export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCallbacks & { onClose(): void }) {
-  const { mode, path, info, onClose } = props
+  const { mode, path, info, isDirectory, onClose } = props
   const { title, action, notice } = textsOf(props)
+  const warningId = useId()
   const [error, setError] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [input, setInput] = useState<ProtectedItemInput>({
@@ -118,7 +119,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
               value={input.confirmation}
               onChange={(confirmation) => change({ confirmation })}
             />
-            <fieldset>
+            <fieldset aria-describedby={warningId}>
               <legend>Recovery questions</legend>
               {input.questions.map(({ question, answer }, at) => (
                 <div key={at}>
@@ -135,6 +136,10 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
                   />
                 </div>
               ))}
+              <p id={warningId} className="hint">
+                Whoever can answer both questions can open this {isDirectory ? 'folder' : 'file'} without the password,
+                so choose answers that nobody else knows.
+              </p>
             </fieldset>
           </>
         )}
