@@ -27,7 +27,13 @@ const cases: [from: string, to: string, code: string | null][] = [
   ['note.md', 'missing/new.md', 'ENOENT'],
 ]
 
-for (const rename of [renameNoReplace, renameInSteps]) {
+function withoutLinks(from: string, to: string) {
+  renameInSteps(from, to, () => {
+    throw Object.assign(new Error('EPERM: operation not permitted'), { code: 'EPERM', syscall: 'link' })
+  })
+}
+
+for (const rename of [renameNoReplace, renameInSteps, withoutLinks]) {
   test.each(cases)(`${rename.name}: %s to %s`, (from, to, code) => {
     const before = readdirSync(folder, { recursive: true }).sort()
     let result: string | null = null

@@ -52,19 +52,26 @@ export function renameNoReplace(from: string, to: string): void {
   if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) === 0) return
   const error = systemError(errno(), 'rename', from, to)
   // Some network and user-space file systems don't know the flag.
-  if (error.code !== 'EINVAL' && error.code !== 'ENOSYS') throw error
+  if (!['EINVAL', 'ENOSYS', 'ENOTSUP'].includes(error.code!)) throw error
   renameInSteps(from, to)
 }
 
+/** FAT and many user-space file systems have no hard links. */
+const WITHOUT_LINKS = new Set(['EPERM', 'ENOSYS', 'ENOTSUP', 'EINVAL', 'EMLINK'])
+
 /** For file systems without a rename that refuses to replace. */
-export function renameInSteps(from: string, to: string): void {
+export function renameInSteps(from: string, to: string, link = linkSync): void {
   if (!lstatSync(from).isDirectory()) {
-    linkSync(from, to)
-    unlinkSync(from)
-    return
+    try {
+      link(from, to)
+      return unlinkSync(from)
+    } catch (error) {
+      const { code, syscall } = error as NodeJS.ErrnoException
+      if (syscall !== 'link' || !WITHOUT_LINKS.has(code!)) throw error
+    }
   }
   if (lstatSync(to, { throwIfNoEntry: false })) throw systemError(17, 'rename', from, to)
-  // Should `to` appear just now, only an empty folder could be replaced.
+  // Should `to` appear just now, it is replaced if it is a file or an empty folder.
   renameSync(from, to)
 }
 

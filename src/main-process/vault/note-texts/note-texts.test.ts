@@ -106,6 +106,31 @@ test('a protected note stays one', async () => {
   expect([(await readNoteText(locked))?.text, (await text(locked)).includes('secret')]).toEqual(['secret\nx\n', false])
 })
 
+test.each(['new.md', 'Secret/new.md.yorv-lock'])('%s that arrives in the last moment stays', async (name) => {
+  const secret = join(vault, 'Secret')
+  await mkdir(secret)
+  const changing = withDeleteOriginal(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
+  await protectPath(changing, { sourcePath: secret, password: 'correct horse' })
+  const opened = await unlock(changing, { targetPath: secret, password: 'correct horse' }, vault)
+  if (!opened.success) throw new Error(opened.error)
+  sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
+
+  const path = join(vault, name)
+  const other = path.replace('new', 'other')
+  expect(await writeNoteText(other, 'theirs', { expected: null })).toHaveProperty('version')
+  /** Called once the path was found to be free. */
+  const hooksOver: typeof sessions.hooksOver = (access) => ({
+    ...sessions.hooksOver(access),
+    async writeProtectedFile(...given) {
+      await rename(other, path)
+      return sessions.hooksOver(access).writeProtectedFile(...given)
+    },
+  })
+  connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged })
+  expect(await writeNoteText(path, 'mine', { expected: null })).toMatchObject({ current: { text: 'theirs' } })
+  expect((await readNoteText(path))?.text).toBe('theirs')
+})
+
 test('a vault that is gone, or whose disk is, takes no text', async () => {
   await writeFile(note, 'old')
   const { version } = (await readNoteText(note))!

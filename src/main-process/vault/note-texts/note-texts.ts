@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import {
   editNoteText,
@@ -70,9 +70,25 @@ async function readHeld(path: string): Promise<NoteText | null> {
   return { ...decodeNote(await readBytesHeld(path)), version, isOwn: !version.endsWith('other') }
 }
 
+/**
+ * Other programs take no locks: a file that one of them creates just before the write stays, and the write throws EEXIST.
+ * A link that leads nowhere gets its file where it leads, as in any editor.
+ */
+async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
+  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
+  await (isLink ? files.writeFileBytes : files.writeFileBytesNoReplace)(path, bytes)
+}
+
+const newFiles: typeof files = {
+  ...files,
+  writeFileBytes: writeNewFile,
+  writeFile: (path, text) => writeNewFile(path, new TextEncoder().encode(text)),
+}
+
 async function writeHeld(path: string, text: string, isNew = false): Promise<string> {
-  const sealed = await services?.protection.hooksOver(files).writeProtectedFile(path, text)
-  if (!sealed?.handled) await files.writeFile(path, text)
+  const writable = isNew ? newFiles : files
+  const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
+  if (!sealed?.handled) await writable.writeFile(path, text)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
   rememberOwn(stateOf(path)!)
   const version = versionOf(path)!
@@ -133,9 +149,21 @@ export function writeNoteText(
       if (!current) assertVaultIsThere()
       return { current }
     }
+    if (expected === null) return createHeld(path, text)
     const keptAs = keepsOther ? await keepBesideHeld(path) : undefined
-    return { version: await writeHeld(path, text, expected === null), ...(keptAs && { keptAs }) }
+    return { version: await writeHeld(path, text), ...(keptAs && { keptAs }) }
   })
+}
+
+async function createHeld(path: string, text: string): Promise<NoteWriteAnswer> {
+  try {
+    return { version: await writeHeld(path, text, true) }
+  } catch (error) {
+    // Also thrown when a file stands where a folder should be created.
+    const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST' && lstatSync(path, { throwIfNoEntry: false })
+    if (!isTaken) throw error
+    return { current: await readHeld(path) }
+  }
 }
 
 /** For a file that nobody is editing. Whatever it held is gone, unless that was text of another encoding. */
