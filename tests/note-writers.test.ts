@@ -25,6 +25,21 @@ test('a note in another encoding is shown, and neither a key nor a save changes 
   expect(await yorv.readBytes('Menu.md')).toEqual(latin)
 })
 
+test('no door for files replaces a note', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Other.md': 'other\n', 'data.json': '1' } })
+  const answers = await yorv.page.evaluate(async (vault) => {
+    const { runtimeFsWriteFile: write, runtimeFsCopyFile: copy } = window.appBridge!
+    const codeOf = (work: Promise<unknown>) => work.then(String, ({ code }) => code)
+    return [
+      await codeOf(write(`${vault}/Plan.md`, 'lost')),
+      await codeOf(copy(`${vault}/Other.md`, `${vault}/Plan.md`)),
+      await codeOf(write(`${vault}/data.json`, '2')),
+    ]
+  }, yorv.vault)
+  expect(answers).toEqual(['EEXIST', 'EEXIST', 'undefined'])
+  expect([await yorv.read('Plan.md'), await yorv.read('data.json')]).toEqual(['old\n', '2'])
+})
+
 test('who types without a pause is saved all the same', async () => {
   // Longer than a busy machine keeps the next key waiting.
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 4000 } })

@@ -269,7 +269,7 @@ async function bench(count) {
     saves.own.push(
       await timed(async () => {
         const complete = program.next('indexing-complete')
-        await program.request('runtime:fs:write-file', path, content)
+        await program.request('write-file', path, content)
         await program.request('index-note-content', path, basename(path, '.md'), '')
         await complete
       }),

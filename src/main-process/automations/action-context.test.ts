@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -50,6 +52,22 @@ test("today's note is made from its template once and known to the index", async
   writeFileSync(path, 'my words')
   expect(await context.createDailyNote(vault, 0, options)).toEqual({ success: true, path, created: false })
   expect(readFileSync(path, 'utf8')).toBe('my words')
+})
+
+test("today's note that a sync program brings meanwhile stays as it is", async () => {
+  const template = join(vault, 'Template.md')
+  execFileSync('mkfifo', [template])
+  const creation = context.createDailyNote(vault, 0, {
+    folder: '',
+    dateFormat: 'YYYY-MM-DD',
+    templateFile: 'Template.md',
+  })
+  // Opens once the template is read, which is after the look for the note.
+  const pipe = await open(template, 'w')
+  const path = join(vault, `${today}.md`)
+  writeFileSync(path, 'theirs')
+  await pipe.close()
+  expect([await creation, readFileSync(path, 'utf8')]).toEqual([{ success: true, path, created: false }, 'theirs'])
 })
 
 test('no readable note is written into a protected folder, and none outside the vault', async () => {

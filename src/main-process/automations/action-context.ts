@@ -11,6 +11,7 @@ import {
   noteBaseName,
   parseLocalDate,
   PROTECTED_FOLDER_MANIFEST_NAME,
+  unlessTaken,
 } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
@@ -102,11 +103,10 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     }
     const path = forwardSlashPath(join(folder, `${name}.md`))
     if (existsSync(path)) return { success: true, path, created: false }
-    await files.writeFile(
-      path,
-      (await readTemplate(vault, given)).replaceAll('{{date}}', () => name),
-    )
-    return { success: true, path, created: true }
+    const text = (await readTemplate(vault, given)).replaceAll('{{date}}', () => name)
+    // A sync program may bring the note just now.
+    const created = await unlessTaken(path, files.writeFileBytesNoReplace(path, new TextEncoder().encode(text)))
+    return { success: true, path, created: created !== null }
   }
 
   async function addToIndex(path: string): Promise<void> {

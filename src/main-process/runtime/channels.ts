@@ -1,6 +1,8 @@
 import { LONG_READ } from '#shared/database/index.ts'
+import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
-import { replaceNoteText } from '../vault/note-texts/index.ts'
+import { replaceNoteText, writeNoteText } from '../vault/note-texts/index.ts'
+import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import type { Context } from './context.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
@@ -98,7 +100,10 @@ function registerFileChannels(context: Context) {
   })
   channels.handle('runtime:fs:write-file', async (_page, path, text) => {
     assertInsideVault(path)
-    await replaceNoteText(path, text)
+    if (!isNoteLikePath(stripLockedSuffix(path))) return void (await replaceNoteText(path, text))
+    // An existing note is only changed by a caller who has read it.
+    if ('version' in (await writeNoteText(path, text, { expected: null }))) return
+    throw Object.assign(new Error(`EEXIST: the note exists already, open '${path}'`), { code: 'EEXIST' })
   })
   channels.handle('runtime:fs:delete-file', async (_page, path) => {
     assertInsideVault(path)
@@ -136,7 +141,7 @@ function registerFileChannels(context: Context) {
   channels.handle('runtime:fs:copy-file', (_page, source, target) => {
     assertInsideVault(source)
     assertInsideVault(target)
-    return files.copyFile(source, target)
+    return copyWithoutReplacing(files, source, target)
   })
   channels.handle('runtime:fs:scan-dir', (_page, root, skippedNames) => {
     assertInsideVault(root)

@@ -22,6 +22,7 @@ export const runtimeChannels = {
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
   /** For many at once; null for each that can't be read. */
   runtimeFsReadFiles: request<(paths: string[]) => (string | null)[]>()('runtime:fs:read-files'),
+  /** Throws EEXIST for a note that exists: see `writeNoteText`. */
   runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
   runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
   runtimeFsRename: request<(oldPath: string, newPath: string) => void>()('runtime:fs:rename'),
@@ -30,6 +31,7 @@ export const runtimeChannels = {
   runtimeFsIsSameFile: request<(path: string, other: string) => boolean>()('runtime:fs:is-same-file'),
   runtimeFsStat: request<(path: string) => FileInfo>()('runtime:fs:stat'),
   runtimeFsReaddir: request<(path: string) => FileInfo[]>()('runtime:fs:readdir'),
+  /** Throws EEXIST if the target exists. */
   runtimeFsCopyFile: request<(source: string, target: string) => void>()('runtime:fs:copy-file'),
   runtimeFsScanDir: request<(root: string, skippedNames?: string[]) => FileInfo[]>()('runtime:fs:scan-dir'),
   refreshNoteRecords: request<(records: { path: string }[]) => void>()('runtime:notes:refresh'),

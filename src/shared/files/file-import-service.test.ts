@@ -16,7 +16,10 @@ function disk(...paths: string[]) {
       return { isDirectory: all.has(`${path}/`) }
     },
     mkdir: async (path) => void all.add(`${path}/`),
-    copyFile: async (_source, target) => void all.add(target),
+    async copyFile(_source, target) {
+      if (all.has(target)) throw Object.assign(new Error('taken'), { code: 'EEXIST' })
+      all.add(target)
+    },
     readdir: async (given) =>
       [...all].flatMap((path) => {
         const folder = forwardSlashPath(given)

@@ -1,5 +1,5 @@
 import type { FileInfo } from '../channels/results.ts'
-import { forwardSlashPath, isAtOrBelow, pathBaseName } from '../paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, pathBaseName, takeFreeName, unlessTaken } from '../paths/index.ts'
 import { errorText, type IpcResult } from '../result.ts'
 
 /** What an import needs of the files, in either process. */
@@ -8,6 +8,7 @@ export interface ImportFiles {
   exists(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
   readdir(path: string): Promise<(Pick<FileInfo, 'name' | 'isDirectory'> & { isSymbolicLink?: boolean })[]>
+  /** Throws EEXIST if the target exists. */
   copyFile(source: string, target: string): Promise<void>
   /** Whether the path is the folder or lies in it. By default their texts are compared. */
   isInside?(path: string, folder: string): boolean
@@ -48,9 +49,16 @@ export const FileImportService = {
       }
       const name = pathBaseName(source)
       const [base, extension] = splitExtension(name)
-      let path = `${folder}/${name}`
-      for (let count = 1; await files.exists(path); count++) path = `${folder}/${base} (${count})${extension}`
-      await (isDirectory ? copyFolderRecursive(files, source, path) : files.copyFile(source, path))
+      const path = await takeFreeName(
+        `${folder}/${name}`,
+        (count) => `${folder}/${base} (${count})${extension}`,
+        async (free) => {
+          if (!isDirectory) return unlessTaken(free, files.copyFile(source, free))
+          if (await files.exists(free)) return null
+          await copyFolderRecursive(files, source, free)
+          return free
+        },
+      )
       return { success: true, path, isDirectory }
     } catch (error) {
       console.error('[FileImportService] import failed:', error)

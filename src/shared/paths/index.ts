@@ -57,6 +57,8 @@ export {
 
 export { fittingStem } from './fitting-stem.ts'
 
+export { freeName, takeFreeName, unlessTaken } from './free-name.ts'
+
 export { safeFileName } from './safe-file-name.ts'
 
 export {

@@ -1,3 +1,5 @@
+import { freeName } from './free-name.ts'
+
 /** Helpers on the text of a path; none of them touches the disk. */
 
 export function forwardSlashPath(path: string): string {
@@ -53,7 +55,9 @@ export function noteBaseName(path: string): string {
 export function deduplicateFilename(folder: string, name: string, exists: (path: string) => boolean): string {
   const dot = name.lastIndexOf('.')
   const [base, extension] = dot === -1 ? [name, ''] : [name.slice(0, dot), name.slice(dot)]
-  let candidate = name
-  for (let count = 1; exists(`${folder}/${candidate}`); count++) candidate = `${base}-${count}${extension}`
-  return candidate
+  return freeName(
+    name,
+    (count) => `${base}-${count}${extension}`,
+    (free) => exists(`${folder}/${free}`),
+  )
 }

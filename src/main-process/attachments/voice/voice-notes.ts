@@ -5,7 +5,7 @@ import { relative } from 'node:path'
 import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts'
 import { readVoiceNoteMeta } from '#shared/notes/index.ts'
-import { forwardSlashPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, noteBaseName, pathBaseName, takeFreeName } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { FileApi } from '../../vault/files/index.ts'
@@ -140,9 +140,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     const audioFilePath = `${forwardSlashPath(attachmentsDir())}/audio/${names.audio}`
     assertInsideVault(audioFilePath)
     assertInsideVault(folder)
-    let notePath = `${folder}/${names.note}.md`
-    for (let count = 1; existsSync(notePath); count++) notePath = `${folder}/${names.note} (${count}).md`
-
+    const notePath = `${folder}/${names.note}.md`
     const audio = relative(vault, audioFilePath).replaceAll('\\', '/')
     return {
       notePath,
@@ -163,8 +161,28 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     }
   }
 
-  /** Leaves one that is there. Fails in a protected folder, where it would be the only text to be read. */
-  const createNote = ({ notePath, noteContent }: Metadata) => writeNoteText(notePath, noteContent, { expected: null })
+  const writeJournal = (path: string, metadata: Metadata) =>
+    files.writeFile(path, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+
+  /**
+   * Creates the note under the first free name, unless an earlier try has done so: then it stays as it is. Throws in a
+   * protected folder, where it would be the only readable text.
+   */
+  function createNote(journal: string, metadata: Metadata): Promise<Metadata> {
+    const { notePath, noteContent, recording } = metadata
+    const audio = readVoiceNoteMeta(noteContent)?.audioPath
+    return takeFreeName(
+      notePath,
+      (count) => notePath.replace(/\.md$/, ` (${count}).md`),
+      async (path) => {
+        const named = { ...metadata, notePath: path, recording: { ...recording, note_path: path } }
+        if (path !== notePath) await writeJournal(journal, named)
+        const answer = await writeNoteText(path, noteContent, { expected: null })
+        if ('version' in answer) return named
+        return answer.current && readVoiceNoteMeta(answer.current.text)?.audioPath === audio ? named : null
+      },
+    )
+  }
 
   async function readJournal(path: string): Promise<Metadata | null> {
     const journal: unknown = JSON.parse(await files.readFile(path))
@@ -187,33 +205,32 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
 
     const journal = `${voiceRecoveryFolder(vault)}/${recordingId}.json`
     const begun = existsSync(journal) ? await readJournal(journal) : null
-    const metadata = begun ?? describe(vault, recordingId, request)
-    const { notePath, audioFilePath } = metadata
-    // An earlier try may have come this far.
-    if (!begun || !existsSync(audioFilePath) || !existsSync(notePath)) {
-      try {
-        await files.writeFile(journal, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
+    let metadata = begun ?? describe(vault, recordingId, request)
+    const { audioFilePath } = metadata
+    try {
+      // An earlier try may have come this far.
+      if (!begun || !existsSync(audioFilePath)) {
+        await writeJournal(journal, metadata)
         await files.writeFileBytes(audioFilePath, request.audioBytes)
-        await createNote(metadata)
-      } catch (error) {
-        // The next try may go to another folder; until then the caller has the recording.
-        await Promise.allSettled([files.deleteFile(journal), files.deleteFile(audioFilePath)])
-        throw error
       }
+      metadata = await createNote(journal, metadata)
+    } catch (error) {
+      // The next try may go to another folder; until then the caller has the recording.
+      await Promise.allSettled([files.deleteFile(journal), files.deleteFile(audioFilePath)])
+      throw error
     }
     await commitVoiceNoteRecords(metadata)
     await files.deleteFile(journal).catch((error) => {
       console.warn('[Voice] Voice save committed but recovery journal cleanup failed:', error)
     })
-    return answer(notePath, audioFilePath)
+    return answer(metadata.notePath, audioFilePath)
   }
 
   /** True when the save was finished. */
   async function replay(path: string): Promise<boolean> {
     const metadata = await readJournal(path)
     if (!metadata || !existsSync(metadata.audioFilePath)) return false
-    await createNote(metadata)
-    await commitVoiceNoteRecords(metadata)
+    await commitVoiceNoteRecords(await createNote(path, metadata))
     await files.deleteFile(path)
     return true
   }

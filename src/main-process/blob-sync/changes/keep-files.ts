@@ -1,4 +1,4 @@
-import { pathBaseName } from '#shared/paths/index.ts'
+import { pathBaseName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import type { OperationFiles } from './publish.ts'
 
 /**
@@ -15,17 +15,19 @@ export async function keepFiles(files: OperationFiles, folder: string): Promise<
   for (const leftover of [preimage, postimage, staging, renaming]) {
     if (!leftover || !(await fs.exists(leftover))) continue
     await fs.mkdir(folder)
-    await fs.renameNoReplace!(leftover, await freePath(files, folder))
+    await moveToFreeName(files, leftover, folder)
     hasKept = true
   }
   return hasKept
 }
 
-async function freePath({ fs, target }: OperationFiles, folder: string): Promise<string> {
+async function moveToFreeName({ fs, target }: OperationFiles, leftover: string, folder: string): Promise<void> {
   const name = pathBaseName(target)
   const dot = name.lastIndexOf('.')
   const [stem, suffix] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
-  let path = `${folder}/${name}`
-  for (let count = 2; await fs.exists(path); count++) path = `${folder}/${stem} ${count}${suffix}`
-  return path
+  await takeFreeName(
+    `${folder}/${name}`,
+    (count) => `${folder}/${stem} ${count + 1}${suffix}`,
+    (path) => unlessTaken(path, fs.renameNoReplace!(leftover, path)),
+  )
 }

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import type { VaultEntry } from '#shared/channels/index.ts'
-import { forwardSlashPath, isBelow, noteBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow, noteBaseName, takeFreeName } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import { createLockedFileApi } from '../../vault/files/index.ts'
@@ -49,13 +49,16 @@ export function createMeetingNotes({ index, indexing, getVaultPath, assertInside
 
   /** Under the first free name. */
   async function writeNote(folder: string, vault: string, event: MeetingNoteEvent): Promise<string> {
-    const name = meetingNoteName(event)
-    for (let count = 0; ; count++) {
-      const path = `${folder}/${name}${count ? ` (${count})` : ''}.md`
-      assertInsideVault(path, vault)
-      const answer = await writeNoteText(path, meetingNoteTemplate(event), { expected: null })
-      if ('version' in answer) return path
-    }
+    const name = `${folder}/${meetingNoteName(event)}`
+    return takeFreeName(
+      `${name}.md`,
+      (count) => `${name} (${count}).md`,
+      async (path) => {
+        assertInsideVault(path, vault)
+        const answer = await writeNoteText(path, meetingNoteTemplate(event), { expected: null })
+        return 'version' in answer ? path : null
+      },
+    )
   }
 
   async function create(event: MeetingNoteEvent): Promise<Created> {

@@ -198,7 +198,7 @@ export function registerVaultFileHandlers(context: Context) {
       if (await files.exists(path)) {
         return { success: false, error: 'A file with that name already exists in the target folder' } as const
       }
-      await writeEncrypted(files, key, path, bytes)
+      await writeEncrypted({ ...files, writeFileBytes: files.writeFileBytesNoReplace }, key, path, bytes)
       await tellAdded(path)
       return { success: true, path } as const
     } catch (error) {

@@ -61,7 +61,8 @@ export async function moveAcrossProtection(
     const name = sourceKey ? stripLockedSuffix(basename(from)) : basename(from)
     const to = `${forwardSlashPath(targetFolder)}/${name}${targetKey ? LOCKED_FILE_SUFFIX : ''}`
     if (await files.exists(to)) return refuse('A file with that name already exists in the target folder')
-    if (targetKey) await writeEncrypted(files, targetKey, to, content)
+    const newFiles = { ...files, writeFileBytes: files.writeFileBytesNoReplace }
+    if (targetKey) await writeEncrypted(newFiles, targetKey, to, content)
     else await files.writeFileBytesNoReplace(to, content)
     // Saved meanwhile: what was copied is old, and deleting the source would lose the new words.
     if (!(await files.deleteOriginal({ from, to }, entry.changeToken))) {

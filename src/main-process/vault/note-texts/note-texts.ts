@@ -8,7 +8,7 @@ import {
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
-import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName } from '#shared/paths/index.ts'
+import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
@@ -33,9 +33,10 @@ const MOST_STATES = 10_000
 const ownStates = new Map<string, number>()
 let writes = 0
 
+/** Null if there is no file. */
 function stateOf(path: string): string | null {
   const status = statSync(path, { bigint: true, throwIfNoEntry: false })
-  return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
+  return status && !status.isDirectory() ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
 }
 
 function rememberOwn(state: string): void {
@@ -106,15 +107,11 @@ async function keepBesideHeld(path: string): Promise<string> {
   // The longest names leave no room for more.
   const short = Buffer.byteLength(title) > LONGEST_TITLE ? safeFileName(title) : title
   const start = `${dirname(path)}/${short} (other program`
-  for (let count = 1; ; count++) {
-    const copy = `${start}${count > 1 ? ` ${count}` : ''})${suffix}`
-    try {
-      await files.writeFileBytesNoReplace(copy, bytes)
-      return copy
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
-  }
+  return takeFreeName(
+    `${start})${suffix}`,
+    (count) => `${start} ${count + 1})${suffix}`,
+    (copy) => unlessTaken(copy, files.writeFileBytesNoReplace(copy, bytes)),
+  )
 }
 
 /** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */

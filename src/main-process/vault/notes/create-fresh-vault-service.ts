@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, unlessTaken } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
@@ -8,14 +8,9 @@ const DEFAULT_NAME = 'your_yorv'
 
 const isBelow = (path: string, root: string) => isPathInside(path, root) && resolve(path) !== resolve(root)
 
-async function createSeed(files: FileApi, path: string, content: string): Promise<void> {
-  try {
-    await files.writeFileBytesNoReplace(path, new TextEncoder().encode(content))
-  } catch (error) {
-    // An earlier start may have left the file, and the user may have written into it.
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
-}
+/** An earlier start may have left the file, and the user may have written into it. */
+const createSeed = (files: FileApi, path: string, content: string) =>
+  unlessTaken(path, files.writeFileBytesNoReplace(path, new TextEncoder().encode(content)))
 
 export const CreateFreshVaultService = {
   async call(

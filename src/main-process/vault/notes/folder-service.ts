@@ -1,5 +1,5 @@
 import type { DirectoryEntry } from '#shared/channels/vault-files.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, takeFreeName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 
@@ -50,8 +50,11 @@ export const FolderService = {
   async create(files: FileApi, parent: string, name: string): Promise<IpcResult<{ path: string }>> {
     try {
       const wanted = `${forwardSlashPath(parent)}/${name}`
-      let path = wanted
-      for (let count = 1; await files.exists(path); count += 1) path = `${wanted} ${count}`
+      const path = await takeFreeName(
+        wanted,
+        (count) => `${wanted} ${count}`,
+        async (free) => ((await files.exists(free)) ? null : free),
+      )
       await files.mkdir(path)
       return { success: true, path }
     } catch (error) {

@@ -5,7 +5,7 @@ import type {
   ObsidianImportProgress,
   ObsidianImportResult,
 } from '#shared/channels/import.ts'
-import { noteFileSuffix } from '#shared/paths/index.ts'
+import { noteFileSuffix, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createLocalFileSystem, resolvePathAliases, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
@@ -73,9 +73,11 @@ async function copyToFreeName(source: string, folder: string): Promise<void> {
   // The whole suffix: a drawing named "Plan.excalidraw-1.md" would be a note.
   const extension = noteFileSuffix(name) || extname(name)
   const stem = name.slice(0, name.length - extension.length)
-  let target = join(folder, name)
-  for (let count = 1; await files.exists(target); count += 1) target = join(folder, `${stem}-${count}${extension}`)
-  await copyWithoutReplacing(files, source, target)
+  await takeFreeName(
+    join(folder, name),
+    (count) => join(folder, `${stem}-${count}${extension}`),
+    (target) => unlessTaken(target, copyWithoutReplacing(files, source, target)),
+  )
 }
 
 /** Copies notes and what belongs to them from another program's vault, or prepares that vault to be this one's. */

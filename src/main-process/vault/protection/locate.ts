@@ -1,5 +1,11 @@
 import { basename, dirname, extname, resolve } from 'node:path'
-import { isAtOrBelow, isLockedFilePath, isProtectionManifestPath, stripLockedSuffix } from '#shared/paths/index.ts'
+import {
+  isAtOrBelow,
+  isLockedFilePath,
+  isProtectionManifestPath,
+  stripLockedSuffix,
+  takeFreeName,
+} from '#shared/paths/index.ts'
 import type { FileInfo } from '#shared/channels'
 import { isSave } from '../files/index.ts'
 import { hasProtectedFolderManifest } from './format.ts'
@@ -42,15 +48,14 @@ export async function findProtectedRoot(
  * with the suffix that must be free.
  */
 export async function findFreeProtectedPath(files: ProtectionFiles, path: string, suffix = ''): Promise<string> {
-  if (!(await files.exists(path + suffix))) return path
   const folder = toSlashes(dirname(path))
   const extension = extname(path)
   const stem = basename(path, extension)
-  for (let number = 1; number < Number.MAX_SAFE_INTEGER; number++) {
-    const free = `${folder === '/' ? '' : folder}/${stem} ${number}${extension}`
-    if (!(await files.exists(free + suffix))) return free
-  }
-  throw new Error('Could not find an available protected file path')
+  return takeFreeName(
+    path,
+    (number) => `${folder === '/' ? '' : folder}/${stem} ${number}${extension}`,
+    async (free) => ((await files.exists(free + suffix)) ? null : free),
+  )
 }
 
 /** Every file below a folder, hidden ones included. Links are neither followed nor listed. */

@@ -1,7 +1,8 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase } from '#main/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { FsDriver } from '../runtime/files.ts'
+import { createFsDriver } from '../runtime/files.ts'
+import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { createAskBrainController } from './ask-brain-controller.ts'
 
 const index = openIndexDatabase(':memory:')
@@ -10,13 +11,14 @@ const db = {
   query: async (text: string, params: unknown[] = []) => sql.prepare(text).all(...params),
   run: async (text: string, params: unknown[] = []) => sql.prepare(text).run(...params),
 } as unknown as RuntimeDatabase
-const files = new Map<string, string>()
-const fs = {
-  exists: async (path: string) => files.has(path),
-  writeFile: async (path: string, text: string) => void files.set(path, text),
-} as unknown as FsDriver
-const brain = createAskBrainController({ db, fs })
-afterEach(() => files.clear())
+const brain = createAskBrainController({ db, fs: createFsDriver() })
+let files: Map<string, string>
+beforeEach(() => {
+  const fake = createFakeBridge({ vaultPath: '/v', notes: {} })
+  files = fake.files
+  vi.stubGlobal('window', { appBridge: fake.bridge })
+})
+afterEach(() => void vi.unstubAllGlobals())
 
 test('a chat becomes a note with its sources, and goes with all it said', async () => {
   const { id } = await brain.createChat('Beds: what/when?')

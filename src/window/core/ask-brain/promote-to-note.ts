@@ -1,7 +1,8 @@
 import { linkForeignEmbeds } from '#shared/markdown/index.ts'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
-import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { createUnderFreeName } from '../note-files/new-files.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { askBrainChatRepository, type AskBrainMessage } from './chats.ts'
@@ -24,13 +25,8 @@ function noteNameOf(text: string, fallback: string): string {
 }
 
 async function writeNote(fs: FsDriver, folder: string, name: string, text: string): Promise<FileOperationResult> {
-  const path = await createInTurn(async () => {
-    const free = await findFreeName(fs, folder, name, '.md', (count) => `${name} ${count}`)
-    const path = `${folder}/${free}.md`
-    await fs.writeFile(path, text)
-    return path
-  })
-  return { success: true, path: path.replaceAll('\\', '/') }
+  const free = await createUnderFreeName(fs, { folder, name, suffix: '.md', text }, (count) => `${name} ${count}`)
+  return { success: true, path: `${forwardSlashPath(folder)}/${free}.md` }
 }
 
 async function linesOf({ role, content, sources = [] }: AskBrainMessage): Promise<string[]> {

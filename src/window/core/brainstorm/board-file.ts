@@ -1,7 +1,7 @@
 import { StoredText } from '#shared/notes/index.ts'
 import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
-import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -96,17 +96,13 @@ async function createFile(
   const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vault), folder)
   const suffix = isProtected ? SUFFIX + LOCKED_FILE_SUFFIX : SUFFIX
   const text = brainstormBoardFile.serialize(brainstormBoardFile.createEmpty(cards, vault), vault)
-  return createInTurn(async () => {
-    const free = await findFreeName(fs, folder, name, suffix, (count) => `${name}-${count}`)
-    const path = `${folder}/${free}${suffix}`
-    try {
-      await fs.writeFile(path, text)
-      return { success: true, path, created: true }
-    } catch (error) {
-      console.error('[Brainstorm] Error writing board:', error)
-      return { success: false, error: NOT_WRITTEN }
-    }
-  })
+  try {
+    const free = await createUnderFreeName(fs, { folder, name, suffix, text }, (count) => `${name}-${count}`)
+    return { success: true, path: `${folder}/${free}${suffix}`, created: true }
+  } catch (error) {
+    console.error('[Brainstorm] Error writing board:', error)
+    return { success: false, error: NOT_WRITTEN }
+  }
 }
 
 /** How boards lie on the disk. An open one is saved by its document. */

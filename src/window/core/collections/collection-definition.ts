@@ -1,5 +1,5 @@
 import type { CatalogueProvider } from '#shared/channels/index.ts'
-import { safeFileName } from '#shared/paths/index.ts'
+import { freeName, safeFileName } from '#shared/paths/index.ts'
 import {
   COLLECTION_FIELD_TYPES,
   type CollectionDefinition,
@@ -17,9 +17,11 @@ const PROVIDERS: readonly unknown[] = ['wikipedia-film', 'openlibrary', 'itunes-
 export function uniqueCollectionId(name: string, taken: Iterable<string>): string {
   const ids = new Set(taken)
   const id = collectionSlug(name)
-  let free = id
-  for (let number = 2; ids.has(free); number++) free = `${id}-${number}`
-  return free
+  return freeName(
+    id,
+    (count) => `${id}-${count + 1}`,
+    (free) => ids.has(free),
+  )
 }
 
 /** Without dots at its start, which would hide the folder or name another one. */

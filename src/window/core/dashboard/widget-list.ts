@@ -1,3 +1,5 @@
+import { freeName } from '#shared/paths/index.ts'
+
 export type WidgetSize = 'half' | 'full'
 
 /** The allowed sizes of each kind, the default one first. */
@@ -65,10 +67,11 @@ const firstIdOf = (widget: WidgetTemplate): string =>
 export function nextWidgetId(widget: WidgetTemplate, stored: readonly DashboardWidget[]): string {
   const ids = new Set(stored.map(({ id }) => id))
   const first = firstIdOf(widget)
-  if (!ids.has(first)) return first
-  let number = 2
-  while (ids.has(`${first}#${number}`)) number++
-  return `${first}#${number}`
+  return freeName(
+    first,
+    (count) => `${first}#${count + 1}`,
+    (id) => ids.has(id),
+  )
 }
 
 /** For users who have never changed their widgets. */

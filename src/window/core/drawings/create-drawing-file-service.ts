@@ -1,6 +1,6 @@
 import { attachmentFolderFor, forwardSlashPath, LOCKED_FILE_SUFFIX, pathBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
-import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { excalidrawDrawingFile } from './drawing-file.ts'
@@ -45,13 +45,10 @@ async function create(fs: FsDriver, vaultPath: string, request: CreateDrawingReq
   // The main process encrypts what is written under the longer suffix.
   const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vaultPath), forwardSlashPath(folder))
   const fileSuffix = isProtected ? suffix + LOCKED_FILE_SUFFIX : suffix
-  const content = await excalidrawDrawingFile.createContent()
-  const filePath = await createInTurn(async () => {
-    const free = await findFreeName(fs, folder, name, fileSuffix, (count) => `${name}-${count}`)
-    const path = joinVaultPath(folder, free + suffix)
-    await fs.writeFile(isProtected ? path + LOCKED_FILE_SUFFIX : path, content)
-    return path
-  })
+  const text = await excalidrawDrawingFile.createContent()
+  const file = { folder, name, suffix: fileSuffix, text }
+  const free = await createUnderFreeName(fs, file, (count) => `${name}-${count}`)
+  const filePath = joinVaultPath(folder, free + suffix)
   return {
     success: true,
     filePath: isProtected ? filePath + LOCKED_FILE_SUFFIX : filePath,

@@ -1,7 +1,7 @@
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { createKeyedQueues } from '#shared/serial-queue.ts'
-import { createInTurn, findFreeName } from '../note-files/free-path.ts'
+import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -64,12 +64,9 @@ export const CreateKanbanBoardService = {
       const suffix = (await isInsideProtectedFolder(fs, vaultPath, folder)) ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
       const board = createDefaultBoardData(name, color)
       const text = serializeBoardToMarkdown(board)
-      const filePath = await createInTurn(async () => {
-        const base = boardFileBaseName(name)
-        const path = `${folder}/${await findFreeName(fs, folder, base, suffix, (count) => `${base}-${count}`)}${suffix}`
-        await fs.writeFile(path, text)
-        return path
-      })
+      const base = boardFileBaseName(name)
+      const free = await createUnderFreeName(fs, { folder, name: base, suffix, text }, (count) => `${base}-${count}`)
+      const filePath = `${folder}/${free}${suffix}`
       notesController.addNote(noteRecords.fromPath(filePath, text))
       await indexBoard(db, fs, filePath, board)
       return { filePath }

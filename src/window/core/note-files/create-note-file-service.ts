@@ -6,7 +6,7 @@ import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
-import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
+import { captureFolder, createUnderFreeName } from './new-files.ts'
 
 export interface CreateNoteRequest {
   vaultPath: string
@@ -37,11 +37,7 @@ async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequ
   // The main process encrypts what is written under the longer suffix.
   const isProtected = await isInsideProtectedFolder(fs, vault, folder)
   const suffix = isProtected ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
-  const title = await createInTurn(async () => {
-    const free = await findFreeName(fs, folder, wanted, suffix)
-    await fs.writeFile(`${folder}/${free}${suffix}`, content)
-    return free
-  })
+  const title = await createUnderFreeName(fs, { folder, name: wanted, suffix, text: content })
   const path = `${folder}/${title}${suffix}`
 
   const { created, modified } = await fs.stat(path)

@@ -1,12 +1,20 @@
 import type { FileInfo } from '#shared/channels/index.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, takeFreeName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { createInTurn, findFreeName } from './free-path.ts'
 
 export type FolderEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>
 
 type Files = Pick<FsDriver, 'readdir' | 'exists' | 'mkdir'>
+
+const inTurn = createSerialQueue()
+
+/** A folder that is there can be created again, so two of one name would become one. All windows share the browser's lock. */
+function createInTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (typeof navigator !== 'undefined' && navigator.locks) return navigator.locks.request('create-folder', work)
+  return inTurn(work)
+}
 
 /** Each folder is followed by those inside it. */
 async function foldersBelow(fs: Files, folder: string, prefix: string): Promise<string[]> {
@@ -52,12 +60,9 @@ export const FolderService = {
   /** A taken name gets a number: "New Folder 1". */
   async create(fs: Files, parent: string, name: string): Promise<{ success: boolean; path?: string; error?: string }> {
     try {
-      const folder = forwardSlashPath(parent)
-      const path = await createInTurn(async () => {
-        const free = await findFreeName(fs, folder, name, '', (count) => `${name} ${count}`)
-        await fs.mkdir(`${folder}/${free}`)
-        return `${folder}/${free}`
-      })
+      const wanted = `${forwardSlashPath(parent)}/${name}`
+      const create = async (path: string) => ((await fs.exists(path)) ? null : (await fs.mkdir(path), path))
+      const path = await createInTurn(() => takeFreeName(wanted, (count) => `${wanted} ${count}`, create))
       return { success: true, path }
     } catch (error) {
       console.error('[FolderService] create failed:', error)

@@ -7,7 +7,7 @@ import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
-import { captureFolder, createInTurn, findFreeName } from './free-path.ts'
+import { captureFolder, createUnderFreeName } from './new-files.ts'
 import { rewriteNote } from './rewrite-note.ts'
 
 function failed(operation: string, error: unknown): FileOperationResult {
@@ -28,11 +28,7 @@ export const QuickCaptureFileService = {
       const wanted = sanitizeNoteTitle(title)
       const folder = await captureFolder(fs, forwardSlashPath(vaultPath))
       const body = content.startsWith('#') ? content : `# ${wanted}\n\n${content}`
-      const name = await createInTurn(async () => {
-        const free = await findFreeName(fs, folder, wanted, '.md')
-        await fs.writeFile(`${folder}/${free}.md`, body)
-        return free
-      })
+      const name = await createUnderFreeName(fs, { folder, name: wanted, suffix: '.md', text: body })
       const path = `${folder}/${name}.md`
       const { created, modified } = await fs.stat(path)
       await NoteModel.upsert(db, {

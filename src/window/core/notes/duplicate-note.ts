@@ -6,10 +6,11 @@ import {
   noteFileSuffix,
   pathBaseName,
   pathDirName,
+  takeFreeName,
+  unlessTaken,
 } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { CreateNoteRequest } from '../note-files/create-note-file-service.ts'
-import { createInTurn, findFreeName } from '../note-files/free-path.ts'
 
 export interface DuplicationRequest {
   path: string
@@ -26,9 +27,11 @@ async function copyFile(fs: FsDriver, path: string): Promise<boolean> {
   const folder = pathDirName(path)
   const name = `${pathBaseName(path).slice(0, -suffix.length || undefined)} (copy)`
   try {
-    await createInTurn(async () => {
-      await fs.copyFile(path, `${folder}/${await findFreeName(fs, folder, name, suffix)}${suffix}`)
-    })
+    await takeFreeName(
+      name,
+      (count) => `${name} (${count})`,
+      (free) => unlessTaken(free, fs.copyFile(path, `${folder}/${free}${suffix}`)),
+    )
     return true
   } catch (error) {
     console.error('[notesController] duplicate failed:', error)

@@ -10,7 +10,7 @@ import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { errorText } from '#shared/result.ts'
-import { createInTurn } from '../note-files/free-path.ts'
+import { createNoteFile } from '../note-files/new-files.ts'
 
 /** Empty texts stand for the defaults. */
 export interface DailyNoteSettings {
@@ -53,16 +53,13 @@ export const OpenDailyNoteService = {
       const folder = dailyNotesFolderOf(vault, settings.folder)
       const path = `${folder}/${name}.md`
 
-      // Asked for twice at once, it must not be written again over the first words.
-      const text = await createInTurn(async () => {
-        if (await fs.exists(path)) return null
-        if (!(await fs.exists(folder))) await fs.mkdir(folder)
-        const template = await readTemplate(fs, settings.templateFile && `${vault}/${settings.templateFile}`)
-        const content = template.replaceAll('{{date}}', name)
-        await fs.writeFile(path, content)
-        return content
-      })
-      if (text === null) return { success: true, path, created: false }
+      const present: DailyNoteResult = { success: true, path, created: false }
+      if (await fs.exists(path)) return present
+      if (!(await fs.exists(folder))) await fs.mkdir(folder)
+      const template = await readTemplate(fs, settings.templateFile && `${vault}/${settings.templateFile}`)
+      const text = template.replaceAll('{{date}}', name)
+      // Asked for twice at once, or brought by a sync program meanwhile, it is the note of this day as it is.
+      if (!(await createNoteFile(fs, path, text))) return present
 
       const { created, modified } = await fs.stat(path)
       await NoteModel.upsert(db, { path, title: name, created: +created, modified: +modified })

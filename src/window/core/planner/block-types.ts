@@ -1,3 +1,5 @@
+import { freeName } from '#shared/paths/index.ts'
+
 /** A block is of a type when its tag is the type's id. */
 export interface PlannerBlockType {
   id: string
@@ -62,8 +64,11 @@ const blockTypeSlug = (name: string): string =>
 
 export function newBlockType(name: string, types: readonly PlannerBlockType[]): PlannerBlockType {
   const slug = blockTypeSlug(name) || 'type'
-  let id = slug
-  for (let count = 2; types.some((type) => type.id === id); count++) id = `${slug}-${count}`
+  const id = freeName(
+    slug,
+    (count) => `${slug}-${count + 1}`,
+    (free) => types.some((type) => type.id === free),
+  )
   const used = new Set(types.map(({ color }) => color.toLowerCase()))
   const color =
     BLOCK_TYPE_PALETTE.find((one) => !used.has(one)) ?? BLOCK_TYPE_PALETTE[types.length % BLOCK_TYPE_PALETTE.length]!

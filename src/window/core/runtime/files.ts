@@ -6,6 +6,7 @@ export interface FsDriver {
   readFile(path: string): Promise<string>
   /** Null for each that can't be read. */
   readFiles(paths: string[]): Promise<(string | null)[]>
+  /** Throws EEXIST for a note that exists; `rewriteNote` changes it. */
   writeFile(path: string, text: string): Promise<void>
   /** Undefined if the driver supports only text. */
   writeFileBytes?(path: string, bytes: Uint8Array): Promise<void>
@@ -16,6 +17,7 @@ export interface FsDriver {
   isSameFile?(path: string, other: string): Promise<boolean>
   stat(path: string): Promise<FileInfo>
   readdir(path: string): Promise<FileInfo[]>
+  /** Throws EEXIST if the target exists. */
   copyFile(source: string, target: string): Promise<void>
   scanDir(path: string, skippedNames?: string[]): Promise<FileInfo[]>
 }

@@ -3,6 +3,7 @@ import type { NoteText } from '#shared/notes/index.ts'
 import {
   isAtOrBelow,
   isMarkdownNotePath,
+  isNoteLikePath,
   isVaultContentFile,
   noteBaseName,
   pathAfterMove,
@@ -25,6 +26,8 @@ export interface FakeBridge {
   send(member: string, ...payload: unknown[]): void
   /** Another program writes a file. */
   writeOutside(path: string, text: string): void
+  /** Another program creates the file, but only when the window is just about to do so. */
+  arriveBeforeWrite(path: string, text: string): void
   /** What the main process asks of all editors before a note is changed. */
   saveEditors(path: string): Promise<void>
 }
@@ -40,6 +43,7 @@ export interface FakeVault {
 export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine }: FakeVault): FakeBridge {
   const files = new Map(Object.entries(notes).map(([path, text]) => [`${vaultPath}/${path}`, text]))
   const folders = new Set<string>()
+  const arriving = new Map<string, string>()
   const preferences = new Map<string, string>(vaultPath ? [['vaultPath', vaultPath]] : [])
   const listeners = new Map<string, Set<(...payload: unknown[]) => void>>()
   const now = new Date()
@@ -63,6 +67,13 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
   }
   const describeText = (text: string): NoteText => ({ text, version: text, isOwn: true, isUtf8: true })
   const exists = (path: string) => path === vaultPath || files.has(path) || allFolders().has(path)
+  function beginWrite(path: string) {
+    if (arriving.has(path)) files.set(path, arriving.get(path)!)
+    arriving.delete(path)
+  }
+  const refuseTaken = (path: string) => {
+    if (exists(path)) throw Object.assign(new Error(`EEXIST: file already exists, '${path}'`), { code: 'EEXIST' })
+  }
   const send = (member: string, ...payload: unknown[]) =>
     listeners.get(member)?.forEach((listener) => listener(...payload))
 
@@ -115,7 +126,11 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return text
     },
     runtimeFsReadFiles: async (paths) => paths.map((path) => files.get(path) ?? null),
-    runtimeFsWriteFile: async (path, text) => void files.set(path, text),
+    runtimeFsWriteFile: async (path, text) => {
+      beginWrite(path)
+      if (isNoteLikePath(path)) refuseTaken(path)
+      files.set(path, text)
+    },
     runtimeFsExists: async (path) => exists(path),
     runtimeFsIsSameFile: async (path, other) => path === other,
     runtimeFsMkdir: async (path) => void folders.add(path),
@@ -131,7 +146,11 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       ...[...allFolders()].filter((path) => pathDirName(path) === folder).map((path) => info(path, true)),
       ...[...files.keys()].filter((path) => pathDirName(path) === folder).map((path) => info(path, false)),
     ],
-    runtimeFsCopyFile: async (source, target) => void files.set(target, files.get(source)!),
+    runtimeFsCopyFile: async (source, target) => {
+      beginWrite(target)
+      refuseTaken(target)
+      files.set(target, files.get(source)!)
+    },
     runtimeFsDeleteFile: async (path) => void (await members.deleteFile!(path)),
     readNoteText: async (path, { known, settled } = {}) => {
       if (settled) await fake.saveEditors(path)
@@ -139,6 +158,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       return text === undefined || text === known ? null : describeText(text)
     },
     writeNoteText: async (path, text, { expected }) => {
+      beginWrite(path)
       const current = files.get(path)
       if (current !== (expected ?? undefined)) return { current: current === undefined ? null : describeText(current) }
       files.set(path, text)
@@ -232,6 +252,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     files,
     send,
     saveEditors: async () => {},
+    arriveBeforeWrite: (path, text) => void arriving.set(path, text),
     writeOutside(path, text) {
       const known = files.has(path)
       files.set(path, text)

@@ -26,12 +26,12 @@ test('the calendar tells when days cannot be read or opened, and tries again', a
   await page.locator('[data-date="2026-02-10"]:focus').waitFor()
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
   await page.locator('[data-date="2026-03-03"]:focus').waitFor()
-  const mkdir = bridge.runtimeFsWriteFile
-  bridge.runtimeFsWriteFile = () => Promise.reject(new Error('disk full'))
+  const { writeNoteText } = bridge
+  bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
   await page.keyboard.press('Enter')
   await page.getByRole('alert').getByText('Could not open this daily note. Please try again.').waitFor()
   expect(files.size).toBe(2)
-  bridge.runtimeFsWriteFile = mkdir
+  bridge.writeNoteText = writeNoteText
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await trigger.evaluate((button) => button === document.activeElement)).toBe(true)

@@ -1,7 +1,7 @@
 import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
-import { captureFolder, createInTurn, findFreeName } from '#core/note-files/free-path.ts'
+import { captureFolder, createUnderFreeName } from '#core/note-files/new-files.ts'
 import { errorText } from '#shared/result.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
@@ -27,11 +27,8 @@ export async function promoteScratchpadEntry(
     const entry = await scratchpadRepository.find(db, id)
     if (!entry) return { success: false, error: 'Entry not found' }
     const folder = location === 'root' || location === 'inbox' ? await captureFolder(fs, vaultPath) : vaultPath
-    const path = await createInTurn(async () => {
-      const name = await findFreeName(fs, folder, noteNameOf(entry), '.md')
-      await fs.writeFile(`${folder}/${name}.md`, entry.content)
-      return `${folder}/${name}.md`
-    })
+    const file = { folder, name: noteNameOf(entry), suffix: '.md', text: entry.content }
+    const path = `${folder}/${await createUnderFreeName(fs, file)}.md`
     await scratchpadRepository.markPromoted(db, id, path)
     return { success: true, path }
   } catch (error) {

@@ -19,7 +19,7 @@ afterEach(() => {
 })
 
 function openScratchpad(notes: Record<string, string> = {}, vaultPath: string | null = '/v') {
-  const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
+  const { bridge, files, arriveBeforeWrite } = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
   vi.stubGlobal('window', { appBridge: bridge })
   const store = createScratchpadStore()
   const told: string[] = []
@@ -29,7 +29,7 @@ function openScratchpad(notes: Record<string, string> = {}, vaultPath: string | 
     broadcastChanged: () => told.push('changed'),
     track: (name) => (told.push(name), true),
   })
-  return { controller, files, told, scratchpad: () => store.getState().scratchpad }
+  return { controller, files, arriveBeforeWrite, told, scratchpad: () => store.getState().scratchpad }
 }
 
 test('entries are kept, paged and deleted', async () => {
@@ -59,7 +59,8 @@ test('a jot that could not be stored is told', async () => {
 })
 
 test('an entry becomes a note under a free name, with its text unchanged', async () => {
-  const { controller, files, scratchpad } = openScratchpad({ 'Inbox/x.md': '' })
+  const { controller, files, scratchpad, arriveBeforeWrite } = openScratchpad({ 'Inbox/x.md': '' })
+  arriveBeforeWrite('/v/Inbox/2026-05-20 a-b- c- (1).md', 'theirs')
   vi.useFakeTimers({ now: Date.UTC(2026, 4, 20, 23, 59), toFake: ['Date'] })
   const promoted = []
   for (const text of ['a/b: c?', 'a-b- c-\nsecond line that is rather long indeed', 'a/b: c?']) {
@@ -70,7 +71,7 @@ test('an entry becomes a note under a free name, with its text unchanged', async
   expect(promoted).toEqual([
     '/v/Inbox/2026-05-20 a-b- c-.md',
     '/v/Inbox/2026-05-20 a-b- c--second line that is rather long.md',
-    '/v/Inbox/2026-05-20 a-b- c- (1).md',
+    '/v/Inbox/2026-05-20 a-b- c- (2).md',
   ])
   expect([files.get(promoted[0]!), scratchpad().entries[0]?.promoted_to]).toEqual(['a/b: c?', promoted[2]])
   expect(await openScratchpad({}, null).controller.promote(1)).toBeNull()

@@ -1,5 +1,5 @@
 import { getRuntime } from '#core/context/index.ts'
-import { captureFolder } from '#core/note-files/free-path.ts'
+import { captureFolder } from '#core/note-files/new-files.ts'
 import { sanitizeNoteTitle } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'

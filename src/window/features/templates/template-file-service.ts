@@ -1,5 +1,5 @@
 import { getRuntime } from '#core/context/index.ts'
-import { createInTurn } from '#core/note-files/free-path.ts'
+import { createNoteFile } from '#core/note-files/new-files.ts'
 import { nameCollator, type VaultFile } from '#core/note-files/file-index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
@@ -51,13 +51,8 @@ const refuseTakenName = (fileName: string) => {
 }
 
 /** False when there is such a file already, which stays as it is. */
-async function createFile(path: string, content: string): Promise<boolean> {
-  const { fs } = getRuntime().adapters
-  const isNew = await createInTurn(async () => {
-    if (await fs.exists(path)) return false
-    await fs.writeFile(path, content)
-    return true
-  })
+async function createTemplate(path: string, content: string): Promise<boolean> {
+  const isNew = await createNoteFile(getRuntime().adapters.fs, path, content)
   if (isNew) notesController.mergeNotes([noteRecords.fromPath(path)])
   return isNew
 }
@@ -111,7 +106,7 @@ export const TemplateFileService = {
       const folder = await createTemplatesFolder()
       let created = 0
       for (const { name, content } of BUILTIN_NOTE_TEMPLATES)
-        if (await createFile(`${folder}/${name}.md`, content)) created++
+        if (await createTemplate(`${folder}/${name}.md`, content)) created++
       return { created }
     }),
 
@@ -121,7 +116,7 @@ export const TemplateFileService = {
       const fileName = fileNameFor(name)
       if (edited) return { path: await changeTemplate(edited, fileName, content) }
       const path = `${await createTemplatesFolder()}/${fileName}`
-      if (!(await createFile(path, content))) refuseTakenName(fileName)
+      if (!(await createTemplate(path, content))) refuseTakenName(fileName)
       return { path }
     }),
 

@@ -46,14 +46,16 @@ test('templates are the notes of their folder, told by their first heading', asy
 })
 
 test('the built-in templates take the place of none', async () => {
-  const { files } = await openVault({ [`${FOLDER}/Meeting Notes.md`]: 'mine' })
-  expect(await templatesApi.initialize()).toEqual({ success: true, created: 7 })
+  const { files, arriveBeforeWrite } = await openVault({ [`${FOLDER}/Meeting Notes.md`]: 'mine' })
+  arriveBeforeWrite(`/v/${FOLDER}/Project Brief.md`, 'theirs')
+  expect(await templatesApi.initialize()).toEqual({ success: true, created: 6 })
+  expect(files.get(`/v/${FOLDER}/Project Brief.md`)).toBe('theirs')
   expect(files.get(`/v/${FOLDER}/Meeting Notes.md`)).toBe('mine')
   expect(files.get(`/v/${FOLDER}/Reading Notes.md`)).toBe(
     '# {{title}}\n\n**Date read:** {{date}}\n**Author:**\n**Rating:** /5\n\n## Summary\n\n\n' +
       '## Key Takeaways\n1. \n2. \n3. \n\n## Favorite Quotes\n> \n\n## How this applies to me\n',
   )
-  expect((await templatesApi.index()).templates).toHaveLength(8)
+  expect((await templatesApi.index()).templates).toHaveLength(7)
 })
 
 test('a template is saved under a free name only, and never over words that came meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { trackEvent } from '#core/telemetry/index.ts'
+import { freeName } from '#shared/paths/index.ts'
 import {
   syncErrorText,
   type ConnectionCompletion,
@@ -25,10 +26,11 @@ function newVaultName(localPath: string, taken: readonly { name: string }[]): st
       .findLast((part) => part !== '')
       ?.trim() || 'My notes'
   const names = new Set(taken.map(({ name }) => name.toLocaleLowerCase()))
-  for (let number = 1; ; number++) {
-    const name = number === 1 ? base : `${base} ${number}`
-    if (!names.has(name.toLocaleLowerCase())) return name
-  }
+  return freeName(
+    base,
+    (count) => `${base} ${count + 1}`,
+    (name) => names.has(name.toLocaleLowerCase()),
+  )
 }
 
 /** The first sync of a folder: inspected, reviewed by the user, carried out by the main process. */

@@ -47,11 +47,11 @@ test('the first board is created, and a failure is told', async () => {
   await page.getByRole('button', { name: 'Create Mind' }).waitFor()
   expect(await disabled.allTextContents()).toEqual(['From Inbox'])
 
-  const { runtimeFsWriteFile } = bridge
-  bridge.runtimeFsWriteFile = () => Promise.reject(new Error('disk full'))
+  const { writeNoteText } = bridge
+  bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
   await page.getByRole('button', { name: 'From recent notes' }).click()
   await page.getByText('Failed to write Brainstorm board').waitFor()
-  bridge.runtimeFsWriteFile = runtimeFsWriteFile
+  bridge.writeNoteText = writeNoteText
   await page.getByRole('button', { name: 'From recent notes' }).click()
   await page.getByRole('status').filter({ hasText: '/vault/Brainstorms/Recent notes board.brain' }).waitFor()
   expect(files.get('/vault/Brainstorms/Recent notes board.brain')).toContain('"vaultPath": "/Plan.md"')

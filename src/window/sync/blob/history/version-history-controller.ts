@@ -1,4 +1,5 @@
 import { getPlatformPort } from '#core/platform/index.ts'
+import { createNoteFile } from '#core/note-files/new-files.ts'
 import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
@@ -21,8 +22,8 @@ const writeToVault: VersionWriter = async (path, text) => {
   const port = getPlatformPort<{ writeFile: VersionWriter }>('versionHistory')
   if (port) return port.writeFile(path, text)
   const { fs } = getRuntimeAdapters()
-  if (await fs.exists(path)) await notesController.rewrite(path, () => new StoredText(text).text)
-  else await fs.writeFile(path, text)
+  if (await createNoteFile(fs, path, text)) return
+  await notesController.rewrite(path, () => new StoredText(text).text)
 }
 
 /** Shows that the version is busy. A failure is told by the store's `errorMessage`. */

@@ -1,0 +1,59 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
+import { createLockedFileApi } from '../../vault/files/index.ts'
+import { createVoiceNotes } from './voice-notes.ts'
+
+let vault: string
+let index: IndexDatabase
+const recording = {
+  audioBytes: new Uint8Array(8),
+  mimeType: 'audio/webm',
+  durationMs: 1000,
+  recordedAt: new Date(2026, 2, 1, 9, 30).getTime(),
+}
+const createNotes = () =>
+  createVoiceNotes({
+    index,
+    files: createLockedFileApi(),
+    attachmentsDir: () => `${vault}/attachments`,
+    getVaultPath: () => vault,
+    assertInsideVault() {},
+    indexNoteContent() {},
+  })
+const noteAt = (name: string) => join(vault, 'Voice Notes', name)
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vault = tempFolder()
+  index = openIndexDatabase(':memory:')
+  mkdirSync(noteAt(''))
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  index.getDb().close()
+})
+
+test("a recording never becomes part of another program's note", async () => {
+  writeFileSync(noteAt('2026-03-01 093000 voice.md'), 'theirs')
+  const saved = await createNotes().save(recording)
+  expect(saved.notePath).toBe(noteAt('2026-03-01 093000 voice (1).md'))
+  expect(index.getAudioRecording(saved.recordingId)?.note_path).toBe(saved.notePath)
+  expect(readFileSync(noteAt('2026-03-01 093000 voice.md'), 'utf8')).toBe('theirs')
+})
+
+test('a save that was interrupted after its note goes on with that note', async () => {
+  const notes = createNotes()
+  vi.spyOn(index, 'getNote').mockImplementationOnce(() => {
+    throw new Error('interrupted')
+  })
+  await expect(notes.save(recording)).rejects.toThrow('interrupted')
+  const [name = ''] = readdirSync(noteAt(''))
+  const text = `${readFileSync(noteAt(name), 'utf8')}my words`
+  writeFileSync(noteAt(name), text)
+  expect(await notes.recover()).toBe(1)
+  expect([readdirSync(noteAt('')), readFileSync(noteAt(name), 'utf8')]).toEqual([[name], text])
+  expect(index.getAudioRecordingsForNote(noteAt(name))).toHaveLength(1)
+})
