@@ -13,7 +13,10 @@ export function FirstTasksStep({ onNext, onSkip }: FirstTasksStepProps) {
   const [texts, setTexts] = useState(FIRST_TASK_PLACEHOLDERS.map(() => ''))
   const fields = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const timer = setTimeout(() => fields.current?.querySelector('input')?.focus(), 400)
+    const timer = setTimeout(() => {
+      // Who is typing into another field already stays there.
+      if (!fields.current?.contains(document.activeElement)) fields.current?.querySelector('input')?.focus()
+    }, 400)
     return () => clearTimeout(timer)
   }, [])
   const tasks = texts.filter((text) => text.trim())
