@@ -1,5 +1,6 @@
 import { dirname } from 'node:path'
 import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index.ts'
+import { errorWithCode } from '#shared/result.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
@@ -7,6 +8,8 @@ import type { Context } from './context.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000
+
+const targetExists = () => errorWithCode('EEXIST', 'Rename target already exists.')
 
 type Given = Pick<
   Context,
@@ -31,13 +34,13 @@ export async function renameInVault(
   pendingRenames.add(from)
   try {
     const exists = await files.exists(to)
-    if (exists && !(await files.isSameFile?.(from, to))) throw new Error('Rename target already exists.')
+    if (exists && !(await files.isSameFile?.(from, to))) throw targetExists()
     const moveFiles = async (moving: FileApi) => {
       // If only the letter case changes, the target exists: it is the source.
       if (exists) return moving.rename(from, to)
       await moving.mkdir(dirname(to))
       await (moving.renameNoReplace ?? moving.rename)(from, to).catch((error: NodeJS.ErrnoException) => {
-        throw error.code === 'EEXIST' ? new Error('Rename target already exists.') : error
+        throw error.code === 'EEXIST' ? targetExists() : error
       })
     }
     const move = async (moving: FileApi) => {

@@ -1,11 +1,6 @@
-import { NOT_UTF8 } from '#shared/notes/index.ts'
-import {
-  forwardSlashPath,
-  isBelow,
-  isMarkdownNotePath,
-  LOCKED_FILE_MESSAGE,
-  stripLockedSuffix,
-} from '#shared/paths/index.ts'
+import { NOT_UTF8, NOTE_LOCKED } from '#shared/notes/index.ts'
+import { forwardSlashPath, isBelow, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import type { TaskMutation, TaskMutationAnswer } from '#shared/tasks/index.ts'
 import { readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
@@ -53,8 +48,8 @@ async function applyTaskMutation(
   if (Buffer.byteLength(content) > LARGEST_NOTE) throw new Error('This task edit exceeds the supported note size.')
 
   check()
-  const note = await readNoteText(path).catch((error: Error) => {
-    if (error.message !== LOCKED_FILE_MESSAGE) throw error
+  const note = await readNoteText(path).catch((error: unknown) => {
+    if (errorCode(error) !== NOTE_LOCKED) throw error
     throw new Error('This file is locked. Unlock it to change its tasks.')
   })
   const current = note && note.text

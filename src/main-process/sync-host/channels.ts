@@ -2,7 +2,12 @@ import { existsSync } from 'node:fs'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { RequestAnswer, RequestArgs, RequestName } from '#shared/channels'
-import { mapStorageError, REGISTRY_JOURNAL_ID } from '#shared/sync/binding/index.ts'
+import {
+  FILE_REQUEST_FAILED,
+  FOLDER_TOO_LARGE,
+  mapStorageError,
+  REGISTRY_JOURNAL_ID,
+} from '#shared/sync/binding/index.ts'
 import type { Page } from '../channels/index.ts'
 import { inspectSyncRoot } from '../vault/files/index.ts'
 import { createAccountSecretFile } from './account-secret-file.ts'
@@ -28,8 +33,7 @@ function failureOf(channel: string, error: unknown): string {
   if (channel.startsWith('foundation:registry:')) return 'registry_native_operation_failed'
   if (!channel.startsWith('foundation:files:')) return 'journal_native_operation_failed'
   // The window tells the user that the folder is too large.
-  const isFolderTooLarge = (error as Error).message === 'directory_read_limit'
-  return isFolderTooLarge ? 'directory_read_limit' : 'file_native_operation_failed'
+  return (error as Error).message === FOLDER_TOO_LARGE ? FOLDER_TOO_LARGE : FILE_REQUEST_FAILED
 }
 
 /** Gives the sync engine in the main window what it needs of this process, and nothing else. */

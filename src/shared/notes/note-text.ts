@@ -1,3 +1,4 @@
+import { errorWithCode } from '../result.ts'
 import { StoredText } from './stored-text.ts'
 
 /** A note's text at one moment. */
@@ -24,16 +25,21 @@ export type NoteEdit = (text: string) => string | null
 /** Reading a larger note for the index would hold up every window. */
 export const LARGEST_INDEXED_NOTE = 16 * 1024 * 1024
 
-export const NOTE_MISSING = 'The note is missing.'
+/** Codes of errors. */
+export const NOTE_MISSING = 'note_missing'
+export const NOTE_LOCKED = 'note_locked'
+export const VAULT_GONE = 'vault_gone'
+
+export const vaultGone = () => errorWithCode(VAULT_GONE, 'The vault folder is gone.')
+
 export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
-export const VAULT_GONE = 'The vault folder is gone.'
 
 /** What an edit makes of a note: its text, and what to write; null when nothing changes. Fails for what can't be edited. */
 export function editNoteText(
   current: Pick<NoteText, 'text' | 'isUtf8'> | null,
   edit: NoteEdit,
 ): { text: string | null; written: string | null } {
-  if (!current) throw new Error(NOTE_MISSING)
+  if (!current) throw errorWithCode(NOTE_MISSING, 'The note is missing.')
   const stored = new StoredText(current.text)
   const text = edit(stored.text)
   if (text === null || text === stored.text) return { text, written: null }

@@ -21,7 +21,7 @@ const VAULT_TABLES = {
   sync_deletion_decisions: 'remote_vault_id',
 }
 
-type DisconnectResult = { ok: true } | { ok: false; code: BindingRefusal['code']; error: string }
+type ControlResult = { ok: true } | { ok: false; code: BindingRefusal['code']; error: string }
 
 const isSame = (a: BindingEndpoint) => (b: BindingEndpoint) =>
   a.localPath === b.localPath && a.remoteVaultId === b.remoteVaultId
@@ -68,7 +68,7 @@ async function disconnectBinding(
   binding: BindingEndpoint,
   /** After a crash the next start has to try again. */
   retainJournalOnFailure = false,
-): Promise<DisconnectResult> {
+): Promise<ControlResult> {
   if (!isValidBindingEndpoint(binding)) return { ok: false, code: 'binding_not_found', error: 'invalid binding' }
   const connections = await connectionsOf(db)
   if (!connections) return { ok: false, code: 'recovery_required', error: 'binding evidence unverified' }
@@ -112,10 +112,10 @@ async function disconnectBinding(
 
 /** Pausing and disconnecting folders. Every change of the index is one transaction. */
 export const bindingControls = {
-  disconnectBinding: (db: Scope, binding: BindingEndpoint): Promise<DisconnectResult> => disconnectBinding(db, binding),
+  disconnectBinding: (db: Scope, binding: BindingEndpoint): Promise<ControlResult> => disconnectBinding(db, binding),
 
   /** Ends a disconnect that a crash has cut off; null when there was none. */
-  async recoverPendingDisconnect(db: Scope): Promise<DisconnectResult | null> {
+  async recoverPendingDisconnect(db: Scope): Promise<ControlResult | null> {
     const [binding] = parseBindingList(`[${await readPreference(db, DISCONNECT_JOURNAL_KEY)}]`)
     if (!binding) return null
     const result = await disconnectBinding(db, binding, true)
@@ -125,20 +125,17 @@ export const bindingControls = {
     return { ok: true }
   },
 
-  async setPaused(
-    db: Scope,
-    binding: BindingEndpoint,
-    isPaused: boolean,
-  ): Promise<{ ok: true } | { ok: false; error: string }> {
+  async setPaused(db: Scope, binding: BindingEndpoint, isPaused: boolean): Promise<ControlResult> {
     try {
       const connections = await connectionsOf(db)
-      if (!connections) return { ok: false, error: 'recovery required' }
-      if (connections.get(binding.localPath) !== binding.remoteVaultId) return { ok: false, error: 'binding not found' }
+      if (!connections) return { ok: false, code: 'recovery_required', error: 'recovery required' }
+      if (connections.get(binding.localPath) !== binding.remoteVaultId)
+        return { ok: false, code: 'binding_not_found', error: 'binding not found' }
       if (isPaused) await append(db, PAUSED_BINDINGS_KEY, binding)
       else await without(db, PAUSED_BINDINGS_KEY, isSame(binding))
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: errorText(error) || 'failed to persist pause state' }
+      return { ok: false, code: 'persistence_failed', error: errorText(error) || 'failed to persist pause state' }
     }
   },
 

@@ -1,3 +1,4 @@
+import { errorCode } from '#shared/result.ts'
 import { TransportError, type SyncRunError, UNREACHABLE_TEXT } from '#shared/sync/service/index.ts'
 import { AtomicInitialUploadError } from '../first-connection/index.ts'
 
@@ -41,8 +42,6 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
   [/cancel/, { code: 'canceled', message: 'Sync canceled.' }],
 ]
 
-const codeOf = (error: unknown) => (error as { code?: unknown } | null | undefined)?.code
-
 /** Where to look for the words: the text of a failed request is the service's or the system's, and may say nothing. */
 function wordsOf(error: unknown, message: string): string {
   if (!(error instanceof TransportError) || error.code === 'unknown') return message
@@ -53,7 +52,7 @@ function wordsOf(error: unknown, message: string): string {
 /** What the user reads of a run that failed. */
 export function syncErrorMessage(error: unknown): SyncRunError {
   const { name, message } = error instanceof Error ? error : new Error(String(error))
-  if (codeOf(error) === 'recovery_required')
+  if (errorCode(error) === 'recovery_required')
     return {
       code: 'recovery_required',
       message:
@@ -70,6 +69,6 @@ const token = (value: unknown) => (typeof value === 'string' && /^[\w:-]{1,80}$/
 
 /** What of an error may stand in the log: no path, no key and nothing that the service said. */
 export const summarizeSyncError = (error: unknown, defaultCode = 'recovery_required') => ({
-  code: token(codeOf(error)) ?? defaultCode,
+  code: token(errorCode(error)) ?? defaultCode,
   name: (error instanceof Error && token(error.name)) || 'unknown',
 })

@@ -35,6 +35,12 @@ const DISCONNECT_FAILURES: Record<BindingRefusal['code'], string> = {
   endpoint_busy: 'Could not save the disconnected state. The vault is still connected.',
 }
 
+const PAUSE_FAILURES: typeof DISCONNECT_FAILURES = {
+  ...DISCONNECT_FAILURES,
+  recovery_required: 'Sync binding evidence could not be verified. Yorv preserved the binding controls.',
+  persistence_failed: 'Could not save the paused state. Sync settings were not changed.',
+}
+
 /** The file system's own name of a folder; null when there is none. */
 export const resolveRealPath = (path: string): Promise<string | null> =>
   realpath(path).then(forwardSlashPath, () => null)
@@ -134,21 +140,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
     async setPaused(binding: BindingEndpoint, isPaused: boolean): Promise<BindingControlResult> {
       const db = getDb()
       const saved = await bindingControls.setPaused(db, binding, isPaused)
-      if (!saved.ok) {
-        if (saved.error === 'binding not found')
-          return { ok: false, code: 'binding_not_found', message: 'That vault binding no longer exists.' }
-        return saved.error === 'recovery required'
-          ? {
-              ok: false,
-              code: 'recovery_required',
-              message: 'Sync binding evidence could not be verified. Yorv preserved the binding controls.',
-            }
-          : {
-              ok: false,
-              code: 'persistence_failed',
-              message: 'Could not save the paused state. Sync settings were not changed.',
-            }
-      }
+      if (!saved.ok) return { ok: false, code: saved.code, message: PAUSE_FAILURES[saved.code] }
       const stopped = isPaused ? await stopRunForBinding(binding) : { ok: true as const }
       if (!stopped.ok) {
         await bindingControls.setPaused(db, binding, false)

@@ -1,5 +1,10 @@
 import { toVaultRelativePath } from '#shared/paths/index.ts'
-import { FOUNDATION_FILE_LIMITS, RECOVERY_FOLDER_PATTERN, type FileCommand } from '#shared/sync/binding/index.ts'
+import {
+  FILE_REQUEST_FAILED,
+  FOUNDATION_FILE_LIMITS,
+  RECOVERY_FOLDER_PATTERN,
+  type FileCommand,
+} from '#shared/sync/binding/index.ts'
 
 const LONGEST_PATH = 4096
 const CONTROL = /[\u0000-\u001F\u007F]/
@@ -22,7 +27,7 @@ const WRITING: ReadonlySet<string> = new Set(['mkdir', 'create', 'move', 'remove
 export const isWriting = ({ kind }: FileCommand) => WRITING.has(kind)
 
 export const refuse = (): never => {
-  throw new Error('file_native_operation_failed')
+  throw new Error(FILE_REQUEST_FAILED)
 }
 
 const isPath = (value: unknown) =>

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { VAULT_GONE } from '#shared/notes/index.ts'
+import { vaultGone } from '#shared/notes/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 
 let getVaultPath = (): string | null => null
@@ -14,7 +14,7 @@ export function keepVaultFolder(getPath: () => string | null): void {
 export function createMissingFolders(folder: string): void {
   if (existsSync(folder)) return
   const vault = getVaultPath()
-  if (vault && isPathInside(folder, vault) && !existsSync(vault)) throw new Error(VAULT_GONE)
+  if (vault && isPathInside(folder, vault) && !existsSync(vault)) throw vaultGone()
   mkdirSync(folder, { recursive: true })
 }
 

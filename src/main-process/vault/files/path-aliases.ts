@@ -1,9 +1,8 @@
 import { readlinkSync, realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { errorCode } from '#shared/result.ts'
 
 const MOST_LINKS = 16
-
-export const errorCode = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code
 
 function linkTarget(path: string): string | null {
   try {

@@ -15,8 +15,9 @@ import {
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
+import { errorCode } from '#shared/result.ts'
 import { SAVE_SUFFIX } from './interrupted-saves.ts'
-import { errorCode, resolvePathAliases } from './path-aliases.ts'
+import { resolvePathAliases } from './path-aliases.ts'
 
 const flush = promisify(fsync)
 

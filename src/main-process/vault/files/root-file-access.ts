@@ -14,9 +14,10 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
+import { errorCode } from '#shared/result.ts'
+import { FOLDER_TOO_LARGE } from '#shared/sync/binding/files.ts'
 import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
-import { errorCode } from './path-aliases.ts'
 import { keepTurnShort } from './short-turns.ts'
 
 class VaultPathContainmentError extends Error {
@@ -134,7 +135,7 @@ async function listLimited(path: string, most: number, check: (path: string) => 
   try {
     let count = 0
     for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
-      if (count === most) throw new Error('directory_read_limit')
+      if (count === most) throw new Error(FOLDER_TOO_LARGE)
       count += 1
       const inside = join(path, entry.name)
       if (dirname(inside) !== path) throw new VaultPathContainmentError(inside)

@@ -2,13 +2,15 @@ import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import {
   editNoteText,
+  NOTE_LOCKED,
   NOT_UTF8,
-  VAULT_GONE,
+  vaultGone,
   type NoteEdit,
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
 import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
+import { errorWithCode } from '#shared/result.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
@@ -60,7 +62,7 @@ function versionOf(path: string): string | null {
 async function readBytesHeld(path: string): Promise<Uint8Array> {
   const read = await services?.protection.hooksOver(files).readProtectedBytes(path)
   if (!read?.handled) return files.readFileBytes(path)
-  if (!read.bytes) throw new Error(LOCKED_FILE_MESSAGE)
+  if (!read.bytes) throw errorWithCode(NOTE_LOCKED, LOCKED_FILE_MESSAGE)
   return read.bytes
 }
 
@@ -117,7 +119,7 @@ async function keepBesideHeld(path: string): Promise<string> {
 /** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */
 function assertVaultIsThere(): void {
   const vault = services?.getVaultPath()
-  if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw new Error(VAULT_GONE)
+  if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw vaultGone()
 }
 
 /** The note as it stands on the disk; null when there is none, or none but the known version. Fails for one that is locked. */

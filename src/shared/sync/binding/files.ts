@@ -9,6 +9,10 @@ export const FOUNDATION_FILE_LIMITS = {
   maxOpenRoots: 32,
 } as const
 
+/** The codes of failed requests for files. They are all that the error's message holds. */
+export const FILE_REQUEST_FAILED = 'file_native_operation_failed'
+export const FOLDER_TOO_LARGE = 'directory_read_limit'
+
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'
 
 /** The end of the path of a folder that holds what sync has displaced; no other can be removed with its files. */

@@ -7,7 +7,14 @@ export {
   FoundationError,
   FoundationProtocolError,
 } from './errors.ts'
-export { FOUNDATION_FILE_LIMITS, RECOVERY_FOLDER_PATTERN, type FileCommand, type WireFileInfo } from './files.ts'
+export {
+  FILE_REQUEST_FAILED,
+  FOLDER_TOO_LARGE,
+  FOUNDATION_FILE_LIMITS,
+  RECOVERY_FOLDER_PATTERN,
+  type FileCommand,
+  type WireFileInfo,
+} from './files.ts'
 export { guardJournalCommand } from './journal-commands.ts'
 export { ACCOUNT_GATE_JOURNAL_ID, REGISTRY_JOURNAL_ID } from './journal-identities.ts'
 export {

@@ -8,6 +8,7 @@ import {
   pathIdentityKey,
   toAbsoluteVaultPath,
 } from '../../paths/index.ts'
+import { FILE_REQUEST_FAILED, FOLDER_TOO_LARGE } from '../binding/files.ts'
 import { sha256Hex } from '../sha256.ts'
 import { FoundationObservationError } from './observation-error.ts'
 import { classOfKey, syncPathClass } from './path-class.ts'
@@ -69,7 +70,7 @@ const HASHES_AT_ONCE = 4
 const SETTLED_MS = 2000
 
 /** The main process doesn't tell the window why it could not read something. */
-const isUnexplained = (error: unknown) => (error as Error).message.includes('file_native_operation_failed')
+const isUnexplained = (error: unknown) => (error as Error).message === FILE_REQUEST_FAILED
 
 const byPath = (one: { path: string }, other: { path: string }) =>
   one.path < other.path ? -1 : Number(one.path > other.path)
@@ -268,7 +269,7 @@ async function readFolder(fileApi: ListingApi, absolutePath: string, path: strin
   try {
     return await fileApi.readdir(absolutePath)
   } catch (error) {
-    if ((error as Error).message.includes('directory_read_limit')) throw new FoundationObservationError('entry-limit')
+    if ((error as Error).message === FOLDER_TOO_LARGE) throw new FoundationObservationError('entry-limit')
     if (!isUnexplained(error)) throw error
     const isThere = await fileApi.stat(absolutePath).then(
       ({ isDirectory }) => isDirectory,

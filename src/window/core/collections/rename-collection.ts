@@ -31,10 +31,10 @@ async function moveFolder(
   const newFolder = collectionFolderForRename(folder, name)
   if (newFolder === folder || isSharedFolder(definition, all)) return folder
   if (!(await getRuntime().adapters.fs.exists(inVault(folder)))) return folder
-  const { success, error } = await notesController.rename(inVault(folder), pathBaseName(newFolder))
+  const { success, code } = await notesController.rename(inVault(folder), pathBaseName(newFolder))
   if (success) return newFolder
   throw new Error(
-    error?.includes('already exists')
+    code === 'EEXIST'
       ? `There's already a folder called ${newFolder}`
       : `Couldn't rename the ${definition.name} folder`,
   )

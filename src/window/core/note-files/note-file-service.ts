@@ -7,7 +7,7 @@ import {
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
-import { errorText } from '#shared/result.ts'
+import { errorCode, errorText } from '#shared/result.ts'
 import { findProtectedFolder } from './note-paths.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -24,11 +24,11 @@ export interface MoveOptions {
 
 const INVALID_NAME = /^\s*$|^\.\.?$|[/\\\u0000-\u001f\u007f-\u009f]/
 
-const refuse = (error: string): FileOperationResult => ({ success: false, error })
+const refuse = (error: string, code?: string): FileOperationResult => ({ success: false, error, code })
 
 function failed(operation: string, error: unknown): FileOperationResult {
   console.error(`[NoteFileService] ${operation} failed:`, error)
-  return refuse(errorText(error))
+  return refuse(errorText(error), errorCode(error))
 }
 
 /** Null when the name would give a file that cannot be read as what it is. */
@@ -88,7 +88,7 @@ export const NoteFileService = {
     try {
       // On some disks a name that differs only in letter case is still the same file.
       if (newPath !== oldPath && (await fs.exists(newPath)) && !(await fs.isSameFile?.(oldPath, newPath))) {
-        return refuse(`A note named "${fileName}" already exists.`)
+        return refuse(`A note named "${fileName}" already exists.`, 'EEXIST')
       }
       await fs.rename(path, newPath)
       await NoteModel.updateAttachmentPath(db, oldPath, newPath)
@@ -120,7 +120,7 @@ export const NoteFileService = {
         ])
         if (from !== to) return await moveAcrossProtection(oldPath, folder)
       }
-      if (await fs.exists(newPath)) return refuse('A file with that name already exists in the target folder')
+      if (await fs.exists(newPath)) return refuse('A file with that name already exists in the target folder', 'EEXIST')
       await fs.rename(path, newPath)
       await NoteModel.updateAttachmentPath(db, oldPath, newPath)
       return { success: true, newPath }

@@ -91,8 +91,8 @@ test('nothing is renamed or moved onto another note', async () => {
     await NoteFileService.rename(db, fs, '/v/a.md', 'b'),
     await NoteFileService.move(db, fs, '/v/a.md', '/v/F'),
   ]).toEqual([
-    { success: false, error: 'A note named "b.md" already exists.' },
-    { success: false, error: 'A file with that name already exists in the target folder' },
+    { success: false, code: 'EEXIST', error: 'A note named "b.md" already exists.' },
+    { success: false, code: 'EEXIST', error: 'A file with that name already exists in the target folder' },
   ])
 })
 

@@ -1,5 +1,6 @@
 import { VAULT_GONE } from '#shared/notes/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
 import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '../note-files/open-editor-registry.ts'
@@ -41,9 +42,8 @@ export function registerSession(session: OpenSession, thing: string): () => void
 }
 
 export function tellFailure(error: unknown, message: string, kept: string): void {
-  const isGone = error instanceof Error && error.message === VAULT_GONE
   const gone = `The vault folder is gone. Your ${kept} is kept here, and saved once the folder is back.`
-  uiController.showToast(isGone ? gone : message, 'error')
+  uiController.showToast(errorCode(error) === VAULT_GONE ? gone : message, 'error')
 }
 
 export function tellOtherKept(thing: string, copy: string): void {

@@ -1,4 +1,5 @@
 import { NOTE_MISSING, type NoteEdit } from '#shared/notes/index.ts'
+import { errorCode } from '#shared/result.ts'
 import type { NoteWriter } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { getRuntimeAdapters } from '../runtime/adapters.ts'
@@ -18,7 +19,7 @@ export async function rewriteTaskNote(path: string, edit: NoteEdit): Promise<str
   try {
     return await notesController.rewrite(path, edit, taskWriter)
   } catch (error) {
-    if ((error as Error).message !== NOTE_MISSING) throw error
+    if (errorCode(error) !== NOTE_MISSING) throw error
     throw new Error("The task's note is missing", { cause: error })
   }
 }
