@@ -22,9 +22,9 @@ const WORD_KEY = /^[\p{L}\p{M}\p{N}_-]*[\p{L}\p{M}\p{N}_](?=:(?!\/\/))/u
 const ANY_KEY = /^(?:"(?:\\.|[^"\\])+"\s*|'(?:[^']|'')+'\s*|(?![\s#"'[\]{},]|-\s)(?:[^:]|:(?=\S))+)(?=:(?:\s|$))/
 export const BLOCK_TEXT = /^[|>][-+\d]*$/
 /** Belongs to a key without a value: an item of a list, or whatever else is written below it. */
-const CONTINUED = /^(?:\s+\S|-(?:\s|$))/
+export const CONTINUED = /^(?:\s+\S|-(?:\s|$))/
 /** Goes on with the text above. An item or a key would be out of place there, and stays where it is. */
-const FOLDED = /^\s+(?!-\s|#\s)\S(?!.*:(?:\s|$))/
+export const FOLDED = /^\s+(?!-\s|#\s)\S(?!.*:(?:\s|$))/
 const CLOSING_QUOTE = { '"': /^(?:\\.|[^"\\])*"/, "'": /^(?:[^']|'')*'(?!')/ }
 
 const writtenKeyOf = (line: string): string | undefined => (WORD_KEY.exec(line) ?? ANY_KEY.exec(line))?.[0]
@@ -76,7 +76,7 @@ function readEntry(lines: readonly string[], from: number): FrontMatterEntry | n
   const inline = rest.trim()
   const key = readQuoted(written.trim())
   const head = `${written}:${(inline && rest.slice(0, rest.indexOf(inline))) || ' '}`
-  const closing = /^["'[{]/.test(inline) ? findClosing(lines, from, inline) : 0
+  const closing = /^(?:["'{]|\[(?!\[[^[\]]*\]\]))/.test(inline) ? findClosing(lines, from, inline) : 0
   const isQuoted = closing > from + 1 && /^["']/.test(inline)
   const first = isQuoted ? inline : withoutComment(inline)
   const isBlock = BLOCK_TEXT.test(first)

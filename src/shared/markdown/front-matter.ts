@@ -1,10 +1,12 @@
+export const isFrontMatterStart = (line: string): boolean => /^---\s*$/.test(line)
+
 /** Some programs end it with "...", as YAML has it. */
-const CLOSING_LINE = /^(?:\s*---|\.\.\.)\s*$/
+export const isFrontMatterEnd = (line: string): boolean => /^(?:---|\.\.\.)\s*$/.test(line)
 
 /** How many lines the front matter takes, its first and last included; 0 without a last one. */
 export function frontMatterLength(lines: readonly string[]): number {
-  if (lines[0]?.trim() !== '---') return 0
-  return lines.findIndex((line, index) => index > 0 && CLOSING_LINE.test(line)) + 1
+  if (!isFrontMatterStart(lines[0] ?? '')) return 0
+  return lines.findIndex((line, index) => index > 0 && isFrontMatterEnd(line)) + 1
 }
 
 const CLOSING = /\n(?:---|\.\.\.)[^\S\n]*(?:\n|$)/g

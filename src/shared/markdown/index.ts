@@ -42,7 +42,13 @@ export {
 export { backticksAround, fenceWalker } from './fences.ts'
 export { linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { toOneLine } from './one-line.ts'
-export { frontMatterLength, frontMatterOf, withoutFrontMatter } from './front-matter.ts'
+export {
+  frontMatterLength,
+  frontMatterOf,
+  isFrontMatterEnd,
+  isFrontMatterStart,
+  withoutFrontMatter,
+} from './front-matter.ts'
 export { isFrontMatterKey } from './front-matter-entries.ts'
 export { writeFrontMatterValue, yamlScalar, type FrontMatterValue } from './front-matter-values.ts'
 export {

@@ -38,15 +38,21 @@ test.each([
   ],
   [
     'a list goes with its brackets or items, and its comments stay',
-    '---\ngenres: [ # mine\n  drama,\n  # the best\n  "a ]"\n]\ncast:\n- Ann\n# and\n- Bob\nRelease date:  1979 # in May\n---\n',
-    { genres: ['x'], cast: undefined, 'Release date': 1980 },
-    '---\ngenres: ["x"] # mine\n  # the best\n# and\nRelease date:  1980 # in May\n---\n',
+    '---\ngenres: [ # mine\n  drama, # twice\n  # the best\n  "a ]"\n]\ncast:\n- Ann\n# and\n- Bob\nmore:\n  - "a # b" # c\nRelease date:  1979 # in May\n---\n',
+    { more: 1, genres: ['x'], cast: undefined, 'Release date': 1980 },
+    '---\ngenres: ["x"] # mine # twice\n  # the best\n# and\nmore: 1 # c\nRelease date:  1980 # in May\n---\n',
   ],
   [
     'what is out of place stays, too',
     '---\nrating: 4\n# genres:\n  - drama\ntitle: Dune\n  year: 2021\ntags: [a,\nid: 007]\n---\n',
     { rating: 5, title: 'Alien', tags: ['b'] },
     '---\nrating: 5\n# genres:\n  - drama\ntitle: Alien\n  year: 2021\ntags: ["b"]\nid: 007]\n---\n',
+  ],
+  [
+    'and joins no other value',
+    '---\na: [1]\n  more\nb:\nc: 1\n  - x\n---\n',
+    { a: 5, c: undefined },
+    '---\na: "5"\n  more\nb:\n---\n',
   ],
   [
     'every line keeps its end, and new ones end like the first',

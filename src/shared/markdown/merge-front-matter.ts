@@ -1,5 +1,11 @@
-import { findFrontMatterEntries, isCommentLine, type FrontMatterEntry } from './front-matter-entries.ts'
-import { writeFrontMatterValue, type FrontMatterValue } from './front-matter-values.ts'
+import {
+  CONTINUED,
+  FOLDED,
+  findFrontMatterEntries,
+  isCommentLine,
+  type FrontMatterEntry,
+} from './front-matter-entries.ts'
+import { withoutComment, writeFrontMatterValue, type FrontMatterValue } from './front-matter-values.ts'
 import { frontMatterOf } from './front-matter.ts'
 
 export type FrontMatterFields = Readonly<Record<string, FrontMatterValue | undefined>>
@@ -29,13 +35,21 @@ export const mergeFrontMatter = (text: string, fields: FrontMatterFields): strin
 
 const lineEndOf = (line: string): string => /\r?\n$/.exec(line)?.[0] ?? ''
 
+/** The comment behind an item of a list. */
+function commentBehind(line: string): string {
+  const item = line.replace(/^\s*-\s/, '').trim()
+  const comment = item.slice(withoutComment(item).length).trim()
+  return comment && ` ${comment}`
+}
+
 /** The lines of an entry with another value, and with the comments that stood among them. */
 function replaceEntry(lines: readonly string[], entry: FrontMatterEntry, yaml: string | undefined): string[] {
-  const comments = lines.slice(entry.from + 1, entry.to)
+  const below = lines.slice(entry.from + 1, entry.to)
   // Below a key that is gone, an indented comment would belong to the key above.
-  if (yaml === undefined) return comments.filter((line) => line.startsWith('#') && isCommentLine(line))
-  const written = entry.head + yaml + entry.comment + lineEndOf(lines[entry.from]!)
-  return [written, ...(entry.isText ? [] : comments.filter(isCommentLine))]
+  if (yaml === undefined) return below.filter((line) => line.startsWith('#') && isCommentLine(line))
+  const comments = entry.isText ? [] : below.filter(isCommentLine)
+  const behind = entry.isText ? [] : below.filter((line) => !isCommentLine(line)).map(commentBehind)
+  return [entry.head + yaml + entry.comment + behind.join('') + lineEndOf(lines[entry.from]!), ...comments]
 }
 
 /** The same for values that are YAML already. */
@@ -53,9 +67,13 @@ export function writeFrontMatterKeys(text: string, entries: FrontMatterLines): s
   const done = new Set<string>()
   // From behind, so that the places of the others stay the same. Of a key that is there twice, the last one counts.
   for (const entry of found.toReversed()) {
-    const { key, from, to } = entry
-    const yaml = changes.get(key)
+    const { key, from } = entry
+    let { to } = entry
+    let yaml = changes.get(key)
     if (!changes.has(key) || (done.has(key) && yaml !== undefined)) continue
+    // What is out of place below must not become a part of the new value, nor of the key above a removed one.
+    if (yaml === undefined) while (CONTINUED.test(lines[to] ?? '')) to++
+    else if (FOLDED.test(lines[to] ?? '') && !/^["[]/.test(yaml)) yaml = JSON.stringify(yaml)
     lines.splice(from, to - from, ...replaceEntry(lines, entry, yaml))
     done.add(key)
   }

@@ -60,6 +60,7 @@ test('finds the tasks of a note, alike with both line ends', () => {
 test('only what the user counts as a task is one', () => {
   expect(brief('- [ ] Buy milk #task\n- [ ] Buy bread', ' #task ')).toEqual([[1, 'todo', 'Buy milk']])
   expect(brief('---\nTasks: OFF \r\n---\n- [ ] a')).toEqual([])
+  expect(brief('---\nmore: |\n  ---\n  - [ ] a\n---\n- [ ] b')).toEqual([[6, 'todo', 'b']])
   const standard = taskExclusionOf({})
   const count = (path: string, exclusion = standard) => parseTasksOfNote('- [ ] a', path, exclusion).length
   expect([

@@ -137,6 +137,7 @@ test.each([
 
 test('a preview has words, not titles and front matter', () => {
   expect(diaryPreviewText('---\na: 1\n---\n')).toBe('')
+  expect(diaryPreviewText('---\na: 1\n...\nText')).toBe('Text')
   expect(diaryPreviewText('# Title\n\n First\n---\nsecond\n# No\n## yes')).toBe('First --- second ## yes')
   expect(diaryPreviewText('word '.repeat(100))).toHaveLength(200)
 })

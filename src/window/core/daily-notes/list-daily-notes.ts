@@ -1,3 +1,4 @@
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileInfo } from '#shared/channels/index.ts'
@@ -41,7 +42,7 @@ export const dailyNoteDateLabel = (date: string): string => longDate().format(pa
 export function diaryPreviewText(text: string): string {
   let preview = ''
   let isInFrontMatter = false
-  for (const [line] of text.matchAll(/[^\n]+/g)) {
+  for (const [line] of withoutFrontMatter(text).matchAll(/[^\n]+/g)) {
     const words = line.trim()
     if (!preview && words === '---') isInFrontMatter = !isInFrontMatter
     else if (words && !isInFrontMatter && !line.startsWith('# ')) preview += preview ? ` ${words}` : words

@@ -30,6 +30,7 @@ test.each([
   ['[Hello wrold|](a.md)', null],
   ['---\ntitle: wrold|', null],
   ['---\na: b\n---\nwrold|', 'wrold'],
+  ['---\na: b\n...\nwrold|', 'wrold'],
 ])('in %j, %j may be corrected', (text, word) => {
   expect(wordIn(text)).toBe(word)
 })

@@ -1,4 +1,5 @@
 import type { EditorState, Text } from '@codemirror/state'
+import { isFrontMatterEnd, isFrontMatterStart } from '#shared/markdown/index.ts'
 import { parsedDocument, syntaxTreeField } from '#editor/dialect/index.ts'
 
 /** The word in front of the cursor. */
@@ -31,8 +32,8 @@ export function findAutocorrectCandidate(line: string, cursor: number, lineFrom 
 
 /** Front matter that nothing closes yet is just being written. */
 function isInFrontMatter(doc: Text, position: number): boolean {
-  if (doc.line(1).text.trim() !== '---') return false
-  for (const line of doc.iterLines(2, doc.lineAt(position).number + 1)) if (line.trim() === '---') return false
+  if (!isFrontMatterStart(doc.line(1).text)) return false
+  for (const line of doc.iterLines(2, doc.lineAt(position).number + 1)) if (isFrontMatterEnd(line)) return false
   return true
 }
 
