@@ -37,6 +37,12 @@ function foreignTags(html: string): ForeignEmbed[] {
   })
 }
 
+/** Slides take their background from comments. */
+const foreignComments = (html: string): ForeignEmbed[] =>
+  (html.match(/<!--[^]*?(?:-->|$)/g) ?? [])
+    .filter((comment) => /\/\/|\burl\b/i.test(comment))
+    .map((raw) => ({ raw, address: raw, link: raw.replace('<', '&lt;') }))
+
 /** "![[address]]", which other programs don't have. */
 const embed = {
   name: 'embed',
@@ -50,11 +56,11 @@ const embed = {
 const reader = new Marked({ extensions: [embed] })
 
 /** For texts that nobody can read. */
-export const withoutAnyEmbed = (text: string) => text.replace(/!+(?=\[)/g, '').replace(/<(?=[a-z])/gi, '&lt;')
+export const withoutAnyEmbed = (text: string) => text.replace(/!+(?=\[)/g, '').replace(/<(?=[a-z!])/gi, '&lt;')
 
 function embedsOf(token: Token): ForeignEmbed[] {
   const { type, raw } = token
-  if (type === 'html') return foreignTags(raw)
+  if (type === 'html') return [...foreignComments(raw), ...foreignTags(raw)]
   if (type === 'text' && !('tokens' in token && token.tokens)) {
     // Pictures whose address stands elsewhere in the note, and tags that only other programs would take for some.
     const open = raw.match(/!+\[[^\]]*\]?(?:\[[^\]]*\])?|<[a-z][\w:-]*[\s/]/gi) ?? []

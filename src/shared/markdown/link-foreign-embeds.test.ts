@@ -22,6 +22,11 @@ test.each([
   ['a frame', `<iframe src="https://codepen.io/x?d=1"></iframe>`, 'https://codepen.io/x?d=1</iframe>'],
   ['a style', `<p style="background:url(${evil})">x</p>`, `${evil}x</p>`],
   ['a style with escapes', '<p style="background:u\\72l(x)">x</p>', '&lt;p style="background:u\\72l(x)">x</p>'],
+  [
+    'the background of a slide',
+    `<!-- backgroundImage: url(${evil}) -->\n\nx`,
+    `&lt;!-- backgroundImage: url(${evil}) -->\n\nx`,
+  ],
   ['what follows code', `\`\`\`\n${'x'}\n\`\`\`\n![a](${evil})`, `\`\`\`\nx\n\`\`\`\n[a](${evil})`],
   ['code that a list ends', `- x\n  \`\`\`\n![a](${evil})`, `- x\n  \`\`\`\n[a](${evil})`],
 ])('%s loads nothing', async (_name, text, expected) => {

@@ -50,12 +50,17 @@ test('each list of a summary has its heading', () => {
 })
 
 test('a formatted text takes the place of the note that it was made of', async () => {
-  const { files } = await open({
-    formatNote: async (_path, text) => ({ formatted: text.replace('# Plan', `# The plan ![](${picture})`) }),
-  })
+  const properties = '---\ncover: plan.png\n---\n'
+  const formatted = PLAN.replace('# Plan', `# The plan ![](${picture})`)
+  const { files } = await open(
+    { formatNote: async () => ({ formatted: properties.replace('plan.png', picture) + formatted }) },
+    properties + PLAN,
+  )
   await press('Format')
   await press('Apply')
-  await expect.poll(() => files.get('/vault/Plan.md')).toBe(PLAN.replace('# Plan', `# The plan <${picture}>`))
+  await expect
+    .poll(() => files.get('/vault/Plan.md'))
+    .toBe(properties + PLAN.replace('# Plan', `# The plan <${picture}>`))
 })
 
 test('a formatted text that comes late changes neither another note nor newer words', async () => {

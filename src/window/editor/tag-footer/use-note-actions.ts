@@ -46,7 +46,9 @@ function sizeFault(text: string, shortest: number, doing: string, todo: string):
 /** The properties stay as they were: what they name may be a picture, too. */
 async function asFormatted(formatted: string, text: string): Promise<string> {
   const properties = frontMatterOf(text)
-  return properties + (await linkForeignEmbeds(properties ? withoutFrontMatter(formatted) : formatted, text))
+  // Without any, the text may begin with a line across, but with nothing that counts as properties.
+  const body = properties ? withoutFrontMatter(formatted) : formatted.replace(/^(?=---\s*\n)/, '\n')
+  return properties + (await linkForeignEmbeds(body, text))
 }
 
 const idle = { state: 'idle' } as const
