@@ -1,5 +1,12 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { daysBetween, fittingStem, localDateKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import {
+  daysBetween,
+  fittingStem,
+  localDateKey,
+  takeFreeName,
+  toAbsoluteVaultPath,
+  unlessTaken,
+} from '#shared/paths/index.ts'
 
 const FOLDER = '/.yorv/sync-deleted'
 const DAYS_KEPT = 7
@@ -22,11 +29,14 @@ export function createDeletedFiles(fs: FileApi, vault: string, now = Date.now) {
 
   return {
     async keep(file: string, path: string): Promise<void> {
-      let number = 1
-      while (await fs.exists(placeOf(today(), path, number).file)) number++
-      const place = placeOf(today(), path, number)
-      await fs.mkdir(place.folder)
-      await fs.renameNoReplace!(file, place.file)
+      const day = today()
+      const first = placeOf(day, path, 1)
+      await fs.mkdir(first.folder)
+      await takeFreeName(
+        first.file,
+        (count) => placeOf(day, path, count + 1).file,
+        (place) => unlessTaken(place, fs.renameNoReplace!(file, place)),
+      )
     },
 
     async removeOld(): Promise<void> {

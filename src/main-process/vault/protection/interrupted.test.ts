@@ -54,6 +54,7 @@ async function killedAfter(changes: number, work: (files: ChangingFiles) => Prom
   const running = work({
     ...files,
     writeFileBytes: mortal(files.writeFileBytes),
+    writeFileBytesNoReplace: mortal(files.writeFileBytesNoReplace),
     deleteFile: mortal(files.deleteFile),
     deleteOriginal: mortal(files.deleteOriginal),
     unfinished: { ...unfinished, write: mortal(unfinished.write), remove: mortal(unfinished.remove) },

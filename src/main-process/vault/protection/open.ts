@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
-import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
 import {
   contentOf,
   type EarlierContainer,
@@ -223,21 +223,28 @@ export async function removeProtection(
   }
 }
 
-/** Where the text goes. An interrupted removal may have written it already, and two would be one too many. */
-async function openPathFor(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<string> {
+/** Writes the text under a free name. An interrupted removal may have done so already, and two would be one too many. */
+async function writeDecrypted(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<string> {
   const path = plaintextPathFor(lockPath)
-  if (!(await files.exists(path)) || (await isFolder(files, path))) return findFreeProtectedPath(files, path)
-  const [there, text] = [await files.readFileBytes(path), await readDecrypted(files, key, lockPath)]
-  return Buffer.from(there).equals(text) ? path : findFreeProtectedPath(files, path)
+  const text = await readDecrypted(files, key, lockPath)
+  const isDone =
+    (await files.exists(path)) &&
+    !(await isFolder(files, path)) &&
+    Buffer.from(await files.readFileBytes(path)).equals(text)
+  if (isDone) return path
+  const free = await findFreeProtectedPath(files, path)
+  // Another program may take the name meanwhile.
+  return (await unlessTaken(free, files.writeFileBytesNoReplace(free, text))) ?? writeDecrypted(files, lockPath, key)
 }
 
 /** An unlocked note may be saved meanwhile: then it is decrypted again. */
 async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
-  const move = { from: lockPath, to: await openPathFor(files, lockPath, key) }
+  let { changeToken } = await files.stat(lockPath)
+  const move = { from: lockPath, to: await writeDecrypted(files, lockPath, key) }
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    const { changeToken } = await files.stat(lockPath)
-    await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
     if (await files.deleteOriginal(move, changeToken, key)) return move
+    changeToken = (await files.stat(lockPath)).changeToken
+    await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
   }
   await files.deleteFile(move.to)
   throw new Error('The file keeps changing')
@@ -301,7 +308,7 @@ async function unprotectArchive(
   } else {
     const entry = archive.entries.find(({ isDirectory }) => !isDirectory)
     if (!entry?.contentBase64) throw new Error('Protected file is empty or invalid')
-    await files.writeFileBytes(path, contentOf(entry))
+    await files.writeFileBytesNoReplace(path, contentOf(entry))
     createdPaths.push(path)
     await files.deleteOriginal({ from: containerPath, to: path })
   }

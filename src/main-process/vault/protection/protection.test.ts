@@ -125,8 +125,8 @@ test('what is saved while the protection is being removed is in the note', async
   let saved = false
   const busy: ChangingFiles = {
     ...files,
-    async writeFileBytes(path, bytes) {
-      await files.writeFileBytes(path, bytes)
+    async writeFileBytesNoReplace(path, bytes) {
+      await files.writeFileBytesNoReplace(path, bytes)
       if (!saved) await writeEncrypted(files, opened.dek, target.targetPath, Buffer.from('the last words'))
       saved = true
     },
@@ -134,6 +134,21 @@ test('what is saved while the protection is being removed is in the note', async
   await removeProtection(busy, target, vault)
   expect(await tree()).toEqual(['Diary.md'])
   expect(await readFile(note, 'utf8')).toBe('the last words')
+})
+
+test('a note that another program creates while the protection is being removed stays', async () => {
+  const note = await write('Diary.md', 'mine')
+  await protectPath(files, { sourcePath: note, password })
+  const busy: ChangingFiles = {
+    ...files,
+    async writeFileBytesNoReplace(path, bytes) {
+      if (path === note) await writeFile(note, 'theirs')
+      await files.writeFileBytesNoReplace(path, bytes)
+    },
+  }
+  await removeProtection(busy, { targetPath: `${note}.yorv-lock`, password }, vault)
+  expect(await tree()).toEqual(['Diary 1.md', 'Diary.md'])
+  expect([await readFile(note, 'utf8'), await readFile(join(vault, 'Diary 1.md'), 'utf8')]).toEqual(['theirs', 'mine'])
 })
 
 test('the watcher never finds a file gone whose pins and attachments have not moved yet', async () => {

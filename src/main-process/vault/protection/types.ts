@@ -10,6 +10,8 @@ export interface ProtectionFiles {
   readdir(path: string): Promise<FileInfo[]>
   readFileBytes(path: string): Promise<Uint8Array>
   writeFileBytes(path: string, bytes: Uint8Array): Promise<void>
+  /** Throws EEXIST if the path is taken. */
+  writeFileBytesNoReplace(path: string, bytes: Uint8Array): Promise<void>
   deleteFile(path: string): Promise<void>
   mkdir(path: string): Promise<void>
   exists(path: string): Promise<boolean>
