@@ -7,17 +7,20 @@ const STYLE = `
   h1, h2, h3, h4, h5, h6 { margin: 2em 0 .6em; font-family: Inter, 'Segoe UI', Helvetica, Arial, sans-serif; line-height: 1.3; break-after: avoid }
   .export-header h1 { margin: 0; font-size: 2rem }
   h2 { padding-bottom: .3em; border-bottom: 1px solid #e6e9ee }
+  p, h1, h2, h3, h4, h5, h6, li, th, td { unicode-bidi: plaintext }
+  ul, ol { padding: 0 }
+  li { margin-inline-start: 2.5em }
   a { color: #1f5fbf; text-decoration: underline }
-  blockquote { margin: 1.5em 0; padding: .5em 1.2em; border-left: 3px solid #b9c2d0; background: #f6f7f9; font-style: italic }
+  blockquote { margin: 1.5em 0; padding: .5em 1.2em; border-inline-start: 3px solid #b9c2d0; background: #f6f7f9; font-style: italic }
   code { padding: .15em .35em; border-radius: 3px; background: #eff1f4; font: .875em/1.5 'JetBrains Mono', Consolas, Menlo, monospace }
   pre { padding: 1em 1.2em; border-radius: 6px; color: #e8ebf0; background: #1d2430; overflow-x: auto; break-inside: avoid }
   pre code { padding: 0; color: inherit; background: none }
   li:has(> input[type='checkbox']), li:has(> p > input[type='checkbox']) { list-style: none }
-  li input[type='checkbox'] { width: 1em; margin: 0 .25em 0 -1.5em; vertical-align: -.1em }
+  li input[type='checkbox'] { width: 1em; margin: 0; margin-inline: -1.5em .25em; vertical-align: -.1em }
   table { width: 100%; margin: 1.5em 0; border-collapse: collapse; break-inside: avoid }
   th, td { padding: .5em .8em; border: 1px solid #d5dae2 }
   th { background: #eff1f4 }
-  th:not([align]) { text-align: left }
+  th:not([align]) { text-align: start }
   tbody tr:nth-child(even) { background: #f8f9fb }
   img { max-width: 100%; height: auto }
   del { color: #7b8494 }
@@ -41,7 +44,7 @@ export function buildExportHtmlDocument(title: string, bodyHtml: string): string
 </style>
 </head>
 <body>
-<div class="export-header"><h1>${heading}</h1></div>
+<div class="export-header"><h1 dir="auto">${heading}</h1></div>
 ${bodyHtml}
 </body>
 </html>

@@ -3,6 +3,7 @@ import { pathDirName } from '#shared/paths/index.ts'
 import { loadHtmlConverter } from '../markdown/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
+import { settingsStore } from '../settings/index.ts'
 import { buildExportHtmlDocument } from './export-document.ts'
 import { findImageFolders, rewriteImageSources } from './image-sources.ts'
 
@@ -46,7 +47,8 @@ async function buildDocument(
   { title, content, notePath }: ExportRequest,
 ): Promise<string> {
   const { markdownToHtml } = await loadHtmlConverter()
-  const html = markdownToHtml(withoutFrontMatter(content))
+  const strictLineBreaks = settingsStore.getState().getSetting('editor.strictLineBreaks')
+  const html = markdownToHtml(withoutFrontMatter(content), { strictLineBreaks, directions: true })
   if (!notePath) return buildExportHtmlDocument(title, html)
   const folderOf = await findImageFolders(fs, html, pathDirName(notePath), getRuntimeVaultDir())
   return buildExportHtmlDocument(title, rewriteImageSources(html, folderOf))

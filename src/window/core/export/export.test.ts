@@ -50,10 +50,10 @@ test('Markdown leaves as it is, a cancelled export says nothing, and a missing o
 })
 
 test.each([
-  ['---\r\na: 1\r\n---\r\n\r\ntext', '<p>text</p>'],
-  ['---\n---\nfirst\n\n---\nrest', '<p>first</p>\n<hr>\n<p>rest</p>'],
-  ['---\n---\ntext', '<p>text</p>'],
-  [' ---\na\n\n---\n', '<hr>\n<p>a</p>\n<hr>'],
+  ['---\r\na: 1\r\n---\r\n\r\ntext', '<p dir="auto">text</p>'],
+  ['---\n---\nfirst\n\n---\nrest', '<p dir="auto">first</p>\n<hr>\n<p dir="auto">rest</p>'],
+  ['---\n---\ntext', '<p dir="auto">text</p>'],
+  [' ---\na\n\n---\n', '<hr>\n<p dir="auto">a</p>\n<hr>'],
 ])('the body of %j is exported', async (text, body) => {
   const { controller, exported } = exporter({ success: true })
   await controller.exportNote('pdf', 'x', text)

@@ -66,14 +66,17 @@ export function collectFootnotes() {
   }
 
   /** Comes after the text has been written: only then is it known which footnotes it refers to. */
-  function writeFootnotes(write: (tokens: Token[]) => ReturnType<Parser['parse']>): string {
+  function writeFootnotes(
+    write: (tokens: Token[]) => ReturnType<Parser['parse']>,
+    attributesOf: (tokens: Token[]) => string = () => '',
+  ): string {
     let items = ''
     // The list grows while footnotes refer to others.
     for (const footnote of referenced) {
       const content = write(footnote.content).trimEnd()
       const back = ` <a href="#fnref-${footnote.number}" role="doc-backlink">↩</a>`
       const inside = content.endsWith('</p>') ? `${content.slice(0, -4)}${back}</p>` : content + back
-      items += `<li id="fn-${footnote.number}">\n${inside}\n</li>\n`
+      items += `<li id="fn-${footnote.number}"${attributesOf(footnote.content)}>\n${inside}\n</li>\n`
     }
     return items && `<section class="footnotes" role="doc-endnotes">\n<ol>\n${items}</ol>\n</section>\n`
   }

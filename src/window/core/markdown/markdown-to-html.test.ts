@@ -10,6 +10,23 @@ test.each([
   ['no[^x] note, and `[^a]`\n\n[^a]: unused', '<p>no[^x] note, and <code>[^a]</code></p>\n'],
 ])('%j as HTML', (text, html) => expect(markdownToHtml(text)).toBe(html))
 
+test.each([
+  ['Quay 3\nHull\n\n`a\nb`', '<p>Quay 3<br>Hull</p>\n<p><code>a b</code></p>\n'],
+  ['- a\n- b\n  c\nText\n---\n', '<ul>\n<li>a</li>\n<li>b<br>c</li>\n</ul>\n<p>Text</p>\n<hr>\n'],
+  ['1. a\n\nTitle\n===\n', '<ol>\n<li>a</li>\n</ol>\n<h1>Title</h1>\n'],
+  ['> a\n> b\nText', '<blockquote>\n<p>a<br>b</p>\n</blockquote>\n<p>Text</p>\n'],
+])('%j with its lines as in the editor', (text, html) =>
+  expect(markdownToHtml(text, { strictLineBreaks: false })).toBe(html),
+)
+
+test('each block runs as its first letter does, and code from the left', () => {
+  const text = '- [ ] שלום `x`\n- one\n\n> سلام\n\n| אב | 3 |\n| - | - |\n\n```\nx\n```\n'
+  const tags = markdownToHtml(text, { directions: true }).matchAll(/<(\w+) dir="(\w+)"/g)
+  expect(Array.from(tags, ([, tag, direction]) => `${tag} ${direction}`).join()).toBe(
+    'ul rtl,li rtl,code ltr,li ltr,blockquote rtl,p auto,table rtl,th auto,pre ltr',
+  )
+})
+
 test('footnotes stand at the end, in the order of their references', () => {
   const text =
     'a[^B] b[^x] c[^b]\n[^x]: goes\non\n\n    - and on\n\nafter\n\n- in a list\n\n  [^b]: see[^late]\n\n[^late]: end\n'

@@ -1,23 +1,37 @@
-import { Marked } from 'marked'
+import { Marked, type MarkedOptions } from 'marked'
 import { collectFootnotes } from './footnotes.ts'
+import { DirectedRenderer, directionAttribute } from './directed-renderer.ts'
+import { LineTokenizer } from './line-tokenizer.ts'
 
-const plain = new Marked()
-
-function convert(text: string): string {
-  if (!text.includes('[^')) return plain.parse(text, { async: false })
+function convert(text: string, options: MarkedOptions, directions: boolean): string {
+  if (!text.includes('[^')) return new Marked().parse(text, { ...options, async: false })
   const { extension, writeFootnotes } = collectFootnotes()
-  const marked = new Marked(extension)
+  const marked = new Marked(extension).setOptions(options)
   const html = marked.parser(marked.lexer(text))
-  return html + writeFootnotes((tokens) => marked.parser(tokens))
+  return html + writeFootnotes((tokens) => marked.parser(tokens), directions ? directionAttribute : undefined)
+}
+
+export interface HtmlOptions {
+  /** Whether a line ends only where Markdown says so, and not as the editor shows it; true when left out. */
+  strictLineBreaks?: boolean
+  /** Whether each block says in which direction it runs, for pages that don't know the note's language. */
+  directions?: boolean
 }
 
 /**
  * Markdown with tables, task lists, strikethrough, bare addresses and footnotes as HTML. HTML in the text passes
  * through unchanged: whatever is shown in a page has to go through `sanitizeHtml` first.
  */
-export function markdownToHtml(text: string): string {
+export function markdownToHtml(
+  text: string,
+  { strictLineBreaks = true, directions = false }: HtmlOptions = {},
+): string {
   try {
-    return convert(text)
+    const options = {
+      ...(directions && { renderer: new DirectedRenderer() }),
+      ...(!strictLineBreaks && { breaks: true, tokenizer: new LineTokenizer() }),
+    }
+    return convert(text, options, directions)
   } catch (error) {
     // Quotes in thousands of quotes: no note, but nothing that may keep anybody from copying it.
     if (!(error instanceof RangeError)) throw error

@@ -1,6 +1,7 @@
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
+import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { isCursorInCode } from '../setup/code-position.ts'
 import { htmlToMarkdown } from './html-to-markdown.ts'
 
@@ -67,8 +68,10 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   data.setData('text/markdown', text)
   if (linewise) data.setData(LINEWISE_CLIPBOARD_TYPE, '1')
   const converter = loadedHtmlConverter()
-  if (converter && text.length <= longestHtmlCopy)
-    data.setData('text/html', converter.sanitizeCopiedHtml(converter.markdownToHtml(text)))
+  if (converter && text.length <= longestHtmlCopy) {
+    const html = converter.markdownToHtml(text, { strictLineBreaks: state.facet(strictLineBreaksFacet) })
+    data.setData('text/html', converter.sanitizeCopiedHtml(html))
+  }
   if (event.type === 'cut' && !state.readOnly) {
     const changes = ranges.map(({ from, to }) => ({ from, to: linewise ? Math.min(to + 1, state.doc.length) : to }))
     view.dispatch({ changes, userEvent: 'delete.cut', scrollIntoView: true })

@@ -4,6 +4,7 @@ import { markdownDialectParser, type TextRange } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isEscaped, matchMath, type MathMatch } from '../inline/find-spans.ts'
 import { picturePlaces, showFromPlaces, shownNote } from '../inline/picture-places.ts'
+import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { mathFailure, showMath } from './typeset-math.ts'
 
 interface RenderedFragment {
@@ -26,7 +27,12 @@ const protectedNodes = new Set([
 let markers = 0
 
 /** A piece of a note as HTML; its math is left out and marked, to be typeset when the piece shows. */
-function renderMarkdownFragment(converter: HtmlConverter, text: string, unwrap: boolean): RenderedFragment {
+function renderMarkdownFragment(
+  converter: HtmlConverter,
+  text: string,
+  unwrap: boolean,
+  view: EditorView,
+): RenderedFragment {
   const kept: TextRange[] = []
   markdownDialectParser.parse(text).iterate({
     enter(node) {
@@ -51,7 +57,8 @@ function renderMarkdownFragment(converter: HtmlConverter, text: string, unwrap: 
     at = to
     return { source, display, marker }
   })
-  const html = converter.sanitizeHtml(converter.markdownToHtml(marked + text.slice(at)))
+  const strictLineBreaks = view.state.facet(strictLineBreaksFacet)
+  const html = converter.sanitizeHtml(converter.markdownToHtml(marked + text.slice(at), { strictLineBreaks }))
   return { html: unwrap ? withoutParagraph(html) : html, math }
 }
 
@@ -102,7 +109,7 @@ export const showHtml = (element: HTMLElement, html: string, view: EditorView) =
 /** Shows a piece of a note in an element, and its math as soon as it is typeset. */
 export const renderFragmentInto = (element: HTMLElement, text: string, unwrap: boolean, view: EditorView) =>
   withConverter(view, (converter) => {
-    const fragment = renderMarkdownFragment(converter, text, unwrap)
+    const fragment = renderMarkdownFragment(converter, text, unwrap, view)
     showSafeHtml(element, fragment.html, view)
     fillMathPlaceholders(element, fragment, view)
   })

@@ -1,0 +1,36 @@
+import { Renderer, type Token, type Tokens } from 'marked'
+import { detectTextDirection, type TextDirection } from '#shared/language/text-direction.ts'
+
+function directionOf(tokens: readonly Token[]): TextDirection {
+  for (const token of tokens) {
+    const { items, tokens: inner = items as Token[] | undefined } = token as Tokens.Generic
+    const direction = inner ? directionOf(inner) : token.type === 'text' ? detectTextDirection(token.raw) : 'auto'
+    if (direction !== 'auto') return direction
+  }
+  return 'auto'
+}
+
+/** Of a block with blocks inside, for which browsers don't find it out; "" when no letter tells. */
+export function directionAttribute(tokens: readonly Token[]): string {
+  const direction = directionOf(tokens)
+  return direction === 'auto' ? '' : ` dir="${direction}"`
+}
+
+const withAttribute = (html: string, attribute: string) => html.replace(/^<\w+/, `$&${attribute}`)
+const withOwnDirection = (html: string, tokens: readonly Token[]) =>
+  withAttribute(html, directionAttribute(tokens) && ' dir="auto"')
+
+/** Every block runs as its first letter does. One without letters runs like what is around it. */
+export class DirectedRenderer extends Renderer {
+  override paragraph = (token: Tokens.Paragraph) => withOwnDirection(super.paragraph(token), token.tokens)
+  override heading = (token: Tokens.Heading) => withOwnDirection(super.heading(token), token.tokens)
+  override tablecell = (token: Tokens.TableCell) => withOwnDirection(super.tablecell(token), token.tokens)
+  override list = (token: Tokens.List) => withAttribute(super.list(token), directionAttribute(token.items))
+  override listitem = (token: Tokens.ListItem) => withAttribute(super.listitem(token), directionAttribute(token.tokens))
+  override blockquote = (token: Tokens.Blockquote) =>
+    withAttribute(super.blockquote(token), directionAttribute(token.tokens))
+  override table = (token: Tokens.Table) =>
+    withAttribute(super.table(token), directionAttribute(token.header.flatMap(({ tokens }) => tokens)))
+  override code = (token: Tokens.Code) => withAttribute(super.code(token), ' dir="ltr"')
+  override codespan = (token: Tokens.Codespan) => withAttribute(super.codespan(token), ' dir="ltr"')
+}

@@ -1,0 +1,25 @@
+import { Tokenizer } from 'marked'
+
+/** How a block begins, and the first line that doesn't belong to it any more. */
+const LIST = { start: /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/, end: /\n(?!\s|(?:[-*+]|\d{1,9}[.)])(?:\s|$))/ }
+const QUOTE = { start: /^ {0,3}>/, end: /\n(?! {0,3}>)/ }
+
+/** A line right below a list or a quote would join its last paragraph. Here it begins its own, as in the editor. */
+export class LineTokenizer extends Tokenizer {
+  /** The text from such a line on. */
+  #below = ''
+
+  #cut(text: string, { start, end }: typeof LIST): string {
+    const at = start.test(text) ? text.search(end) + 1 : 0
+    if (!at) return text
+    if (text.slice(text.lastIndexOf('\n', at - 2) + 1, at).trim()) this.#below = text.slice(at)
+    return text.slice(0, at)
+  }
+
+  override list = (text: string) => super.list(this.#cut(text, LIST))
+
+  override blockquote = (text: string) => super.blockquote(this.#cut(text, QUOTE))
+
+  /** A rule below such a line stays a rule. */
+  override lheading = (text: string) => (text === this.#below ? undefined : super.lheading(text))
+}
