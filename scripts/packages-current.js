@@ -1,4 +1,4 @@
-// Exit code 0 when node_modules holds what the lock file names, so that nobody waits for an install without need.
+// Exit code 0 when node_modules holds what the lock file names, so that no start waits for an install without need.
 import { readFileSync } from 'node:fs'
 
 const read = (file) => JSON.parse(readFileSync(new URL(`../${file}`, import.meta.url), 'utf8')).packages

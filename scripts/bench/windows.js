@@ -30,7 +30,7 @@ export async function until(what, ask, within = 600_000, every = 50) {
   throw new Error(`Waited in vain for ${what}`)
 }
 
-/** Runs a command with a browser in it, hands over its page once `settle` ms have passed, and ends it. */
+/** Runs a command with a browser in it, returns its page once `settle` ms have passed, and ends it. */
 export async function withPage({ command, args = [], environment, profile, address }, settle, work) {
   const portFile = join(profile, 'DevToolsActivePort')
   rmSync(portFile, { force: true })

@@ -71,7 +71,7 @@ function stepsIn(page) {
     }
   }
   let links = 0
-  /** Each new line moves the note's tasks, which the index then tells the window. */
+  /** Each new line moves the note's tasks, which the index then sends to the window. */
   async function write() {
     await focus('.cm-content')
     await keyboard.press('Control+End')

@@ -12,7 +12,7 @@ const longestPause = 2000
 
 /**
  * Keeps one socket to the main process. What is asked before it is open waits; when it breaks, all that waits
- * for an answer fails, since nobody knows what was still done, and a new one is opened.
+ * for an answer fails, since it is unknown what was still done, and a new one is opened.
  */
 export function connect(openSocket: () => WebSocket): Connection {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; parts?: unknown[][] }>()
@@ -55,7 +55,7 @@ export function connect(openSocket: () => WebSocket): Connection {
   function receive(message: ToPage) {
     if (message[0] === 'event') {
       const [, event, payload] = message
-      // A copy: who subscribes while an event is delivered gets only the next one.
+      // A copy: a listener added while an event is delivered gets only the next one.
       const subscribed = Array.from(listeners.get(event) ?? [])
       for (const listener of subscribed) {
         try {

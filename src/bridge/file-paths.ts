@@ -7,7 +7,7 @@ export function trackFilePaths(lookUp: (variable: string) => Promise<string[]>):
   let lookUps = 0
 
   async function learn(files: File[]) {
-    // The browser names the path of a file only to whoever inspects the page, and finds it by a global variable.
+    // The browser names the path of a file only to a debugger of the page, and finds it by a global variable.
     const variable = `droppedFiles${++lookUps}`
     Object.defineProperty(window, variable, { value: files, configurable: true })
     try {

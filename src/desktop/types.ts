@@ -164,7 +164,7 @@ export interface Desktop {
   /** "taken": another program holds the keys. */
   registerShortcut(keys: string, run: () => void): Promise<'set' | 'taken' | 'unavailable'>
   unregisterShortcuts(): void
-  /** null while the desktop has no place for tray icons; `changed` tells when one comes or goes. */
+  /** null while the desktop has no place for tray icons; `changed` is called when one comes or goes. */
   createTray(options: TrayOptions, changed?: (present: boolean) => void): Promise<Tray | null>
   /** False when the desktop shows no notifications. */
   notify(options: NotificationOptions): Promise<boolean>

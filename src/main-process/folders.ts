@@ -19,7 +19,7 @@ export function openDataFolder(): string {
     // SQLite would let others read it, and gives its log the access of the index.
     closeSync(openSync(join(folder, 'yorv.db'), 'a', 0o600))
   } catch {
-    // Whoever opens the index says what is wrong with it.
+    // The call that opens the index reports what is wrong with it.
   }
   for (const path of [folder, ...readdirSync(folder).map((name) => join(folder, name))]) {
     try {

@@ -34,7 +34,7 @@ async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
 
 const calls: unknown[][] = []
 
-/** Answers true to everything and writes down what it was asked for. */
+/** Returns true to everything and writes down what it was asked for. */
 const bridge = new Proxy(
   {},
   {

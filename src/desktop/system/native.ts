@@ -15,7 +15,7 @@ interface Native {
 
 let loaded: Native | undefined
 
-/** Loaded with the first call: most starts hand over their arguments and never need it. */
+/** Loaded with the first call: most starts pass on their arguments and never need it. */
 function native(): Native {
   if (loaded) return loaded
   const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')

@@ -4,7 +4,7 @@ import type { Bus } from './bus.ts'
 export const MENU_PATH = '/MenuBar'
 const INTERFACE = 'com.canonical.dbusmenu'
 
-/** Offers the tray's menu to whoever draws it. The answer replaces its items. */
+/** Offers the tray's menu to the desktop that draws it. The returned function replaces its items. */
 export function serveTrayMenu(bus: Bus): (menu: TrayItem[]) => void {
   let items = new Map<number, TrayItem>()
   let revision = 1

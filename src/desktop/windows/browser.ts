@@ -70,7 +70,7 @@ function withUtf8Names(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return isSafe ? env : { ...env, LC_ALL: 'C.UTF-8' }
 }
 
-/** Nothing but the browser's own log tells of it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
+/** Only the browser's own log reports it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
 const GRAPHICS_CRASH = /^\[\S+\] GPU process exited unexpectedly: exit_code=(?!(?:0|9|15)$)/
 
 export function startBrowser(
@@ -127,7 +127,7 @@ export function startBrowser(
   child.on('exit', () => ended())
   child.on('error', () => ended())
   const pipe = connectDevtools(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {
-    // A launcher script may have ended long ago; the closed pipe tells about the browser itself.
+    // A launcher script may have ended long ago; the closed pipe shows that the browser itself has.
     if (child.exitCode !== null || child.signalCode !== null) ended()
   })
   return {

@@ -46,7 +46,7 @@ async function isOverAny({ X, root }: XDisplay, windows: number[], { rootX, root
 }
 
 /**
- * Drags files into other programs while the button is down. Chromium itself hands over no files from a page.
+ * Drags files into other programs while the button is down. Chromium itself passes on no files from a page.
  * True when another program has taken them.
  */
 export async function dragFilesOut(display: XDisplay, paths: string[], ownWindows: () => number[]): Promise<boolean> {

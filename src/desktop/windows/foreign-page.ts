@@ -11,7 +11,7 @@ export interface OneShot {
   close(): void
 }
 
-/** Serves one text to whoever asks first at a secret address: too long a page fits into no message and no address. */
+/** Serves one text to the first request at a secret address: too long a page fits into no message and no address. */
 export async function serveOnce(html: string): Promise<OneShot> {
   const path = `/${randomBytes(16).toString('hex')}`
   let left: string | null = html

@@ -40,7 +40,7 @@ export function watchNewWindows(display: XDisplay, { process, take }: NewWindows
     })
   }
   // The browser is started before the display is connected, and may have been faster.
-  // Windows that are shown already lie in one of the window manager's, which tells them itself.
+  // Windows that are shown already lie in one of the window manager's, which reports them itself.
   X.QueryTree(root, (error, tree) => {
     if (!error) tree.children.forEach(meet)
   })

@@ -175,7 +175,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     .then((tree: Answer) => {
       const frame = tree?.frameTree.frame
       if (!document && frame && isOwn(frame.url)) entered(frame)
-      // Tells again what has already happened in this document.
+      // Repeats the events that this document has already had.
       tell('Page.setLifecycleEventsEnabled', { enabled: true })
     })
   tell('Runtime.enable')

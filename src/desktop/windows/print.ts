@@ -21,7 +21,7 @@ export async function printPage(
       window.on('finished-loading', () => {
         window.show()
         setTimeout(() => {
-          // Answers when the dialog has been closed; whether by its button or by "Cancel" no browser tells.
+          // Resolves when the dialog has been closed; no browser reports whether by its button or by "Cancel".
           opened
             .page()!
             .act(`document.title = '${preview.title}'; window.print()`)

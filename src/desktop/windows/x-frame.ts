@@ -44,7 +44,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   let parent = 0
   /** The place to go back to from maximised or full screen, also after being hidden meanwhile. */
   let normal = { ...state.bounds }
-  /** What was last asked for, while `state` is what the window manager tells. */
+  /** What was last asked for, while `state` is what the window manager reports. */
   const wish = { maximized: false, fullScreen: false }
   let settling: NodeJS.Timeout | undefined
   let placed = false
@@ -272,7 +272,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       state.shown = false
       later(() => {
         X.UnmapWindow(id, ignore)
-        // A minimised window is unmapped already: only this tells the window manager to let go of it.
+        // A minimised window is unmapped already: only this makes the window manager let go of it.
         X.SendEvent(root, 0, 0x180000, { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false }, ignore)
       })
       setFocused(false)

@@ -50,7 +50,7 @@ const transformSchema = z
 
 const NO_SUMMARY = { summary: '', actionItems: [], keyDates: [], risks: [] }
 
-/** Tells the texts apart whose summaries are kept. */
+/** Identifies the texts whose summaries are kept. */
 const summaryCacheKey = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
 interface Operation<Result> {

@@ -10,7 +10,7 @@ import {
 export const PROTECTED_NOTE_REFUSED = 'Protected notes are never sent to an AI service.'
 
 /**
- * Tells whether a path of the vault is protected, by itself or by a folder above it: nothing of it may reach an AI
+ * Returns whether a path of the vault is protected, by itself or by a folder above it: nothing of it may reach an AI
  * service or program. What it has seen of folders is remembered, so make one for each request.
  */
 export function createProtectedCheck(vault: string, exists: (path: string) => boolean = existsSync) {

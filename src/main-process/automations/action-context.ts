@@ -126,7 +126,7 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     async createDailyNote(vault, dayOffset, given) {
       try {
         const note = await withLockedFileAccess([vault], () => writeDailyNote(vault, dayOffset, given))
-        // After the lock: whoever holds the database's turn may be waiting for a file.
+        // After the lock: the caller that has the database's turn may be waiting for a file.
         if (note.success && note.created) await addToIndex(note.path)
         return note
       } catch (error) {

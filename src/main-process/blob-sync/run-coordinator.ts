@@ -62,7 +62,7 @@ const isBusy = (message: string, active?: SyncRunSnapshot): SyncStartResult => (
   ...(active && { activeRun: active }),
 })
 
-/** Lets one run of the blob engine work at a time, for all vaults together, and tells how it goes. */
+/** Lets one run of the blob engine work at a time, for all vaults together, and reports its progress. */
 export function createSyncRunCoordinator({
   onChanged = () => {},
   now = Date.now,

@@ -3,7 +3,7 @@ import { isAbsolute, parse, resolve } from 'node:path'
 import { canonicalizeVaultPath, comparePaths } from '#shared/paths/index.ts'
 import { isRemoteVaultId } from './binding-identity.ts'
 
-/** Preference that tells which local folder is bound to which cloud vault. */
+/** Preference that stores which local folder is bound to which cloud vault. */
 export const VAULT_CONNECTIONS_KEY = 'sync.vault_connections'
 
 /** Canonical folder to cloud vault. */

@@ -9,7 +9,7 @@ interface PageIdentity {
   mode: WindowMode
 }
 
-/** Answers what the bridge script itself asks. */
+/** Handles what the bridge script itself asks. */
 export type BridgeServices = {
   [Name in keyof BridgeRequests]: (
     page: Page,

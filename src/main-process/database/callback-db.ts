@@ -43,7 +43,7 @@ export function createCallbackDb(scope: IndexScope): CallbackDb {
       },
       transaction: (body) =>
         target.transaction((inner) =>
-          // Nested transactions are the business of the one who opens them: nobody hears of their writes.
+          // Nested transactions belong to their caller: observers don't get their writes.
           body({ ...observed(inner), transaction: (nestedBody) => inner.transaction(nestedBody) }),
         ),
     }

@@ -1,6 +1,6 @@
 import type { Connection } from './types.ts'
 
-/** What may befall the database file itself, whoever writes to it just then. */
+/** Failures of the database file itself, during any write. */
 export type FileFailure = 'full' | 'damaged'
 
 const listeners = new WeakMap<Connection, (failure: FileFailure) => void>()
@@ -13,7 +13,7 @@ export function onFileFailure(connection: Connection, listener: (failure: FileFa
   listeners.set(connection, listener)
 }
 
-/** For all who catch errors of the database. */
+/** For every place that catches errors of the database. */
 export function noteFileFailure(connection: Connection, error: unknown): void {
   if (isFull(error)) listeners.get(connection)?.('full')
   else if (isDamage(error)) listeners.get(connection)?.('damaged')

@@ -62,7 +62,7 @@ export async function finishFullTextMove(connection: Connection, oldPath: string
     const newPath = target.get(key)
     if (newPath === undefined) return true
     if (moveRows(connection, oldPath, newPath) > 0) return false
-    // Whoever saw the old files disappear may have removed their rows before they could move.
+    // The job that saw the old files disappear may have removed their rows before they could move.
     connection
       .prepare(
         `UPDATE notes SET indexed_modified = NULL

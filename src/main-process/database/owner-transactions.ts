@@ -17,7 +17,7 @@ const LONGEST_SILENCE_MS = 10_000
 
 /**
  * Lets callers that can only send SQL texts hold a transaction over several calls.
- * Answers the scope of one owner; see IndexScope.ownedBy.
+ * Returns the scope of one owner; see IndexScope.ownedBy.
  */
 export function createOwnerTransactions(
   scope: Scope,

@@ -23,7 +23,7 @@ function setSchemaVersion(connection: Connection, version: number): void {
   connection.pragma(`user_version = ${Math.floor(version)}`)
 }
 
-/** Answers whether the migration ran. */
+/** Returns whether the migration ran. */
 function applyMigration(connection: Connection, migration: Migration): boolean {
   const { version, name } = migration
   if (version <= 0) throw new Error(`Migration version must be positive, got ${version}`)
@@ -41,7 +41,7 @@ function applyMigration(connection: Connection, migration: Migration): boolean {
   return true
 }
 
-/** Answers how many migrations ran. */
+/** Returns how many migrations ran. */
 export function runMigrations(connection: Connection, migrations: Migration[]): number {
   const inOrder = migrations.toSorted((left, right) => left.version - right.version)
   return inOrder.filter((migration) => applyMigration(connection, migration)).length

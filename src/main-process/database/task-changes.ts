@@ -4,7 +4,7 @@ import type { Connection } from './types.ts'
 const KEPT_CHANGES = 100_000
 
 /**
- * Numbers every change of a task row, whoever makes it, so that windows need not read all tasks after each save.
+ * Numbers every change of a task row, by any writer, so that windows need not read all tasks after each save.
  * The list lives in memory. Its numbers begin far above those of the last run, which then count as too old.
  */
 export function recordTaskChanges(connection: Connection): void {

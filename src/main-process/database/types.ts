@@ -7,7 +7,7 @@ export type { Scope, Statement }
 /** The one synchronous connection to the index database. */
 export type Connection = SqliteDatabase
 
-/** Whoever sends BEGIN, statements and COMMIT as separate calls; every Page is one. */
+/** A caller that sends BEGIN, statements and COMMIT as separate calls; every Page is one. */
 export interface TransactionOwner {
   /** Runs once when the owner is gone; at once when that has happened. */
   onGone(listener: () => void): () => void

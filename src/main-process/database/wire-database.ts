@@ -3,7 +3,7 @@ import { getTransactionScope } from './index-scope.ts'
 import type { CallbackDb, Connection } from './types.ts'
 import { createAuditObserver, createStateSyncObserver, notifyStateSyncQueued } from './write-observers.ts'
 
-/** The index database as services get it, with everybody who wants to hear of its writes. */
+/** The index database as services get it, with all observers of its writes. */
 export function wireDatabase(
   connection: Connection,
   announceQueued: () => void,

@@ -8,7 +8,7 @@ const SHORTEST_PRUNE_INTERVAL_MS = 60_000
 const INSERT_AUDIT_ROW = `
   INSERT INTO audit_log (timestamp, table_name, operation, row_id, source, details) VALUES (?, ?, ?, ?, ?, ?)`
 
-/** Tells when a record was queued to be sent to the other devices. */
+/** Called when a record was queued to be sent to the other devices. */
 export function notifyStateSyncQueued(
   callback: (table: string, operation: WriteEvent['operation']) => void,
 ): WriteObserver {
@@ -29,7 +29,7 @@ export function createStateSyncObserver(db: CallbackDb, getRemoteVaultId: () => 
   async function enqueue(vaultId: string, event: WriteEvent): Promise<void> {
     const rowId = await resolveStateSyncRowId(db, event)
     if (rowId === null) return
-    // The time always rises, since a push tells by it that the row was queued again meanwhile.
+    // The time always rises, since a push sees by it that the row was queued again meanwhile.
     await db.run(
       `INSERT INTO state_sync_queue (vault_id, entity_key, queued_at, attempts) VALUES (?, ?, ?, 0)
       ON CONFLICT (vault_id, entity_key)

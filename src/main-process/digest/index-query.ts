@@ -1,7 +1,7 @@
 import type { SqlRow, SqlValue } from '#shared/channels'
 import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
 
-/** Reads the index beside the connection that writes, so that a report over 100,000 notes holds nobody up. */
+/** Reads the index beside the connection that writes, so that a report over 100,000 notes delays no writes. */
 export type IndexQuery = (sql: string, params?: SqlValue[]) => Promise<SqlRow[]>
 
 /** The index lists pictures and documents beside the notes. */

@@ -42,7 +42,7 @@ export async function saveBody(
   return size
 }
 
-/** A failed request tells what went wrong only in its cause. Users read this. */
+/** A failed request says what went wrong only in its cause. Users read this. */
 export function describeFailure(error: unknown): string {
   if (!(error instanceof TypeError && error.cause)) return errorText(error)
   // Without a network, no name is found.

@@ -42,7 +42,7 @@ const LONGEST_READING_MS = 250
 
 /**
  * Rebuilds what the index holds of notes. Each commit writes out the words collected so far and every page touched, so
- * many notes share one transaction. It lasts several short turns, and ends early for whoever waits for the database.
+ * many notes share one transaction. It lasts several short turns, and ends early when others wait for the database.
  */
 export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   const connection = index.getDb()
@@ -139,7 +139,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
   )
 
   return {
-    /** Answers how many notes it took from the front of the list, and which of them can be found now. */
+    /** Returns how many notes it took from the front of the list, and which of them can be found now. */
     async indexNotes(entries: readonly IndexEntry[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
       const { taken, written } = await scope.transaction(() => write(entries))
       const indexed = written.map(({ note, reconciled }) => {

@@ -11,7 +11,7 @@ interface Options {
   checkpoints: Checkpoints
 }
 
-/** Notes that are locked and written together; more would hold up whoever saves one of them, fewer cost more each. */
+/** Notes that are locked and written together; more would delay a save of one of them, fewer cost more each. */
 const NOTES_AT_ONCE = 400
 /** Suggested tags are stored in a single turn. */
 const NOTES_IN_A_TURN = 50
@@ -74,7 +74,7 @@ export class NoteIndexQueue {
           isPrepared = true
           tagger.prepareForMany?.()
         }
-        // All locks are asked for at once: one asked for while others are held could wait for somebody who waits for those.
+        // All locks are asked for at once: one asked for while others are held could wait for their waiters.
         await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title })))
         if (count <= FEW_NOTES) continue
         await nextTurn()
@@ -84,7 +84,7 @@ export class NoteIndexQueue {
       // Windows need not wait for the suggestions, and hear of them when they are there.
       this.reportComplete()
       await this.suggestTags()
-      // Notes may come during this, too, and nobody else would take them.
+      // Notes may come during this, too, and no other job would take them.
       if (this.waiting.size === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
     } while (this.waiting.size > 0)
     this.draining = false

@@ -7,7 +7,7 @@ export interface ReadNote {
   modified: number
 }
 
-/** Non-blocking, since nobody may ever write into a named pipe. */
+/** Non-blocking, since a named pipe may never get any data. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 function open(path: string): number | null {

@@ -6,7 +6,7 @@ const TRAILING_MS = 100
 const FEW_TASKS = 100
 const BULK_MS = 2000
 
-/** Tells every window which tasks the indexing of a note has changed. */
+/** Notifies every window which tasks the indexing of a note has changed. */
 export function createTaskBroadcasts(index: Pick<IndexDatabase, 'getActionItemById'>, pages: Pick<Pages, 'broadcast'>) {
   const listChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
   let trailing: NodeJS.Timeout | undefined

@@ -28,7 +28,7 @@ const plain = (status: number, body: string, headers: Record<string, string> = {
   body,
 })
 
-/** Answers for the files of the open vault, and for nothing outside it. */
+/** Serves the files of the open vault, and nothing outside it. */
 export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | null }): AssetHandler {
   return async (request) => {
     try {

@@ -21,7 +21,7 @@ export function contentPolicy({ scripts = [], styles = [], media = [], sockets =
     'media-src': ['blob:', ...media],
     'img-src': ['data:', 'blob:', 'https:'],
     'frame-src': ['https:', 'http:'],
-    // Nobody else may show the page in a frame, where its buttons could be clicked unseen.
+    // No other site may show the page in a frame, where its buttons could be clicked unseen.
     'frame-ancestors': [],
   })
     .map(([name, sources]) => [name, "'self'", ...sources].join(' '))

@@ -7,7 +7,7 @@ export const pageHost = 'yorv.localhost'
 export interface Door {
   /** Opens the door once. */
   newKey(): string
-  /** The cookie for whoever brings a key that was not used yet, else null. */
+  /** The cookie for a request with a key that was not used yet, else null. */
   enter(key: string | null): string | null
   /** Whether a request comes from a page of ours; sockets must also name their origin. */
   admits(request: IncomingMessage, kind: 'request' | 'socket'): boolean

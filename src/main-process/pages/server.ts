@@ -14,7 +14,7 @@ import { createDoor, pageHost } from './door.ts'
 import { servePageFolder, type PageHandler } from './page-files.ts'
 
 export interface PageServerOptions {
-  /** The folder of the built page; while developing, whoever serves it instead. */
+  /** The folder of the built page; while developing, the server that makes it instead. */
   pageFrom: string | PageHandler
   /** Sockets that are not the bridge's, such as those of a development server. */
   upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void

@@ -10,7 +10,7 @@ import { readableText } from '../vault/note-texts/decode-note.ts'
 
 const tell = (news: FindNews) => parentPort?.postMessage(news)
 
-/** A pattern may backtrack for ever; here it holds up nobody and can be ended. */
+/** A pattern may backtrack for ever; here it blocks nothing and can be ended. */
 parentPort?.on('message', ({ request, vault }: FindJob) => {
   const pattern = buildFindPattern(request)
   const room = createFindRoom()

@@ -46,7 +46,7 @@ export interface SettingsStoreOptions {
   folder: string
   /** Asked when a secret is read or written, not before. */
   keystore: Keystore
-  /** Tells every window but the given one that the settings changed without its doing. */
+  /** Notifies every window but the given one that the settings changed without its doing. */
   announceSynced?: (changedBy?: Page) => void
 }
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'nod
 import { readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
-/** Left for the window, which reports once that an older version handed over to a newer one. */
+/** Left for the window, which reports once that an older version passed the start on to a newer one. */
 export interface RedirectNote {
   from: string
   to: string
@@ -36,7 +36,7 @@ export interface InstallerRedirectOptions {
   run(program: string, args: string[]): void
 }
 
-/** On Windows each version has a folder of its own: an older one hands over to the newest. True when it has. */
+/** On Windows each version has a folder of its own: an older one starts the newest. True when it has. */
 export function installerRedirect({ executable, args, noteFile, run }: InstallerRedirectOptions): boolean {
   const running = basename(dirname(executable))
   const root = dirname(dirname(executable))

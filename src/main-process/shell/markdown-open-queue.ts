@@ -51,7 +51,7 @@ export interface MarkdownOpenQueueOptions {
   platform?: string
 }
 
-/** Files handed over by the system wait here until the main window's page can take them. */
+/** Files passed in by the system wait here until the main window's page can take them. */
 export function createMarkdownOpenQueue({
   deliver,
   onOpenRequested,

@@ -5,7 +5,7 @@ import { createCopiedText } from './copied-text.ts'
 import { openWithDesktop } from './open-with-desktop.ts'
 import type { Windows } from './windows.ts'
 
-/** What pages ask of the windows; each acts on the window it names, whoever asks. */
+/** What pages ask of the windows; each acts on the window it names, from any page. */
 export function registerWindowHandlers({
   channels,
   windows,

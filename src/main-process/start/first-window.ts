@@ -25,7 +25,7 @@ export type FirstWindow = Awaited<ReturnType<typeof openFirstWindow>>
  * loads. Whatever is imported here delays every start.
  */
 export async function openFirstWindow(launch: LaunchArguments, folder: string) {
-  // Whoever reads the output may end first; each line that fails would be reported by another one, for ever.
+  // The program that reads the output may end first; each line that fails would be reported by another one, for ever.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   const root = programFolder()
   const packaged = !process.env.YORV_DEV

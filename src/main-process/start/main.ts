@@ -2,7 +2,7 @@ import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts
 import { openDataFolder } from '../folders.ts'
 
 /**
- * The first thing of all is to be the only one on the data folder: a second start opens nothing, hands over what it
+ * The first thing of all is to be the only one on the data folder: a second start opens nothing, passes on what it
  * was asked to open and ends. So nothing heavy may be imported above.
  */
 const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }

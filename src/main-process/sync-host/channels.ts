@@ -32,7 +32,7 @@ function failureOf(channel: string, error: unknown): string {
   if (known) return known
   if (channel.startsWith('foundation:registry:')) return 'registry_native_operation_failed'
   if (!channel.startsWith('foundation:files:')) return 'journal_native_operation_failed'
-  // The window tells the user that the folder is too large.
+  // The window says that the folder is too large.
   return (error as Error).message === FOLDER_TOO_LARGE ? FOLDER_TOO_LARGE : FILE_REQUEST_FAILED
 }
 

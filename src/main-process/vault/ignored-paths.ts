@@ -24,7 +24,7 @@ export function createExcludedCheck(vault: string, setting: string): (path: stri
       .some((name) => names.has(name))
 }
 
-/** Which entries of a vault nobody hears of; sync's own temporary files are hidden, too. */
+/** Which entries of a vault are never reported; sync's own temporary files are hidden, too. */
 export function createIgnoreRules(vault: string, excludedNames: readonly string[]) {
   const excluded = new Set(excludedNames)
   const isIgnoredName = (name: string) => isHiddenName(name, excludedNames)

@@ -8,7 +8,7 @@ export interface Observation<Value> {
 }
 
 export interface ObservationPorts<Value> {
-  /** Runs the work while nobody changes the vault. */
+  /** Runs the work while the vault is locked against changes. */
   withReadAccess<Result>(work: () => Promise<Result>, signal: AbortSignal): Promise<Result>
   /** Fails when the vault is no longer the folder it was. */
   verifyRoot(): Promise<void>

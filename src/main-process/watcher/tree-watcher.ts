@@ -32,7 +32,7 @@ const isGone = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as Node
 
 /**
  * Reports what happens below a folder; links are not followed. It watches folders, not files, and remembers no more
- * than their names: with 100,000 files, whoever watches each of them holds up the program for seconds.
+ * than their names: with 100,000 files, watching each of them would block the program for seconds.
  */
 export class TreeWatcher {
   private readonly folders = new Map<string, Folder>()
@@ -125,7 +125,7 @@ export class TreeWatcher {
     }
   }
 
-  /** Nobody else reports what a folder took along that was moved away. */
+  /** No other event reports what a folder took along that was moved away. */
   private removeFolder(path: string): void {
     const folder = this.folders.get(path)
     if (!folder) return

@@ -36,7 +36,7 @@ async function readEntry(path: string): Promise<VaultEntry | null> {
   }
 }
 
-/** A queue over one vault, which it sees as long as nobody works on the vault as a whole. */
+/** A queue over one vault, which it sees as long as no job works on the vault as a whole. */
 export async function createVaultObservationQueue(
   vault: string,
   apply: ObservationPorts<VaultEntry>['apply'],

@@ -27,7 +27,7 @@ type Given = Pick<Context, 'index' | 'indexing' | 'getSetting' | 'pages' | 'pend
   Pick<SyncWriteMarks, 'checkAndClearSyncWrite' | 'hasSyncWriteMark'>
 
 /**
- * Tells the main window, which a browser may show several times, what others do to the open vault, and keeps the index
+ * Sends the main window, which a browser may show several times, what others do to the open vault, and keeps the index
  * free of files that are gone.
  */
 export function createVaultWatcher({
@@ -226,7 +226,7 @@ export function createVaultWatcher({
       backfill.unref()
     }
 
-    /** Files that went while nobody watched. Only what the listing lacks is worth a closer look. */
+    /** Files that went while no watch was running. Only what the listing lacks is worth a closer look. */
     async function removeMissing(): Promise<void> {
       const missing: string[] = []
       const isMissing = (path: string) =>
@@ -266,7 +266,7 @@ export function createVaultWatcher({
     startWatching,
     stopWatching,
     /**
-     * Lists the vault's folders and files while nobody works on it as a whole. What changes from then on is heard of,
+     * Lists the vault's folders and files while no job works on it as a whole. What changes from then on is heard of,
      * at the latest once `startWatching` is called.
      */
     async scanVault(vault: string, take: (entries: ScannedEntry[]) => void): Promise<void> {

@@ -22,7 +22,7 @@ export interface AskBrainSource {
   connector?: string
 }
 
-/** Why nobody was asked, or why the managed service refused. */
+/** Why no service was asked, or why the managed service refused. */
 export type AskBrainBlockedReason =
   | 'no_session'
   | 'no_api_key'

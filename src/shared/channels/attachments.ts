@@ -89,7 +89,7 @@ type ChosenImage = SavedImage | { success: false; cancelled: true }
 /** Attachments, images and voice recordings. */
 export const attachmentsChannels = {
   saveImage: request<(bytes: Uint8Array | ArrayBuffer, name: string, notePath?: string) => SavedImage>()('save-image'),
-  /** A file of the machine, which may be too large to be handed over. */
+  /** A file of the machine, which may be too large to be sent. */
   saveImageFile: request<(sourcePath: string, notePath?: string) => SavedImage>()('save-image-file'),
   chooseImage: request<() => ChosenImage>()('choose-image'),
   chooseImageForNote: request<(notePath?: string) => ChosenImage>()('choose-image-for-note'),

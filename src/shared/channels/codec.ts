@@ -11,7 +11,7 @@ export interface Encoded {
 
 /** The prefix of every mark; a string that starts with it is escaped by a mark. */
 const mark = '\u0001'
-/** A leading space tells the decoder that the text has marks. */
+/** A leading space marks for the decoder that the text has marks. */
 const marked = ' '
 
 const views = {

@@ -20,7 +20,7 @@ export const syncHostChannels = {
   foundationFilesOpen: request<(root: SyncRoot) => string>()('foundation:files:open'),
   foundationFilesCall:
     request<(lease: string, command: FileCommand, access?: string) => unknown>()('foundation:files:call'),
-  /** Waits until nobody else works in the folder, and keeps all others out until `foundationFilesEnd`. */
+  /** Waits until no other job works in the folder, and keeps all others out until `foundationFilesEnd`. */
   foundationFilesBegin: request<(lease: string) => string>()('foundation:files:begin'),
   foundationFilesEnd: request<(lease: string, access: string) => void>()('foundation:files:end'),
   foundationFilesClose: request<(lease: string) => void>()('foundation:files:close'),

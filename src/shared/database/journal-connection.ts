@@ -21,7 +21,7 @@ export function openJournalConnection(
   guard: JournalCommandGuard,
 ): { db: TransactionScope; close(): Promise<void> } {
   let closing: Promise<void> | null = null
-  /** A transaction that has only read so far. Nobody else writes to the journal, so the host need not know of it. */
+  /** A transaction that has only read so far. The journal has no other writer, so the host need not know of it. */
   let isUnsent = false
   /** Single rows that were read since the last write; the steps of a run look at the same ones again and again. */
   const answers = new Map<string, SqlRow[]>()

@@ -2,7 +2,7 @@ import type { FileInfo } from '../channels/results.ts'
 
 /**
  * Files by absolute path, as the main process and the window's sync engine work on them.
- * An implementation may lack the optional operations; whoever needs one reports its absence.
+ * An implementation may lack the optional operations; a caller that needs one reports its absence.
  */
 export interface FileApi {
   readFile(path: string): Promise<string>

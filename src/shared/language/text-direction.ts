@@ -12,7 +12,7 @@ const firstStrong = new RegExp(
   'u',
 )
 
-/** The direction of the first letter; "auto" when nothing in the text tells. */
+/** The direction of the first letter; "auto" when nothing in the text decides it. */
 export function detectTextDirection(text: string): TextDirection {
   const strong = firstStrong.exec(text)
   return strong ? (strong[1] ? 'rtl' : 'ltr') : 'auto'

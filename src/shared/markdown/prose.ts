@@ -1,4 +1,4 @@
-/** Tests for whoever looks for plain mentions in a note's text. */
+/** Tests for callers that look for plain mentions in a note's text. */
 
 const TAG_START = /<\/?[a-z]/i
 const STAMP = /\bcreated:\d{4}-\d{2}-\d{2}T/

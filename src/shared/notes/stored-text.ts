@@ -5,7 +5,7 @@ const everyLineEnd = new RegExp(lineEnd, 'g')
 const byteOrderMark = '\uFEFF'
 
 /**
- * A note's text as its file has it. Whoever edits it sees only "\n" and no byte order mark; written back, every line
+ * A note's text as its file has it. Editors see only "\n" and no byte order mark; written back, every line
  * that was not touched keeps its bytes.
  */
 export class StoredText {

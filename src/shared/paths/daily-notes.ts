@@ -52,7 +52,7 @@ export function parseDailyNoteName(fileName: string, format: string): Date | nul
 
 const CONFLICT_COPY = / \(sync conflict[^)]*\)\.md$/
 
-/** Tells the date key of the daily note at a path; null for any other path. */
+/** Returns the date key of the daily note at a path; null for any other path. */
 export function dailyNoteDateResolver(
   vaultPath: string | null,
   folder: string,

@@ -1,7 +1,7 @@
 import { isBelow } from './path-text.ts'
 /**
  * One canonical form for the absolute paths that are compared, locked or stored: forward slashes, no "." or "..",
- * no closing slash; Windows paths in lower case, since case tells no files apart there.
+ * no closing slash; Windows paths in lower case, since case makes no difference there.
  */
 
 const CONTROL = /[\u0000-\u001F\u007F-\u009F]/

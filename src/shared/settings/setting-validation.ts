@@ -37,12 +37,9 @@ export function isValidSettingValue(key: string, value: unknown): boolean {
     case 'boolean':
       return typeof value === 'boolean'
     case 'number':
-      // NaN would pass both comparisons and turn into null in the settings file.
+      // NaN fails both comparisons; it would turn into null in the settings file.
       return (
-        typeof value === 'number' &&
-        !Number.isNaN(value) &&
-        value >= (definition.min ?? -Infinity) &&
-        value <= (definition.max ?? Infinity)
+        typeof value === 'number' && value >= (definition.min ?? -Infinity) && value <= (definition.max ?? Infinity)
       )
     case 'string':
     case 'font':

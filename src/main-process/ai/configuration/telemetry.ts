@@ -37,7 +37,7 @@ function describe(event: AITelemetryEvent): { eventName: string; properties: Rec
   return { eventName: `ai_${feature}_${kind}`, properties }
 }
 
-/** Tells the window that asked how its AI calls went; whether more is made of it, the user has decided there. */
+/** Reports to the calling window how its AI calls went; whether more is made of it, the user has decided there. */
 export const forwardAITelemetry =
   (page: Page): AITelemetrySink =>
   (event) => {

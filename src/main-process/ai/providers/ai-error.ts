@@ -36,7 +36,7 @@ export class BlockedAnswerError extends Error {
 type ErrorClass = abstract new (...args: never[]) => Error
 const kinds = new Map<ErrorClass, AIErrorType>([[BlockedAnswerError, 'content_policy']])
 
-/** Tells what a vendor's error classes mean, once its client is loaded. Their names don't survive the build. */
+/** Returns what a vendor's error classes mean, once its client is loaded. Their names don't survive the build. */
 export function describeErrorClasses(classes: Partial<Record<AIErrorType, ErrorClass[]>>): void {
   for (const [type, members] of Object.entries(classes)) {
     for (const member of members) kinds.set(member, type as AIErrorType)

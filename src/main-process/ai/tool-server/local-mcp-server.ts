@@ -93,7 +93,7 @@ export function createLocalMcpServer({ version, copyText, tokenStore, reader }: 
     async copyToken(): Promise<void> {
       await copyText(token ?? tokenStore.getOrCreate())
     },
-    /** Who holds the old token is refused from now on. */
+    /** Requests with the old token are refused from now on. */
     regenerateToken(): void {
       token = tokenStore.regenerate()
     },

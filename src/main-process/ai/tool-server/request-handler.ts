@@ -24,7 +24,7 @@ async function answerLegacyRequest(request: Request, server: McpServer): Promise
   }
 }
 
-/** Answers on "/mcp" those programs of this computer that know the token. */
+/** Serves "/mcp" to those programs of this computer that know the token. */
 export function createRequestHandler(createServer: () => McpServer, getToken: () => string | null) {
   const onerror = (error: Error) => console.warn('[MCP] request failed:', error.message)
   // Answers are JSON, since no tool sends anything before its result.

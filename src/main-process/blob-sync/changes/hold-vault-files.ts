@@ -2,7 +2,7 @@ import type { FileApi } from '#shared/files/index.ts'
 import { withLockedFileAccess, withoutPathLocks } from '../../vault/files/index.ts'
 
 /**
- * Runs what compares files of the vault and then replaces, moves or deletes them: nobody else in Yorv writes to them
+ * Runs what compares files of the vault and then replaces, moves or deletes them: nothing else in Yorv writes to them
  * meanwhile. The work must use the file access that it is given.
  */
 export const holdVaultFiles = <Result>(

@@ -24,7 +24,7 @@ export interface StagedWriteRequest {
 
 /**
  * Writes a file of the vault in steps that recovery can undo. Null when the file is not as expected: it stays as it is.
- * Whoever takes a file of an editor for its expectation has the editor save it before.
+ * A caller that compares with an editor's file has the editor save it before.
  */
 export async function stagePulledWrite(
   context: Omit<VaultMutationContext, 'db'>,

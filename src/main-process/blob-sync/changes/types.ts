@@ -41,7 +41,7 @@ export type RecoveryOutcome = 'none' | 'recovered' | 'review_required'
 /** Follows the run of one binding, and finishes or undoes what it left. Each call takes the binding's lease. */
 export interface SelectiveRecoveryJournal {
   beginRun(run: { runId: string; startedAt: number; connection?: SyncRunConnection }): Promise<void>
-  /** The options of the run by which it tells of each change. */
+  /** The options of the run by which it reports each change. */
   hooks: Required<PullRecoveryHooks>
   completeRun(): Promise<void>
   /** Removes the records of a run that has ended. */

@@ -190,7 +190,7 @@ async function publishRemote(context: ConflictContext, file: ConflictFile, log: 
 /** Null when both sides changed the same lines. */
 function mergeVersions({ blobId, row, remote }: ConflictFile, local: Version): Uint8Array | null {
   const [localText, remoteText] = [decodeSyncText(local.content)!, decodeSyncText(remote.content)!]
-  // Another file may have taken the name: what this one was tells nothing of its changes.
+  // Another file may have taken the name: what this one was says nothing of its changes.
   const ancestor = row?.blob_id === blobId ? row.ancestor_content : null
   const { merged, content } = mergeTextThreeWay(ancestor ?? '', localText, remoteText)
   return merged ? new TextEncoder().encode(content) : null

@@ -58,7 +58,7 @@ export function syncErrorMessage(error: unknown): SyncRunError {
       message:
         'Sync stopped after a local change. Yorv preserved recovery evidence and must reconcile it before syncing again.',
     }
-  // Its message tells which side has changed.
+  // Its message says which side has changed.
   if (error instanceof AtomicInitialUploadError && error.code === 'review_changed')
     return { code: 'invalid_input', message }
   const text = wordsOf(error, message.toLowerCase())

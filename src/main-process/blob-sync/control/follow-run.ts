@@ -13,7 +13,7 @@ interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' |
   bindings: Pick<SyncBindings, 'currentBinding'>
 }
 
-/** Tells the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
+/** Reports to the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
 export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
   const inVault = (vault: string, path: string) => forwardSlashPath(join(vault, path))
 

@@ -41,7 +41,7 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
   recordActivity(...activity: Parameters<SyncActivityHistory['recordRecovery']>): void
   journalFor(binding: BindingEndpoint, getLease: () => BindingLeaseToken | undefined): SelectiveRecoveryJournal
   markSyncWrite(path: string, hash: string): void
-  /** Tells the index and the windows what a run has changed. Its failures take nothing back. */
+  /** Reports to the index and the windows what a run has changed. Its failures take nothing back. */
   followRun(localPath: string, result: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>): Promise<void>
   /** Never throws. */
   backUpVault(vault: string): Promise<unknown>
@@ -114,7 +114,7 @@ export function createRunExecution(given: Given) {
     })
   }
 
-  /** Undoes what the run has begun. The error tells the user whether all of it could be undone. */
+  /** Undoes what the run has begun. The error says whether all of it could be undone. */
   async function settleFailure(journal: SelectiveRecoveryJournal, runId: string, failure: unknown): Promise<void> {
     console.error('[sync] selective recovery execution failed', runId, summarizeSyncError(failure))
     let outcome: Awaited<ReturnType<SelectiveRecoveryJournal['recover']>>

@@ -79,7 +79,7 @@ export function createRunMarkerStore({ getPreference, setPreference }: SyncPrefe
   }
   const write = (marker: SyncRunMarker | null) => setPreference(RUN_MARKER_KEY, marker ? JSON.stringify(marker) : '')
 
-  /** Writes take their time; whoever reads before one must not undo it. */
+  /** Writes take their time; a caller that has read before one must not undo it. */
   const inTurn = createSerialQueue()
 
   let interrupted = stored() ?? null

@@ -298,7 +298,7 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
     }
   }
 
-  /** A cloud vault that is gone stands in no list any more, so that nobody could ask for its deletion again. */
+  /** A cloud vault that is gone stands in no list any more, so that its deletion could not be requested again. */
   async function reconcileVault(earlier: DestructiveActionJournal): Promise<DestructiveActionStatus | null> {
     const { operationId, scopeFingerprint, remoteVaultId } = earlier
     try {

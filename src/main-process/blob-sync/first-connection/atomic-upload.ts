@@ -110,7 +110,7 @@ function toPrepareRequest(
   }
 }
 
-/** Saved before the service hears of the upload, so that a crash can't leave one that nobody knows. */
+/** Saved before the service hears of the upload, so that a crash can't leave an unknown one. */
 async function beginUpload(
   options: AtomicUploadOptions,
   sources: readonly UploadSource[],
@@ -147,7 +147,7 @@ async function prepare(options: AtomicUploadOptions, record: AtomicUploadRecord)
   }
 }
 
-/** Takes over what the service tells of the upload, and saves it when that is new. */
+/** Takes over the service's state of the upload, and saves it when that is new. */
 async function adoptHandle(
   { persist }: AtomicUploadOptions,
   record: AtomicUploadRecord,

@@ -111,7 +111,7 @@ async function releaseLeftFence(transport: SyncServiceClient, { firstConnectExec
   await transport.finishFirstConnectExecution()
 }
 
-/** Runs the first sync of a connection while both sides are as the user approved them, and nobody else writes. */
+/** Runs the first sync of a connection while both sides are as the user approved them, and without other writers. */
 export async function runFencedInitialSync<Result>(options: FencedSyncOptions<Result>): Promise<Result> {
   const { setups, setupId, input, execute, restoreAfterFailure } = options
   const { transport, signal } = input

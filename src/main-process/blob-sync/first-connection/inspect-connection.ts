@@ -95,7 +95,7 @@ function requireNoSkips(side: SkipRecord['side'], skipped: readonly SkipRecord[]
 
 interface RemoteFile extends RemoteEntryCandidate {
   entry: ManifestEntry
-  /** As the manifest tells it, or as it was downloaded. */
+  /** As the manifest has it, or as it was downloaded. */
   bytes?: number
   hash?: string
   wasRead?: boolean
@@ -136,7 +136,7 @@ function listRemoteFiles(
   return listing
 }
 
-/** Files of which the sync state tells that both sides have the same: blob and version by path. */
+/** Files of which the sync state says that both sides have the same: blob and version by path. */
 async function loadSyncedFiles({ db, remoteVaultId }: PreflightInput) {
   const synced = new Map<string, { blob_id: string; remote_version: number; local_hash: string }>()
   if (!db || !remoteVaultId) return synced

@@ -29,7 +29,7 @@ export interface FirstSyncOptions {
 
 export type FirstSyncResult = SyncRunResult & { firstConnectConvergence: ConvergenceEvidence }
 
-/** What a run tells whose upload was all there was to do. */
+/** The result of a run whose upload was all there was to do. */
 function describeUploadOnly(
   { localCount }: PreflightSummary,
   { uploaded }: AtomicUploadResult,

@@ -22,14 +22,14 @@ export interface SetupRecoveryPorts {
 
 export type SetupRecoveryResult = { ok: true } | { ok: false; code: 'recovery_required'; error: string }
 
-/** Its text tells the user what could not be verified. */
+/** Its text says what could not be verified. */
 class SetupEvidenceError extends Error {}
 
 function requireEvidence(holds: unknown, message: string): asserts holds {
   if (!holds) throw new SetupEvidenceError(message)
 }
 
-/** Tells a failure of one step in the step's own words. */
+/** Reports a failure of one step in the step's own words. */
 const step = <Result>(message: string, work: () => Promise<Result>): Promise<Result> =>
   work().catch((cause: unknown) => {
     throw cause instanceof SetupEvidenceError ? cause : new SetupEvidenceError(message, { cause })

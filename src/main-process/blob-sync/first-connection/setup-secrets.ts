@@ -6,7 +6,7 @@ type Fields = Partial<Record<string, unknown>>
 
 const SEALED = 'sealed:'
 
-/** Whoever knows one of these could write to the cloud vault while the setup lasts. */
+/** With one of these, any client could write to the cloud vault while the setup lasts. */
 const SECRETS = [
   ['atomicInitialUpload', 'handleToken'],
   ['firstConnectExecution', 'token'],
@@ -33,7 +33,7 @@ export const sealSetup = (keystore: SetupKeystore, setup: object): string =>
 
 /**
  * What was stored, before anything of it is trusted. Earlier versions stored the secrets in the clear. One whose key
- * is lost is left out: an upload that nobody can commit expires, and a new execution takes the place of the old one.
+ * is lost is left out: an upload that can't be committed expires, and a new execution takes the place of the old one.
  */
 export async function openSetup(keystore: SetupKeystore, stored: string): Promise<unknown> {
   const setup: unknown = JSON.parse(stored)

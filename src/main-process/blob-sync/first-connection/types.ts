@@ -81,7 +81,7 @@ export interface AtomicUploadRecord {
   /** "preparing" until the service has accepted it. */
   phase: 'preparing' | 'prepared'
   clientOperationId: string
-  /** Whoever knows it can change the upload. */
+  /** With it, any client can change the upload. */
   handleToken: string
   localDigest: string
   settingsDigest: string

@@ -143,7 +143,7 @@ test('an entity that never opens holds up no other, and is asked for again', asy
   await a.sync()
   await b.sync()
   expect(b.captures()).toHaveLength(4)
-  // What nobody could read is not replaced either.
+  // What could not be read is not replaced either.
   expect(service.entities.get('settings:user')?.ciphertextB64).toBe('AAAA')
   warn.mockClear()
   await b.sync()

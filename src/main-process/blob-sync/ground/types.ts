@@ -6,7 +6,7 @@ export type EligibilityVerdict =
   | { eligible: true; path: string }
   | { eligible: false; path: string; reason: SkipReason; scope: 'path' | 'subtree' }
 
-/** A file as a scan found it. Whoever needs its bytes reads them again: a vault is larger than the memory. */
+/** A file as a scan found it. Callers that need its bytes read them again: a vault is larger than the memory. */
 export interface LocalVaultFile extends Pick<FileMetadataRecord, 'modifiedAt' | 'createdAt'> {
   path: string
   /** Of its bytes. */

@@ -2,7 +2,7 @@ import { normalizeSyncPath } from '#shared/paths/index.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import { movedWithRoot } from '../moved-path.ts'
 
-/** The move of a whole folder that this move of a file belongs to, if its metadata tells so consistently. */
+/** The move of a whole folder that this move of a file belongs to, if its metadata says so consistently. */
 export function deriveFolderRename(
   told: FolderRename | undefined,
   oldPath: string,

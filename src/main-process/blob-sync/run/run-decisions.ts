@@ -75,7 +75,7 @@ export function createRunDecisions(db: Scope, binding: SyncBindingRef, addEffect
         await reread()
       }),
 
-    /** Tells which deletions still wait, at the end of the run. */
+    /** Reports which deletions still wait, at the end of the run. */
     async summarize(): Promise<DeletionDecisionSummary> {
       await refresh()
       if (isAvailable) {

@@ -321,7 +321,7 @@ async function applyPlan(context: VaultMutationContext, plan: PullPlan, scannedP
   return [...renames, ...changes]
 }
 
-/** A file that was edited here and moved there keeps the name that it has here: the push tells the cloud. */
+/** A file that was edited here and moved there keeps the name that it has here: the push sends it. */
 async function keepLocalNames({ db, vaultId }: SyncRunOptions, { conflicts }: PullPlan): Promise<void> {
   for (const { path, blobId, metadata } of conflicts) {
     if (!metadata || metadata.path === path) continue

@@ -217,7 +217,7 @@ export interface RemoteDuplicate {
 }
 
 export interface PlannedStateUpsert {
-  /** Its ancestor is not read yet: whoever writes the row takes it from `ancestor`. */
+  /** Its ancestor is not read yet: the writer of the row takes it from `ancestor`. */
   state: Omit<SyncStateRow, 'ancestor_content'>
   ancestor: RemoteContent | null
 }
@@ -241,7 +241,7 @@ export interface PullPlan {
   resyncRequired?: boolean
 }
 
-/** What `runVaultSync` returns; the coordinator's result of the same name tells the windows of it. */
+/** What `runVaultSync` returns; the coordinator's result of the same name goes to the windows. */
 export interface SyncRunResult {
   pull: PullPlan
   push: PushResult

@@ -190,7 +190,7 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
     setPostReconcileCallback(callback: PostReconcileCallback): void {
       postReconcileCallback = callback
     },
-    /** Tells the callback, when there is one, what the reconciliation of a note has changed. */
+    /** Reports to the callback, when there is one, what the reconciliation of a note has changed. */
     reportReconciled(notePath: string, result: TaskReconcileResult): void {
       postReconcileCallback?.(notePath, result)
     },

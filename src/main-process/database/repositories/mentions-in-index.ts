@@ -18,7 +18,7 @@ const CANDIDATES = `
 
 /**
  * Where other notes name this one without a link, by the texts in the index. Ends after a while: \`next\` is where the
- * search goes on, unless nobody wants it any more.
+ * search goes on, unless its caller has cancelled it.
  */
 export function findMentionsInIndex(connection: Connection, search: MentionSearch): MentionsFound {
   const { notePath, noteName, after, limit } = search

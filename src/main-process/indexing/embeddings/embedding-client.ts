@@ -53,7 +53,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   const pending = new Map<number, Pending>()
   let current: EmbeddingProcess | null = null
   let ready = false
-  /** It worked and then ended, and nobody has started it again. */
+  /** It worked and then ended, and was not started again. */
   let isLost = false
   let starting: Promise<void> | null = null
   let lastId = 0
@@ -148,7 +148,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
     await starting
   }
 
-  /** Never fails: whoever needs the model tries again. */
+  /** Never fails: callers that need the model try again. */
   async function warmUpEmbeddings(): Promise<void> {
     isLost = false
     try {

@@ -87,7 +87,7 @@ function migrateLine(line: string, row: ActionItem): string | null {
 
 /**
  * Gives the tasks of older vaults an id in their lines, once for an index. Every line is written to a backup file
- * before it changes. Each note is locked for itself: with many, whoever saves one meanwhile would wait for minutes.
+ * before it changes. Each note is locked for itself: with many, a save of one would wait for minutes.
  */
 export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<MigrationResult> {
   const log = deps.log ?? ((message) => console.log(`[migrate-tasks-v2] ${message}`))

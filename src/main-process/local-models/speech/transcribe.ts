@@ -37,7 +37,7 @@ function runWhisper(args: string[], signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     execFile(process.execPath, [processFile('whisper-cli'), ...args], options, (error, _output, complaints) => {
       if (!error) return resolve()
-      // The error itself only repeats the command; the program's last line tells what went wrong.
+      // The error itself only repeats the command; the program's last line says what went wrong.
       const reason = error.killed ? 'the program was stopped' : complaints.trimEnd().split('\n').at(-1)
       reject(new Error(reason || error.message, { cause: error }))
     })

@@ -36,7 +36,7 @@ function normalizeGenerationResult(value: unknown): GenerationResult {
   }
 }
 
-/** Answers a failure in words. */
+/** Returns a failure in words. */
 async function attempt<Data extends object>(work: () => Promise<Data | void>, fallback: string) {
   try {
     return { success: true, ...((await work()) as Data) } as const

@@ -7,7 +7,7 @@ import type { SuggestionModel, SuggestionModelFiles } from './models.ts'
 
 export type OnDownloadProgress = (progress: SuggestionDownloadProgress) => void
 
-/** The hub tells the digest of a large file before it sends the browser to where that lies. */
+/** The hub sends the digest of a large file before it sends the browser to where that lies. */
 async function askDigest(address: string, signal: AbortSignal): Promise<string> {
   const answer = await fetch(address, { method: 'HEAD', redirect: 'manual', signal })
   if (answer.status >= 400) throw new Error(`model download failed (${answer.status})`)

@@ -101,7 +101,7 @@ export function startModelProcess(child: SuggestionProcess, onEnd: () => void) {
       const id = ++lastId
       return new Promise((resolve, reject) => {
         waiting.set(id, { resolve, reject, onPartial })
-        // A process that has just ended tells so itself.
+        // A process that has just ended reports it itself.
         child.send({ ...request, id } satisfies SuggestionProcessMessage, () => {})
       })
     },

@@ -26,7 +26,7 @@ import { removeRecoveryFolder } from './recovery-folder.ts'
 const { maxConcurrentCalls, maxOpenRoots } = FOUNDATION_FILE_LIMITS
 const MOST_CALLS = 128
 
-/** While it is open, nobody else in this process can touch the folder. */
+/** While it is open, no other caller in this process can touch the folder. */
 interface ExclusiveAccess {
   lock: LockHandle
   session: FileWorkSession
@@ -154,7 +154,7 @@ export function createFileAccessHost() {
       return lease.id
     },
 
-    /** Resolves once nobody else works in the folder. */
+    /** Resolves once no other job works in the folder. */
     async begin(owner: object, id: string): Promise<string> {
       const lease = requireLease(owner, id)
       if (waitingBegins >= maxOpenRoots) refuse()

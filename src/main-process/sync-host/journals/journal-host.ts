@@ -12,7 +12,7 @@ export type JournalJobs = {
 export const startJournals = (folder: string): JournalJobs & { close(): Promise<void> } =>
   callJobs<JournalStore>('sync-journals', folder, ['open', 'call', 'release'])
 
-/** Lends journals to owners, which are compared by identity; nobody can use another's. */
+/** Lends journals to owners, which are compared by identity; none can use another's. */
 export function createJournalHost(jobs: JournalJobs) {
   const owners = new Map<string, object>()
 

@@ -30,7 +30,7 @@ export interface SyncProjections {
   renameConnected(from: string, to: string, rename: (files: FileApi) => Promise<void>): Promise<boolean>
 }
 
-/** What the index, the inbox and the settings tell sync, and what sync tells them. */
+/** What the index, the inbox and the settings report to sync, and sync to them. */
 export function createSyncProjections({
   channels,
   index,

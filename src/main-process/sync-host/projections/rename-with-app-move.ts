@@ -64,7 +64,7 @@ export async function renameWithAppMove(
 
 /**
  * The end of the program may have cut a rename short, and without an account no engine comes to look after it. When both
- * places or none exist, others have changed them since, and the engine tells the files by their content.
+ * places or none exist, others have changed them since, and the engine recognizes the files by their content.
  */
 async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void> {
   for (const { id, state, oldRoot, newRoot } of await moves.pending()) {

@@ -8,7 +8,7 @@ const OLD = 10 * 60_000
 
 export const isSave = (name: string) => name.startsWith('.') && name.endsWith(SAVE_SUFFIX)
 
-/** Removes what a crash has left of saves, which may hold text that is encrypted now. For folders where nobody saves. */
+/** Removes what a crash has left of saves, which may hold text that is encrypted now. For folders without writers. */
 export function removeInterruptedSaves(folder: string, recursive = false): void {
   for (const name of readdirSync(folder, { recursive, encoding: 'utf8' })) {
     if (isSave(basename(name))) rmSync(join(folder, name), { force: true })

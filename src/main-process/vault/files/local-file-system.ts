@@ -88,7 +88,7 @@ async function scan(folder: string, excluded: ReadonlySet<string>, found: FileIn
 
 async function readWhole(path: string, flags: number): Promise<Buffer> {
   await keepTurnShort()
-  // Non-blocking: nobody may ever write into a named pipe.
+  // Non-blocking: a named pipe may never get any data.
   const descriptor = openSync(path, flags | constants.O_NONBLOCK)
   try {
     return fstatSync(descriptor).size <= SMALL_FILE ? readFileSync(descriptor) : await readLater(descriptor)

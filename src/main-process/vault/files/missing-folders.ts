@@ -5,7 +5,7 @@ import { isPathInside } from '../is-path-inside.ts'
 
 let getVaultPath = (): string | null => null
 
-/** From now on the folder that this names is only made by who asks for just that. */
+/** From now on the folder that this names is only made by callers that ask for just that. */
 export function keepVaultFolder(getPath: () => string | null): void {
   getVaultPath = getPath
 }

@@ -9,7 +9,7 @@ import { PathLockCoordinator, pathLocks, type LockHandle } from './path-locks.ts
 
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
 
-/** Asks for locks by name and tells who holds one. */
+/** Requests locks by name and returns the owner of one. */
 function desk() {
   const locks = new PathLockCoordinator()
   const held = new Map<string, LockHandle>()

@@ -69,7 +69,7 @@ class Claims {
 
 /**
  * Readers share a path, a writer has it alone, and a folder's lock covers all below it.
- * Requests are served in order, but one that conflicts with nobody before it need not wait.
+ * Requests are served in order, but one that conflicts with none before it need not wait.
  * Not re-entrant: work that holds a lock must not ask for one on the same path.
  */
 export class PathLockCoordinator {

@@ -88,7 +88,7 @@ export async function placeFile(
     try {
       rmSync(temporary, { force: true })
     } catch {
-      // The first error tells more.
+      // The first error says more.
     }
     throw error
   }

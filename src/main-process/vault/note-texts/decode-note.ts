@@ -21,7 +21,7 @@ export function decodeNote(bytes: Uint8Array): { text: string; isUtf8: boolean }
   return { text: new TextDecoder(encoding).decode(bytes), isUtf8: false }
 }
 
-/** For whoever only reads: without the mark that files of some programs begin with. */
+/** For readers only: without the mark that files of some programs begin with. */
 export function readableText(bytes: Uint8Array): string {
   const { text } = decodeNote(bytes)
   return text.startsWith('\uFEFF') ? text.slice(1) : text

@@ -39,7 +39,7 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     }
   }
 
-  /** The hooks over other access to the files: whoever holds a lock on them must not wait for it again. */
+  /** The hooks over other access to the files: a caller that holds a lock on them must not wait for it again. */
   function hooksOver(files: ProtectionFiles) {
     const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
       findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))

@@ -23,7 +23,7 @@ export const noteUnfinished = (files: ChangingFiles, { root, moves, isSealed }: 
     ),
   )
 
-/** Answers whether nothing is left for the next time the folder is unlocked. */
+/** Returns whether nothing is left for the next time the folder is unlocked. */
 async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinished): Promise<boolean> {
   const isProtectedFolder = (await isFolder(files, root)) && (await hasProtectedFolderManifest(files, root))
   let isNeeded = false

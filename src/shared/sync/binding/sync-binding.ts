@@ -84,7 +84,7 @@ export function validateBinding(value: unknown): SyncBinding {
 export const sameSyncRoot = (one: SyncRoot, other: SyncRoot) =>
   one.canonicalPath === other.canonicalPath && one.identity === other.identity
 
-/** Whether the folders share files, also where letter case tells no names apart. */
+/** Whether the folders share files, also where letter case makes no difference. */
 export const rootsOverlap = (one: SyncRoot, other: SyncRoot) =>
   one.identity === other.identity ||
   comparePaths(foldPathText(one.canonicalPath), foldPathText(other.canonicalPath)) !== 'disjoint'

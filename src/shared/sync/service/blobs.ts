@@ -71,7 +71,7 @@ export interface FirstConnectExecutionLease {
 export interface AtomicUploadHandle {
   protocol: 'initial_upload_v1'
   clientOperationId: string
-  /** Whoever knows it can change the upload. */
+  /** With it, any client can change the upload. */
   handleToken: string
   operationId?: string
   expiresAt?: number

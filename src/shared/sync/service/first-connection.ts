@@ -147,7 +147,7 @@ export type ConvergenceReason =
   | 'pending_work_unavailable'
   | 'atomic_receipt_invalid'
 
-/** Tells that a first run brought both sides to the same state, or why it did not. */
+/** States that a first run brought both sides to the same state, or why it did not. */
 export interface ConvergenceEvidence extends PendingSyncWork {
   approvedManifestCursor: number
   verifiedManifestCursor: number

@@ -4,7 +4,7 @@ const CODES = ['auth', 'conflict', 'not_found', 'network', 'remote_object_missin
 
 export type TransportErrorCode = (typeof CODES)[number] | 'quota_exceeded' | 'unknown'
 
-/** The account's storage, as the service tells it when there is none left. */
+/** The account's storage, as the service reports it when there is none left. */
 export interface StorageQuota {
   plan: string
   used: number

@@ -8,7 +8,7 @@ const ATTACHMENTS = `${PRIVATE}/attachments`
 
 /**
  * Content is synced, containers are the folders on the way to it. An alias would be one of them on devices where letter
- * case tells no names apart.
+ * case makes no difference.
  */
 export type SyncPathClass = 'content' | 'container' | 'alias' | 'private'
 

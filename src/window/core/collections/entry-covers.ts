@@ -9,7 +9,7 @@ import { matchText } from './match-text.ts'
 
 const LONGEST_NAME = 60
 
-/** Tells a new file from those that are there. */
+/** Distinguishes a new file from those that are there. */
 export const timeSuffix = (): string => `-${Date.now().toString(36)}`
 
 function coverFileName({ name, values }: CollectionEntryInput, url: string, suffix: string): string {
@@ -51,7 +51,7 @@ function coverPath(cover: string): string | null {
   return names.join('/')
 }
 
-/** Deletes a cover that nobody uses any more. Only images that Yorv may have saved are deleted. */
+/** Deletes a cover that is no longer used. Only images that Yorv may have saved are deleted. */
 export async function deleteUnusedCover(
   { folder }: CollectionDefinition,
   cover: string | null,

@@ -13,7 +13,7 @@ type Files = readonly NoteRecord[]
 /** Texts that are read at once. */
 const BATCH = 200
 
-/** Tells the notes below a folder, in whatever case its name is written. Lower case for all paths would take long. */
+/** Finds the notes below a folder, in whatever case its name is written. Lower case for all paths would take long. */
 function entryFilesBelow(folder: string): (note: NoteRecord) => boolean {
   const pattern = new RegExp(`^${folder.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}/[^]*\\.md$`, 'iu')
   return ({ path, isDirectory }) => pattern.test(path) && !isDirectory

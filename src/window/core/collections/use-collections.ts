@@ -75,7 +75,7 @@ function followVault(): () => void {
     }
   })
   const onFocus = () => void loadDefinitions()
-  // No list of files tells of a definition that another window or a sync has written.
+  // No list of files shows a definition that another window or a sync has written.
   addEventListener('focus', onFocus)
   void loadDefinitions()
   return () => {

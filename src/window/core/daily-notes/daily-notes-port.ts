@@ -4,7 +4,7 @@ import { errorText } from '#shared/result.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 
-/** Answers null where the platform has no calendar. */
+/** Returns null where the platform has no calendar. */
 export interface DailyNotesPort {
   getTodayEvents(): Promise<DayEventsAnswer | null>
   getEventsForDate(date: string): Promise<DayEventsAnswer | null>

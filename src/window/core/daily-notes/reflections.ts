@@ -56,7 +56,7 @@ export function writeReflectionSection(text: string, prompt: string, response: s
 }
 
 export const reflectionService = {
-  /** Answers the path of today's note, null when nothing was saved. */
+  /** Returns the path of today's note, null when nothing was saved. */
   saveToToday: (
     files: DailyNoteFiles,
     vaultPath: string | null,

@@ -8,7 +8,7 @@ import type { DailyNoteEntry } from './list-daily-notes.ts'
 
 /**
  * The daily notes of the open vault, newest first, read again when one comes or goes, and with `followsTexts` also when
- * one is written; null until they are there. `name` tells in the log who has asked.
+ * one is written; null until they are there. `name` identifies the caller in the log.
  */
 export function useDailyNoteEntries(name: string, followsTexts = false): readonly DailyNoteEntry[] | null {
   const [loaded, setLoaded] = useState<{ vaultPath: string; entries: readonly DailyNoteEntry[] } | null>(null)

@@ -15,7 +15,7 @@ const sketchThumbCache = new Map<string, Promise<SketchThumbnail>>()
 export const plannerThemeName = (): 'light' | 'dark' =>
   document.documentElement.classList.contains('theme-light') ? 'light' : 'dark'
 
-/** Tells one version of a file from the next; undefined when its time is unknown. */
+/** Distinguishes one version of a file from the next; undefined when its time is unknown. */
 export function mtimeKey(modified: Date | string | null | undefined): string | undefined {
   const time = modified ? new Date(modified).getTime() : NaN
   return Number.isNaN(time) ? undefined : String(time)

@@ -60,7 +60,7 @@ const isCard = (card: unknown): card is KanbanTask => {
   return typeof id === 'string' && typeof text === 'string'
 }
 
-/** Null for a note without a board, and for one whose data nobody could show without losing some of it. */
+/** Null for a note without a board, and for one whose data can't be shown without losing some of it. */
 export function parseKanbanBoard(text: string): KanbanBoardData | null {
   const block = findBlock(text)
   if (!block) return null

@@ -34,7 +34,7 @@ async function answered<Data extends object>(service: string, work: () => Promis
 /** One after the other for each board, so that the index ends up with the newest one. */
 const boardQueues = createKeyedQueues()
 
-/** Applies a change to the board as it is in the file by then, whoever has changed it. */
+/** Applies a change to the board as it is in the file by then. */
 const changeBoard = (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> =>
   boardQueues.run(path, async () => {
     let board: KanbanBoardData | undefined
@@ -85,7 +85,7 @@ export const LoadKanbanBoardService = {
 }
 
 export const SaveKanbanBoardService = {
-  /** Answers the board with all that was changed until then. */
+  /** Returns the board with all that was changed until then. */
   call: (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange) =>
     answered('SaveKanbanBoardService', async () => ({ data: await changeBoard(db, fs, path, change) })),
 }

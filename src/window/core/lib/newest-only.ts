@@ -1,5 +1,5 @@
 /**
- * Tells answers that are still wanted from those that came too late. Each call starts a request, and returns a
+ * Distinguishes answers that are still wanted from those that came too late. Each call starts a request, and returns a
  * function that says whether no later one has been started.
  */
 export function createNewestOnly(): () => () => boolean {

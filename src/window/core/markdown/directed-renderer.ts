@@ -10,7 +10,7 @@ function directionOf(tokens: readonly Token[]): TextDirection {
   return 'auto'
 }
 
-/** Of a block with blocks inside, for which browsers don't find it out; "" when no letter tells. */
+/** Of a block with blocks inside, for which browsers don't find it out; "" when no letter decides it. */
 export function directionAttribute(tokens: readonly Token[]): string {
   const direction = directionOf(tokens)
   return direction === 'auto' ? '' : ` dir="${direction}"`

@@ -4,7 +4,7 @@ import { openEditorRegistry } from './open-editor-registry.ts'
 /** The page may stay after all. */
 const UNLOCK_AFTER_MS = 10_000
 
-/** Nobody edits any more, and what can't be saved is there again at the next start. */
+/** No editor is left, and what can't be saved is there again at the next start. */
 async function saveBeforeLeaving(onFailure: () => void) {
   const unlock = openEditorRegistry.lock()
   setTimeout(unlock, UNLOCK_AFTER_MS)

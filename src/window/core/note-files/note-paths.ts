@@ -8,7 +8,7 @@ import {
 } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
-/** The name that people see: without what tells the kind of file. */
+/** The name that people see: without the file's ending. */
 export const stripKnownNoteSuffix = (name: string): string => name.slice(0, name.length - noteFileSuffix(name).length)
 
 export const sanitizeNoteTitle = (title: string): string =>

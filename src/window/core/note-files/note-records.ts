@@ -4,7 +4,7 @@ import { TextMap } from '../lib/text-map.ts'
 
 export type LifecycleOverride = 'inbox' | 'active' | 'idle'
 
-/** An entry of the open vault as the window knows it; its path tells it from all others. */
+/** An entry of the open vault as the window knows it; its path identifies it. */
 export interface NoteRecord {
   path: string
   name: string
@@ -52,7 +52,7 @@ export const noteRecordFromScan = ({ path, name, created, modified, isDirectory 
   isDirectory,
 })
 
-/** Lists of records are never changed in place: whoever holds one can go on reading it. */
+/** Lists of records are never changed in place: a caller that holds one can go on reading it. */
 export const noteRecords = {
   fromFileInfo: (entry: ScannedEntry & { created: Date; modified: Date }): NoteRecord => ({
     path: entry.path,

@@ -28,7 +28,7 @@ function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
 }
 
 /**
- * Whoever renames, moves, deletes or replaces files does it through here, so that the last text is on the disk before,
+ * Callers that rename, move, delete or replace files do it through here, so that the last text is on the disk before,
  * nothing is typed meanwhile, and no editor writes to the old place afterwards.
  */
 export function createOpenEditorRegistry() {

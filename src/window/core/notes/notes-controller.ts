@@ -83,7 +83,7 @@ function createNotesController(options: NotesControllerOptions) {
 
   async function closeTabsForDeletedFiles(): Promise<void> {
     const { notes, tabs } = state()
-    // Before the vault was listed nobody can tell.
+    // Unknown before the vault was listed.
     const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
     const isGone = async ({ path }: { path: string | null }) => {
       try {
@@ -112,7 +112,7 @@ function createNotesController(options: NotesControllerOptions) {
 
   let scanning: { vaultPath: string; work: Promise<void>; next: Promise<void> | null } | null = null
 
-  /** Whoever asks during a scan shares the one after it: listing a large vault takes its time. */
+  /** Calls during a scan share the one after it: listing a large vault takes its time. */
   function rescan(vaultPath: string): Promise<void> {
     if (scanning?.vaultPath === vaultPath) {
       return (scanning.next ??= scanning.work.catch(() => {}).then(() => rescan(vaultPath)))

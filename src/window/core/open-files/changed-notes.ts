@@ -10,7 +10,7 @@ export interface ChangedNote {
 const listeners = new Set<(note: ChangedNote) => void>()
 let isFollowing = false
 
-/** Tells of every note whose file was written, by whomever. Returns a function that ends it. */
+/** Reports every note whose file was written, by any program. Returns a function that ends it. */
 export function onNoteChanged(listener: (note: ChangedNote) => void): () => void {
   if (!isFollowing) {
     isFollowing = true
@@ -18,7 +18,7 @@ export function onNoteChanged(listener: (note: ChangedNote) => void): () => void
     // Many programs replace a file instead of writing into it.
     vaultFileEvents.onFileAdded(tell)
     vaultFileEvents.onFileChanged(tell)
-    // Of our own writes the main process tells at once.
+    // The main process reports our own writes at once.
     findAppBridge()?.onNoteWritten?.(tell)
   }
   listeners.add(listener)

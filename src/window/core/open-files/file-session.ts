@@ -29,7 +29,7 @@ export interface StoredFile<Content> {
   version: string
 }
 
-/** Who asks for a save. `registry`: whoever is about to change the file. */
+/** What asks for a save. `registry`: a caller that is about to change the file. */
 type SaveTrigger = 'timer' | 'user' | 'registry'
 
 /** For those who never pause. */
@@ -136,7 +136,7 @@ export abstract class FileSession<Content extends object> {
   async save(trigger: SaveTrigger = 'user'): Promise<boolean> {
     const wanted = this.#edits
     while (this.#file && this.#savedEdits < wanted) {
-      // The file is being moved, and whoever moves it has saved these changes before.
+      // The file is being moved, and the caller that moves it has saved these changes before.
       if (this.#locked && trigger !== 'registry') return false
       this.#saving ??= this.#save(trigger).finally(() => (this.#saving = null))
       if (!(await this.#saving)) return false

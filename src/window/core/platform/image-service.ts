@@ -12,7 +12,7 @@ const getMediaPort = (): MediaPort => getPlatformPort<MediaPort>('media') ?? fin
 
 const failed = (error: string) => ({ success: false, error }) as const
 
-/** Pictures that the user chooses or hands over become files of the vault. */
+/** Pictures that the user chooses or drops become files of the vault. */
 const imageService = {
   chooseDashboardCover: async (port: MediaPort) => (await port.chooseImage?.()) ?? failed('Image picker unavailable'),
   chooseForNote: async (port: MediaPort, notePath?: string) =>

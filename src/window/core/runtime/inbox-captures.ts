@@ -2,7 +2,7 @@ import { findAppBridge } from './bridge.ts'
 
 export const INBOX_CAPTURE_CHANGED_EVENT = 'yorv:inbox-capture-changed'
 
-/** Tells this window and all others that the table of captures has changed. */
+/** Notifies this window and all others that the table of captures has changed. */
 export function notifyInboxCapturesChanged(): void {
   if (typeof window === 'undefined') return
   window.dispatchEvent(new Event(INBOX_CAPTURE_CHANGED_EVENT))

@@ -9,7 +9,7 @@ import { PATHS_AT_ONCE, sendPaths } from './sent-paths.ts'
 
 export type { HybridSearchResult }
 
-/** Its abort ends a scan that nobody waits for any more. */
+/** Its abort ends a scan that is no longer awaited. */
 export type AbortToken = AbortSignal
 
 export interface SearchPort {
@@ -40,7 +40,7 @@ async function findInFiles(request: FindInFilesRequest, token?: AbortToken): Pro
 }
 
 function prepareFindInFiles(filePaths: string[]): void {
-  // The search itself tells when it fails.
+  // The search itself reports its errors.
   if (filePaths.length > PATHS_AT_ONCE) sendPaths(filePaths).catch(() => {})
 }
 

@@ -16,7 +16,7 @@ export interface SettingsStoragePort {
 export type SettingsMaintenancePort = Partial<
   Pick<AppBridge, 'getUpdateState' | 'onUpdateStateChanged' | 'onSettingsSynced' | 'checkForUpdates' | 'installUpdate'>
 > & {
-  /** Answers whether the index was emptied. */
+  /** Returns whether the index was emptied. */
   forceReindex?(): Promise<boolean>
   reload?(): void
 }

@@ -160,7 +160,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   }
 
   async function purgeExcludedTasks(saved: Promise<unknown>): Promise<void> {
-    // Whoever reads tasks takes the folders from the settings file.
+    // The reader of tasks takes the folders from the settings file.
     await saved
     try {
       const purged = await settingsStorageOperations.purgeTasksForExcludedFolders(getStorage())

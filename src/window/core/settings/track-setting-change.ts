@@ -2,7 +2,7 @@ import type { SettingKey, SettingsMap } from '#shared/settings/index.ts'
 import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 
-/** Tells which settings are changed, never to what a key or text was set. */
+/** Reports which settings are changed, never to what a key or text was set. */
 export function trackSettingChange(key: SettingKey, value: unknown, previous: SettingsMap): void {
   try {
     if (key === 'privacy.analyticsEnabled') return setAnalyticsEnabled(value === true)

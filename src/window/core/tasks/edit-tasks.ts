@@ -20,7 +20,7 @@ export interface EditedTask extends TaskEdit {
 interface EditTasksOptions {
   store: TasksStore
   vaultDir(): string | null
-  /** Answers null when the edit left the note alone. */
+  /** Returns null when the edit left the note alone. */
   rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
 }
 
@@ -34,7 +34,7 @@ function editLine(line: string, change: TaskChange, today: string): string[] | n
 
 /** Changes tasks of one note, which is written once. The lists show the expected result meanwhile. */
 export function createEditTasks({ store, vaultDir, rewriteTasks }: EditTasksOptions) {
-  /** Answers the tasks that were still there; fails, and takes the expected result back, when nothing could be written. */
+  /** Returns the tasks that were still there; throws, and takes the expected result back, when nothing could be written. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const vault = vaultDir()
     const today = todayDateString()

@@ -4,7 +4,7 @@ import type { TasksStore } from './tasks-store.ts'
 
 const FRAME_MS = 16
 
-/** Has the lists follow what others change. Saving a long note tells of many tasks, which are one update. */
+/** Has the lists follow what others change. Saving a long note reports many tasks, which are one update. */
 export function followTaskEvents(port: TasksPort, store: TasksStore): () => void {
   const waiting = new Map<string, ActionItem | null>()
   let timer: ReturnType<typeof setTimeout> | undefined

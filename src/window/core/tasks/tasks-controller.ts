@@ -270,7 +270,7 @@ function createTasksController(options: TasksControllerOptions) {
     migrateInboxTasks,
     loadAll,
     loadPart,
-    /** For whoever shows all tasks. */
+    /** For screens that show all tasks. */
     loadOnce: async (): Promise<void> => (loaded.isWholeWanted ? undefined : loadAll()),
     /** After changes. Very many tasks weigh on the whole window, so they wait for the first screen that shows them. */
     async keepUp(): Promise<void> {

@@ -63,7 +63,7 @@ function useLoadedTasks(): Tasks {
   return { infos, ctx, isLoading: isLoading || (tasks.size > SHORT_LIST && infos.length < tasks.size) }
 }
 
-/** Loads every task of the vault. Whoever shows only some days should ask for these. */
+/** Loads every task of the vault. Screens that show only some days should ask for these. */
 export function useTaskInfos(): Tasks {
   const vault = appStore((state) => state.vaultPath)
   useEffect(() => void tasksController.loadOnce(), [vault])

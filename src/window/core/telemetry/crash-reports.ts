@@ -7,7 +7,7 @@ export {
   scrubCrashEvent,
 } from '#shared/crash-reports/index.ts'
 
-/** Whoever sends crash reports; the window's start registers one. */
+/** The sender of crash reports; the window's start registers one. */
 export interface CrashReporter {
   addBreadcrumb?(breadcrumb: CrashBreadcrumb): void
   captureMessage?(message: string, level: string, diagnostics?: unknown): void
@@ -25,7 +25,7 @@ function report(call: () => void): void {
   try {
     call()
   } catch {
-    // Nobody is left to tell.
+    // No listener is left.
   }
 }
 

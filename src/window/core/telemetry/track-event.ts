@@ -1,5 +1,5 @@
 export type EventProperties = Record<string, unknown>
-/** Answers whether the event was sent. */
+/** Returns whether the event was sent. */
 export type TrackEvent = (name: string, properties?: EventProperties) => boolean
 
 let tracker: TrackEvent = () => false

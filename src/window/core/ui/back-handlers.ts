@@ -15,7 +15,7 @@ export function useBackHandler(active: boolean, handler: () => void): void {
   }, [active])
 }
 
-/** Answers whether there was anything to close. */
+/** Returns whether there was anything to close. */
 function runTopBackHandler(): boolean {
   const newest = handlers.at(-1)
   if (!newest) return false

@@ -196,7 +196,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (listed.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
   }
 
-  /** Answers what the index lacks. */
+  /** Returns what the index lacks. */
   async function listNotes(isGone: (path: string) => boolean): Promise<IndexWork> {
     const both = [events.scanVault(vaultPath), showRows(isGone)] as const
     // Neither may outlast this reload: the next one would share a listing that is older than its reason.
@@ -219,7 +219,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     await updateIndex(await work.finally(() => (listing = null)))
   }
 
-  /** Whoever asks while one runs shares the one after it. */
+  /** Calls while one runs share the one after it. */
   function fullReload(): Promise<void> {
     if (reload) {
       return (nextReload ??= reload

@@ -1,4 +1,4 @@
-/** Answers whether it has refreshed anything. */
+/** Returns whether it has refreshed anything. */
 export type RefreshHandler = (vaultPath: string, paths?: string[]) => boolean | Promise<boolean>
 
 export function createRefreshBus() {

@@ -102,7 +102,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
 
     async setVaultPath(path: string, { persist = true }: { persist?: boolean } = {}): Promise<void> {
       setRuntimeVaultDir(path)
-      // The main process refuses files outside the stored vault, and whoever follows the store asks for some at once.
+      // The main process refuses files outside the stored vault, and subscribers of the store ask for some at once.
       const stored = persist ? preferences.set('vaultPath', path) : undefined
       state().setVaultPath(path)
       if (persist) await Promise.all([stored, keepRecentVaults()])

@@ -149,7 +149,7 @@ export const createAppStore = () =>
       let change = lockClosedNotes(before, getChange(before))
       const unlocked = new Set(change?.unlockedProtectedRoots ?? before.unlockedProtectedRoots)
       const locked = new Set([...before.unlockedProtectedRoots.filter((root) => !unlocked.has(root)), ...lockedAnyway])
-      // The editors hand over their text while their tabs are still there.
+      // The editors save their text while their tabs are still there.
       for (const root of locked) closeWhenSaved(root).catch((error) => console.error('[appStore] lock failed:', error))
       if (get() !== before) change = lockClosedNotes(get(), getChange(get()))
       if (!change) return

@@ -2,7 +2,7 @@ import { isBelow, pathBaseName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
-/** How a list came from the one before, for whoever keeps something that is made of the whole list. */
+/** How a list came from the one before, for callers that keep something made of the whole list. */
 export type NoteListChange =
   | { added: readonly NoteRecord[] }
   | { removed: string }
@@ -59,7 +59,7 @@ export function withSamePlaces<List extends readonly NoteRecord[]>(old: readonly
   return next
 }
 
-/** Null when both have the same entries, undefined when nobody knows what has changed. */
+/** Null when both have the same entries, undefined when the changes are unknown. */
 export function changeBetween(
   before: readonly NoteRecord[],
   after: readonly NoteRecord[],

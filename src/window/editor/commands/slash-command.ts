@@ -49,7 +49,7 @@ export interface SlashCommand {
   priority?: number
   /** The menu leaves out a command that can't run here. */
   isAvailable?(request: SlashRequest): boolean
-  /** Answers whether it did something. */
+  /** Returns whether it did something. */
   execute(context: SlashCommandContext): boolean | Promise<boolean>
 }
 

@@ -22,7 +22,7 @@ export function getDocText(doc: Text): string {
   return text
 }
 
-/** The document of a text that ends its lines with "\n"; nobody has to join it again. */
+/** The document of a text that ends its lines with "\n", so that it need not be joined again. */
 export function docOf(text: string): Text {
   const doc = Text.of(text.split('\n'))
   texts.set(doc, text)
@@ -128,7 +128,7 @@ export const sharedDocumentParser = markdownDialectParser.configure({
   },
 })
 
-/** What else has to read the whole note; it gets each newly parsed piece, so that nobody waits for all of it at once. */
+/** What else has to read the whole note; it gets each newly parsed piece, so that nothing waits for all of it. */
 export const readAlong = Facet.define<(doc: Text, tree: Tree) => void>()
 
 /** Parses the rest of a long note in small pieces. */

@@ -62,7 +62,7 @@ function exchangeIn(group: Tree, start: number, exchange: Exchange): PlacedTree[
   return placed
 }
 
-/** How much of a block's first line tells whether the block before goes on: all of it where it may be a rule. */
+/** How much of a block's first line decides whether the block before goes on: all of it where it may be a rule. */
 const startOf = (line: Line, from: number) =>
   /^[-*_]/.test(line.text.slice(from - line.from)) ? line.to : Math.min(line.to, from + lineStart)
 

@@ -13,7 +13,7 @@ import { errorText, type IpcResult } from '#shared/result.ts'
 
 const MOST_MENTIONS = 100
 const SHORTEST_NAME = 2
-/** Nobody reads more of them, and a page would take long to show them. The count tells of all. */
+/** Nobody reads more of them, and a page would take long to show them. The count includes all. */
 const MOST_BACKLINKS = 1000
 
 const DISMISSED = 'dashboard-v2-unlinked-dismissed'
@@ -30,7 +30,7 @@ export function createBacklinksService({
 }: BacklinksServiceOptions) {
   const startLoad = createNewestOnly()
 
-  /** Stops as soon as nobody wants to know any more. */
+  /** Stops as soon as the caller cancels. */
   async function getUnlinkedMentions(
     notePath: string,
     noteName: string,

@@ -157,7 +157,7 @@ function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, i
   }, [editor, isFocused, state, text])
 }
 
-/** Answers whether the note is a board. It is worked on as one, as long as the window has the screen for it. */
+/** Returns whether the note is a board. It is worked on as one, as long as the window has the screen for it. */
 function useBoardScreen({ state, path, text }: ShownNote): boolean {
   const hasScreen = !isNativeMobile() && mainViews.find('kanban-board') !== undefined
   const isBoard = hasScreen && state === 'loaded' && isKanbanNoteContent(text)

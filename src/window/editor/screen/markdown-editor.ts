@@ -143,7 +143,7 @@ export class MarkdownEditor {
   #scrollToTop() {
     const { scrollDOM } = this.view
     scrollDOM.scrollTop = 0
-    // With the focus the view goes back to where it last heard of scrolling, and the browser tells it too late.
+    // With the focus the view goes back to where it last heard of scrolling, and the browser reports it too late.
     scrollDOM.dispatchEvent(new Event('scroll'))
   }
 
@@ -294,7 +294,7 @@ export class MarkdownEditor {
     this.#describe(isTyped)
   }
 
-  /** Tells what the text is like once it rests. */
+  /** Reports what the text is like once it rests. */
   #describe(isTyped: boolean) {
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => {
@@ -304,7 +304,7 @@ export class MarkdownEditor {
     }, restingTime(this.view.state.doc.length))
   }
 
-  /** Saves as a part of something larger, which tells when that fails. */
+  /** Saves as a part of something larger, which reports the failure. */
   async saveStep(): Promise<boolean> {
     return (await this.#session?.save('step')) ?? false
   }

@@ -9,7 +9,7 @@ import {
 } from '#shared/notes/index.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 
-/** `step`: a part of something larger. `registry`: whoever is about to change the file has asked for the last text. */
+/** `step`: a part of something larger. `registry`: asked for by a caller that will change the file. */
 export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
 
 export interface NoteSessionPorts {
@@ -128,7 +128,7 @@ export class NoteSession {
   async save(trigger: SaveTrigger): Promise<boolean> {
     const wanted = this.#edits
     while (this.#savedEdits < wanted) {
-      // The file is on its way elsewhere, and whoever moves it has saved this text before.
+      // The file is being moved, and the caller that moves it has saved this text before.
       if (this.#locked && trigger !== 'registry') return false
       this.#writing ??= this.#save(trigger).finally(() => (this.#writing = null))
       if (!(await this.#writing)) return false

@@ -26,7 +26,7 @@ const failures: Record<SaveTrigger, string | null> = {
   auto: notSaved('note'),
   manual: notSaved('note'),
   leave: 'This note could not be saved before navigation',
-  // Whoever asked tells what it means.
+  // The caller knows what it means.
   step: null,
   registry: null,
 }
@@ -36,14 +36,14 @@ const opening = new Map<string, Promise<NoteSession | null>>()
 
 const find = (path: string) => [...sessions.keys()].find((session) => session.path === path)
 
-/** Nothing of a note stays in memory once nobody shows it and its text is on the disk. */
+/** Nothing of a note stays in memory once no editor shows it and its text is on the disk. */
 function forgetIfDone(session: NoteSession) {
   if (session.viewers.size || session.unsaved) return
   sessions.get(session)?.()
   sessions.delete(session)
 }
 
-/** The window tells that a note has changes once the first key is on the page. */
+/** The window shows that a note has changes once the first key is on the page. */
 const tellDelay = 100
 
 const read = (path: string, known?: string) => requireAppBridge().readNoteText(path, { known })

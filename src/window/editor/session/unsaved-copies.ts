@@ -3,12 +3,12 @@ import type { TextChange } from '#shared/notes/index.ts'
 
 /** What turns the text of a file into that of the editor. */
 interface UnsavedCopy extends TextChange {
-  /** Tells the text on which it was typed. */
+  /** Returns the text on which it was typed. */
   typedOn: string
 }
 
 /**
- * Tells versions of a note apart well enough: where two are taken for one, the change still finds its place. Runs while
+ * Distinguishes versions well enough: where two are taken for one, the change still finds its place. Runs while
  * the user types, so a long text is only sampled.
  */
 function fingerprint(text: string): string {
@@ -26,7 +26,7 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
 
 /**
  * Texts that wait to be saved, kept where they survive a page that crashes and a program that is killed. Failing costs
- * only this second safety, so nobody has to care.
+ * only this second safety, so callers can ignore it.
  */
 export const unsavedCopies = {
   async keep(path: string, typedOn: string, change: TextChange): Promise<void> {

@@ -79,7 +79,7 @@ const newPath = ({ success, newPath: path, error }: Result): string => {
 
 const noteName = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
 
-/** Answers where the note is then. */
+/** Returns where the note is then. */
 async function moveNote(path: string, { op, target }: TemplateFileOperation): Promise<string> {
   const place = placeInVault(target)
   if (op === 'rename') return newPath(await notesController.rename(path, target))

@@ -77,6 +77,6 @@ async function serve(
   }
 }
 
-/** Answers what a script asks for. The payload has been checked. */
+/** Returns what a script asks for. The payload has been checked. */
 export const serveTemplateHostRequest = (...request: Parameters<typeof serve>): Promise<ServedRequest> =>
   serve(...request).catch((error: unknown) => ({ answer: { value: null, error: errorText(error) } }))

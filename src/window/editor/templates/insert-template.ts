@@ -19,7 +19,7 @@ const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /**
  * Renders a template for the note on show and puts it there, though the user types or opens another note meanwhile.
- * Answers why it is not there, or null.
+ * Returns why it is not there, or null.
  */
 export async function insertTemplate({ view, from, to, ...request }: TemplateInsertion): Promise<string | null> {
   const held = holdRange(view, from, to)

@@ -33,7 +33,7 @@ const emptyTemplateResult = (logs: string[] = []): TemplateRunResult => ({
   logs,
 })
 
-/** The line that tells why a run failed. */
+/** The line that says why a run failed. */
 export const templateRunError = ({ logs }: TemplateRunResult): string | null =>
   logs.find((line) => /^\[templater\] (?:idle|runtime error|worker error)/.test(line)) ?? null
 
@@ -71,7 +71,7 @@ function addIncluded(result: TemplateRunResult, included: TemplateRunResult): vo
 }
 
 /**
- * Runs the scripts of a template in a worker of its own, see `template-sandbox.js`. It never fails: the log tells, see
+ * Runs the scripts of a template in a worker of its own, see `template-sandbox.js`. It never throws: for errors see
  * `templateRunError`. Nothing that the scripts ask for is changed yet.
  */
 export async function runTemplate(

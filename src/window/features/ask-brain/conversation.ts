@@ -17,7 +17,7 @@ export interface ShownMessage extends AskBrainMessage {
   streaming?: boolean
   /** The content says which service is being asked. */
   toolCallPending?: boolean
-  /** Nobody can answer before that is done. */
+  /** No answer is possible before that is done. */
   setupAction?: 'ai_settings'
   /** The content says what went wrong. */
   error?: boolean
@@ -130,7 +130,7 @@ export function createConversation(options: ConversationOptions) {
     try {
       const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), MOST_CHATS)
       store.setState({ chats })
-      // Whoever asked meanwhile has begun a conversation already.
+      // A question asked meanwhile has begun a conversation already.
       if (store.getState().messages !== before.messages || store.getState().isLoading) return
       // What could not be answered or stored is nowhere but on screen.
       if (before.messages.length && activeChatId === (getChatId() ?? activeChatId))

@@ -9,7 +9,7 @@ export interface TextCaptureRequest {
 }
 
 declare module '#core/registry/window-events.ts' {
-  /** Text on its way into a note or task: who asks, and who is there to take it. */
+  /** Text on its way into a note or task: its request, and its receiver. */
   interface WindowEvents {
     'yorv:text-capture-request': TextCaptureRequest
     'yorv:text-capture-handler-probe': undefined

@@ -48,7 +48,7 @@ function filesToStore({ elements, files }: ExcalidrawScene, shown: ShownDrawing)
 }
 
 /**
- * A drawing as its file has it, beside what the whiteboard made of it. Tells what the user has changed since, so that
+ * A drawing as its file has it, beside what the whiteboard made of it. Finds what the user has changed since, so that
  * opening a file changes nothing, and elements that nobody touched stay as another program wrote them.
  */
 export class DrawingBaseline {

@@ -13,7 +13,7 @@ import { containsSecret } from './secrets.ts'
 
 const hostOf = (url: URL) => url.hostname.replace(/^www\./, '')
 
-/** A title for a page that tells none: "my page - example.com". */
+/** A title for a page without one: "my page - example.com". */
 export function hostLabelOf(url: string): string {
   if (!URL.canParse(url)) return 'Captured URL'
   const parsed = new URL(url)

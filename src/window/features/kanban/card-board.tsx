@@ -43,7 +43,7 @@ const sensors = [
 
 const silence = () => undefined
 
-/** The toolkit would read out the ids of the cards; the board tells itself where a card is. */
+/** The toolkit would read out the ids of the cards; the board announces itself where a card is. */
 const plugins: ComponentProps<typeof DragDropProvider>['plugins'] = (defaults) => [
   ...defaults.filter((plugin) => plugin !== Accessibility),
   Accessibility.configure({ announcements: { dragstart: silence, dragend: silence } }),

@@ -2,7 +2,7 @@ import { kanbanController } from '#core/kanban/index.ts'
 import { confirmAction } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 
-/** Answers whether the board is gone. */
+/** Returns whether the board is gone. */
 export async function deleteBoard(path: string): Promise<boolean> {
   const question = { title: 'Delete this board?', text: 'This cannot be undone.', action: 'Delete', danger: true }
   if (!(await confirmAction(question))) return false

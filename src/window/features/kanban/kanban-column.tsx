@@ -12,7 +12,7 @@ export interface KanbanColumnProps {
   label: string
   tasks: readonly KanbanTask[]
   onLabelChange(label: string): void
-  /** Answers whether the task is on the board. */
+  /** Returns whether the task is on the board. */
   onAddTask(text: string): Promise<boolean>
   onUpdateTaskText(id: string, text: string): void
   onDeleteTask(id: string): void

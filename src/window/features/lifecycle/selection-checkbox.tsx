@@ -8,7 +8,7 @@ interface SelectionCheckboxProps {
   onToggle(event: MouseEvent): void
 }
 
-/** Tells which keys were held, unlike a plain checkbox. */
+/** Reports which keys were held, unlike a plain checkbox. */
 export const SelectionCheckbox = ({ label, selected, partial, onToggle }: SelectionCheckboxProps) => (
   <Checkbox label={label} checked={selected} some={partial} onClick={onToggle} onChange={() => {}} />
 )

@@ -9,7 +9,7 @@ import { saveMoodToDailyNote } from './save-mood.ts'
 
 interface MoodPickerModalProps {
   onClose(): void
-  /** Answers whether the mood is saved; otherwise the picker keeps what was chosen. */
+  /** Returns whether the mood is saved; otherwise the picker keeps what was chosen. */
   onSave?(record: MoodRecord): Promise<boolean>
 }
 

@@ -12,7 +12,7 @@ import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-reposit
 import { scratchpadStore, type ScratchpadMode, type ScratchpadStore } from './scratchpad-store.ts'
 
 interface ScratchpadPort {
-  /** Tells the other windows to load their entries again. */
+  /** Makes the other windows load their entries again. */
   broadcastChanged(): unknown
   onChanged(callback: () => void): () => void
   onJotShown(callback: () => void): () => void
@@ -120,7 +120,7 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
       return false
     },
 
-    /** Answers the path of the note that the entry has become. */
+    /** Returns the path of the note that the entry has become. */
     async promote(id: number): Promise<string | null> {
       const vaultPath = getVaultPath()
       if (!vaultPath) return null

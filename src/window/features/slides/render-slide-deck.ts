@@ -58,7 +58,7 @@ function arrangeText(slides: HTMLElement): void {
 }
 
 /**
- * A note's text as slides, safe to show in the program. `addressOf` tells where the page that shows them finds a file
+ * A note's text as slides, safe to show in the program. `addressOf` returns where the page that shows them finds a file
  * of the vault: pages of the program find it at their own server.
  */
 export async function renderSlideDeck(

@@ -39,7 +39,7 @@ async function create({ content, title, targetFolder }: NoteFromTemplate): Promi
 }
 
 export const CreateNoteFromTemplateService = {
-  /** Answers where the note is, once everything that the template's scripts asked for is done. */
+  /** Returns where the note is, once everything that the template's scripts asked for is done. */
   async call(request: NoteFromTemplate): Promise<IpcResult<{ path: string }>> {
     try {
       return { success: true, path: await create(request) }

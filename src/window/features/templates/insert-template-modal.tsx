@@ -10,7 +10,7 @@ import { TemplateList } from './template-list.tsx'
 import { templatesApi } from './templates-api.ts'
 import { useTemplates } from './use-templates.ts'
 
-/** Answers why the template is not in the note, or null. */
+/** Returns why the template is not in the note, or null. */
 async function insertAtCursor({ name, content }: NoteTemplate): Promise<string | null> {
   const view = getActiveEditorView()
   const notePath = getActiveEditorPath()

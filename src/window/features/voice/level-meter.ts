@@ -7,7 +7,7 @@ export interface LevelMeter {
   close(): void
 }
 
-/** Tells the input level of a microphone, from 0 to 1, with every frame. */
+/** Reports the input level of a microphone, from 0 to 1, with every frame. */
 export function createLevelMeter(stream: MediaStream, onLevel: (level: number) => void): LevelMeter {
   const context = new AudioContext()
   const analyser = context.createAnalyser()

@@ -118,7 +118,7 @@ function createRecorderHost() {
       const capture = await recorder.stop()
       if (capture) return void (await save(capture))
       store.setState({ isSaving: false })
-      // Otherwise the screen tells what went wrong.
+      // Otherwise the screen shows what went wrong.
       if (recorder.status.getState().state === 'idle') close()
     },
 

@@ -8,7 +8,7 @@ export interface VoiceTranscriptionSettings {
   provider: string
   /** A code, or "auto". */
   language: string
-  /** Only tells whether there is a key: windows get a placeholder. */
+  /** Only says whether there is a key: windows get a placeholder. */
   openaiApiKey: string
   geminiApiKey: string
   /** To the account by which the managed service knows the user. */

@@ -27,7 +27,7 @@ const BadgeIcon = ({ state }: Pick<BadgeGroup, 'state'>) => {
 export default function VoiceTranscriptionBadge() {
   const isAmongFiles = appStore(({ currentView }) => currentView === 'files')
   const shownNote = appStore(focusedPath)
-  // The note that the user looks at tells it itself.
+  // The note that the user looks at shows it itself.
   const statuses = new Map(
     [...recordingStatusStore((state) => state.statusByRecordingId)].filter(
       ([, { notePath }]) => notePath === null || notePath !== shownNote,

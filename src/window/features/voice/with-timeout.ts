@@ -1,4 +1,4 @@
-/** Rejects when the operation takes longer. Nobody tells the operation: it may still finish. */
+/** Rejects when the operation takes longer. The operation isn't cancelled: it may still finish. */
 export async function withTimeout<Result>(
   operation: Promise<Result>,
   label: string,

@@ -51,7 +51,7 @@ export async function loadStored(): Promise<void> {
     }
     const isAnalyticsOn = () => settingsService.get('privacy.analyticsEnabled')
     const noteCount = appStore.getState().notes.filter(({ isDirectory }) => !isDirectory).length
-    // Nobody waits for it: it may take two seconds and changes nothing that is seen.
+    // Not awaited: it may take two seconds and changes nothing that is seen.
     void analyticsBootstrap.init(isAnalyticsOn(), noteCount, isAnalyticsOn)
     await setUiLanguage(settingsService.get('appearance.language') || 'auto')
     workspaceSessionAutosave.startAutosave()

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { featureService } from '#core/registry/feature-services.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 
-/** What a link of the program may do to the account; registered by whoever holds the session. */
+/** What a link of the program may do to the account; registered by the owner of the session. */
 interface AccountSession {
   completeConfirmation(sessionToken: string): unknown
   setPasswordResetToken(token: string): unknown

@@ -102,7 +102,7 @@ export async function scheduleTaskReminders(
   if (isAllowed && reminders.length) await plugin.schedule({ notifications: reminders.map(notificationOf) })
 }
 
-/** Answers how to stop listening. */
+/** Returns how to stop listening. */
 export async function subscribeTaskReminderTaps(openTask: (id: string) => void): Promise<() => void> {
   const listener = await findPlugin()?.addListener(
     'localNotificationActionPerformed',

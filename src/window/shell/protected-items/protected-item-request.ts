@@ -44,7 +44,7 @@ export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemI
   return answers.length > 0 && answers.every(isFilled) ? null : 'Answer the recovery questions'
 }
 
-/** Answers what went wrong, or null. */
+/** Returns what went wrong, or null. */
 export async function submitProtectedItem(
   target: ProtectedItemTarget,
   input: ProtectedItemInput,

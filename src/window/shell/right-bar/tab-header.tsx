@@ -13,7 +13,7 @@ interface RightBarTabHeaderProps {
   onSlotView(view: RightBarSlotView): void
 }
 
-/** Closes on a press elsewhere; whoever opened it has the focus again after Escape. */
+/** Closes on a press elsewhere; after Escape, the element that opened it has the focus again. */
 function SlotMenu({
   slotView,
   onChoose,

@@ -23,7 +23,7 @@ const TAB_COMMANDS: Record<string, (tabId: string, pane: PaneId) => void> = {
   'move-to-other-pane': (tabId, pane) => splitPanesController.moveTab(tabId, otherPane(pane), 'tab_context'),
 }
 
-/** Answers the menu for the tabs of this pane; another one answers for its own. */
+/** Returns the menu for the tabs of this pane; another one answers for its own. */
 export function followTabMenu(pane: PaneId, rename: (path: string) => void): () => void {
   return shellController.onTabContextMenuCommand((command, tabId, path) => {
     if (findTab(appStore.getState(), tabId)?.pane !== pane) return

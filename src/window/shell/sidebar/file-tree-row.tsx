@@ -67,7 +67,7 @@ function Marks({ file: { path, name, isDirectory }, isIdle, protection }: MarksP
 export interface FileTreeRowProps {
   file: VaultFile
   depth: number
-  /** Its place among the lines, by which the tree tells where the keyboard stands. */
+  /** Its place among the lines, by which the tree finds where the keyboard stands. */
   number: number
   isReached: boolean
 }

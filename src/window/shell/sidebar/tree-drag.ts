@@ -28,7 +28,7 @@ function endDrag(): void {
   setTimeout(() => appStore.getState().setDraggingNote(null))
 }
 
-/** The row may have been scrolled away, and then nobody hears that its drag has ended. */
+/** The row may have been scrolled away, and then it gets no event when its drag ends. */
 function endWithPointer(): void {
   const stop = new AbortController()
   const end = (event: PointerEvent) => {

@@ -3,7 +3,7 @@ import { configureSyncClientIdentity, isValidClientInstance } from '#shared/sync
 
 const CLIENT_INSTANCE_STORAGE_KEY = 'yorv.sync.client-instance'
 
-/** Tells the service which requests come from the same window's profile. Undefined when it could not be stored. */
+/** Lets the service see which requests come from the same window's profile. Undefined when it could not be stored. */
 function getClientInstanceId(storage: TextStorage = localTextStorage): string | undefined {
   const stored = storage.get(CLIENT_INSTANCE_STORAGE_KEY)
   if (isValidClientInstance(stored)) return stored

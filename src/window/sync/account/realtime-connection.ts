@@ -8,7 +8,7 @@ export type RealtimeConnection = ReturnType<typeof createRealtimeConnection>
 export function createRealtimeConnection({ get, set, port }: Pick<SessionContext, 'get' | 'set' | 'port'>) {
   const catchup = createReconnectCatchup()
   let current: { transport: WsTransport; vaultId: string | null } | null = null
-  /** Whoever asked for the connection asks for the sync as well. */
+  /** The caller that asked for the connection asks for the sync as well. */
   let skipsNextSync = false
 
   const syncSoon = () => get().scheduleAutoSync('ws-ping')

@@ -20,7 +20,7 @@ type Actions = RunActions & Pick<LifecycleActions, 'applySyncRunSnapshot' | 'rec
 
 const DECISIONS_UNAVAILABLE = 'Deletion decisions are unavailable. Sync cannot report convergence safely.'
 
-/** What a run that has ended tells. A canceled one tells nothing new. */
+/** The news of a run that has ended. A canceled one has none. */
 function outcomeOf({ state, result, completedAt, updatedAt }: SyncRunSnapshot): Partial<SyncSessionState> {
   if (state === 'succeeded' && result?.ok) return { lastSyncResult: result, lastSyncAt: completedAt ?? updatedAt }
   return state === 'failed' && result && !result.ok ? { lastSyncResult: outcomeOfRun(result) } : {}

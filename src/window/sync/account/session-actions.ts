@@ -19,7 +19,7 @@ import type { SyncResolutionTarget, SyncSessionState } from './session-state.ts'
 /** Signing up, in and out. A failure is told by `errorMessage`, unless it says that the promise rejects. */
 export interface AccountActions {
   doSignup(email: string, accountPassword: string): Promise<void>
-  /** A confirmation link was opened: tells the program to try to sign in. What else the link says is not trusted. */
+  /** A confirmation link was opened: the program tries to sign in. What else the link says is not trusted. */
   completeConfirmation(): Promise<void>
   /** False when the mail could not be sent; `errorMessage` says why. */
   resendConfirmation(): Promise<boolean>

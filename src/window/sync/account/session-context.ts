@@ -38,7 +38,7 @@ export function sessionContext(
   }
 }
 
-/** Nobody waits for it: the keyring may ask for its password first. What can't be saved lasts until Yorv ends. */
+/** Not awaited: the keyring may ask for its password first. What can't be saved lasts until Yorv ends. */
 export function persistSession({ get, port }: SessionContext, session: SyncSession): void {
   port()
     .saveSession({ ...session, workerUrl: get().workerUrl })

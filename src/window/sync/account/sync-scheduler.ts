@@ -23,7 +23,7 @@ interface SchedulerOptions {
   windowFocusStaleMs?: number
 }
 
-/** Listeners of one event; one that throws stops nobody. */
+/** Listeners of one event; one that throws stops no other. */
 function createListeners<Value>() {
   const all = new Set<(value: Value) => void>()
   return {

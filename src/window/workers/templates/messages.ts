@@ -30,7 +30,7 @@ export interface TemplateUiAnswer {
 
 export interface TemplateFileRef {
   path: string
-  /** The file's name without what tells the kind of note. */
+  /** The file's name without its ending. */
   basename: string
   name: string
 }
@@ -68,7 +68,7 @@ export interface TemplateChanges {
 export interface TemplateRunResult extends TemplateChanges {
   output: string
   cursors: TemplateCursor[]
-  /** Also tells whether the run failed, see `templateRunError`. */
+  /** Also shows whether the run failed, see `templateRunError`. */
   logs: string[]
 }
 

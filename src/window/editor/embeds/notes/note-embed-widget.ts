@@ -21,7 +21,7 @@ function refusal(path: string): string | null {
 /** Another note, or a part of one, under its name. */
 export class NoteEmbedWidget extends PlainWidget {
   readonly title: string
-  /** Null for a missing note, undefined as long as nobody can tell. */
+  /** Null for a missing note, undefined as long as that is unknown. */
   readonly path: string | null | undefined
   readonly anchor: string
 

@@ -48,7 +48,7 @@ const followList = EditorView.updateListener.of(({ view, state, startState }) =>
   list.onmousedown = (event) => event.preventDefault()
 })
 
-/** Tells when the list for what was typed is there, or that none comes. */
+/** Resolves when the list for what was typed is there, or when none comes. */
 class ListWatch {
   onListed = () => {}
   update({ state }: ViewUpdate) {

@@ -16,7 +16,7 @@ export interface InlineSpan extends TextRange {
 }
 
 export interface FoundSpans {
-  /** Also references whose label nobody defines. */
+  /** Also references whose label is not defined. */
   spans: InlineSpan[]
   /** Math over several lines that was dropped, but whose text begins no other math. */
   consumed: TextRange[]
@@ -47,7 +47,7 @@ const definitionStart = /^ {0,3}\[\^([^\]\n]+)\]:[ \t]*/gm
 const indentedLine = /^(?: {2}|\t)[ \t]*\S/
 const blankText = /^[ \t]*$/
 
-/** Answers where something comes next; positions must not go back. Each search then runs over the text once. */
+/** Returns where something comes next; positions must not go back. Each search then runs over the text once. */
 function nextOf(text: string, searched: string): (from: number) => number {
   let at = -1
   return (from) => {
@@ -72,7 +72,7 @@ export interface MathMatch extends TextRange {
 
 /**
  * Calls back for each "$...$" and "$$...$$" that begins in a range, in order; the text of one begins no other.
- * Answers the position of a "$$" that nothing closes.
+ * Returns the position of a "$$" that nothing closes.
  */
 export function matchMath(text: string, from: number, to: number, found: (math: MathMatch) => void): number | null {
   const nextDollar = nextOf(text, '$')

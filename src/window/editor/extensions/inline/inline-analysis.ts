@@ -225,7 +225,7 @@ function analyzeAll(doc: Text, tree: Tree): InlineAnalysis {
 
 /** The spans that begin in a part of a document. Reads all of its text only for what may end far away. */
 function findSpansIn(doc: Text, tree: Tree, from: number, to: number, metadataEnd: number): FoundSpans {
-  // With the next line: it tells whether a footnote goes on.
+  // With the next line: it shows whether a footnote goes on.
   const end = doc.lineAt(to).to
   const found = findSpans({ text: doc.sliceString(from, end), offset: from, tree, from, to, metadataEnd })
   if (!found.isCut || end === doc.length) return found

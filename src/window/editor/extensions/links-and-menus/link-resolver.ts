@@ -7,7 +7,7 @@ export interface LinkPlace {
   anchor: string
 }
 
-/** Null when there is no such note, undefined as long as nobody can tell. */
+/** Null when there is no such note, undefined as long as that is unknown. */
 export type LinkResolver = (target: string) => LinkPlace | null | undefined
 
 const cannotTell: LinkResolver = () => undefined

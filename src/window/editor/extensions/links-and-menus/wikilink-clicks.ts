@@ -33,7 +33,7 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
     if (!target) return false
     const place = view.state.facet(linkResolver)(target)
     if (place) open(place, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
-    // As long as nobody can tell, the note may well be there.
+    // As long as that is unknown, the note may well be there.
     else if (place === null) create?.(target)
     return consume(event)
   }

@@ -12,7 +12,7 @@ export const editorFocusField = StateField.define<boolean>({
   },
 })
 
-/** The editor tells only of changes, and so never that a note was opened in it while it had the focus. */
+/** The editor reports only changes, and so never that a note was opened in it while it had the focus. */
 const followFocus = ViewPlugin.define((view) => {
   const isBehind = () => view.state.field(editorFocusField, false) === !view.hasFocus
   const catchUp = () => {

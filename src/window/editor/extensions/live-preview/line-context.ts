@@ -48,7 +48,7 @@ export interface BlockScanState {
   calloutStack: OpenCallout[]
 }
 
-/** Answers true when the line was of its kind; then no further decorator is asked. */
+/** Returns true when the line was of its kind; then no further decorator is asked. */
 export type LineDecorator = (line: LineContext, state: BlockScanState, view: EditorView) => boolean
 
 /** A cursor touches from the first position up to, not including, the last. */

@@ -4,7 +4,7 @@ import { detectTextDirection, type TextDirection } from '#shared/language/text-d
 import { frontMatterEnd } from '#editor/dialect/index.ts'
 import { linePrefix } from './line-prefix.ts'
 
-/** "auto" when nothing in the text tells. */
+/** "auto" when nothing in the text decides it. */
 export function detectLineDirection(text: string): TextDirection {
   const { indent, marker } = linePrefix(text)
   // The type of a callout is an English word in every language.

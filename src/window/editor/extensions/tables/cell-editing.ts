@@ -171,7 +171,7 @@ class CellEditor {
     openCell(cell)
   }
 
-  /** Answers whether the key was one of the table's. */
+  /** Returns whether the key was one of the table's. */
   key(cell: HTMLElement, event: KeyboardEvent): boolean {
     const { row, column } = placeOf(cell)
     const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1

@@ -51,7 +51,7 @@ function editedLines(text: string, edit: TaskLineEdit): string[] | null {
   return line === null ? null : [line]
 }
 
-/** Answers what took the line's place; null when it is no task any more. */
+/** Returns what took the line's place; null when it is no task any more. */
 export function applyTaskLineEdit(view: EditorView, position: number, edit: TaskLineEdit): string[] | null {
   const lines = editedLines(view.state.doc.lineAt(position).text, edit)
   replaceTaskLine(view, position, lines)

@@ -20,7 +20,7 @@ function run(): void {
   requestIdleCallback(runNext, { timeout: 200 })
 }
 
-/** While a board moves, nobody gets a turn. */
+/** While a board moves, no other work gets a turn. */
 export function holdTurns(isMoving: boolean): void {
   isHeld = isMoving
   if (!isMoving) run()

@@ -6,7 +6,7 @@ import './steps.css'
 interface ReadyStepProps {
   taskCount: number
   calendarConnected: boolean
-  /** Answers what went wrong, or null. */
+  /** Returns what went wrong, or null. */
   onEnter(): Promise<string | null>
 }
 

@@ -199,7 +199,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }
     },
 
-    /** Answers what went wrong, or null. */
+    /** Returns what went wrong, or null. */
     async commitFirstValue(kind: 'note' | 'task', text: string): Promise<string | null> {
       const fail = (problem: string) => {
         analytics.failed('first_value', problem)

@@ -77,7 +77,7 @@ function FieldChips({ priority, due, time, recurrence, tags }: QuickAddFields) {
   )
 }
 
-/** One line in which a task is typed in plain words. Whoever shows it creates the task. */
+/** One line in which a task is typed in plain words. Its parent creates the task. */
 export function TaskInput(props: TaskInputProps) {
   const { variant = 'default', placeholder = 'Read Atomic Habits tomorrow !high #reading' } = props
   const { autoFocus = false, initialValue = '', showKeyHint = false, onCommit } = props

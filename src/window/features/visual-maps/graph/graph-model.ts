@@ -74,7 +74,7 @@ const linkedLabel = (name: string) =>
       .replace(/^.*\//s, ''),
   ).toLowerCase()
 
-/** Null when nobody wants it any more. Large vaults are read in turns with the window's other work. */
+/** Null when the caller has cancelled it. Large vaults are read in turns with the window's other work. */
 export async function buildGraphData(
   notes: readonly NoteRecord[],
   { links, noteTags }: GraphRows,

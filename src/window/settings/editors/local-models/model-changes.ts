@@ -1,6 +1,6 @@
 const listeners = new Set<() => void>()
 
-/** Called whenever another suggestion model, or none, is ready: whoever uses the model must ask for its state again. */
+/** Called when another suggestion model, or none, is ready: callers that use the model must ask for its state again. */
 export function onSuggestionModelChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)

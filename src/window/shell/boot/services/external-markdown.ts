@@ -51,7 +51,7 @@ async function open(path: string, context: OpenContext): Promise<void> {
   trackOpened?.('switched')
 }
 
-/** Files, and folders of them, that the operating system hands over. What lies outside the vault brings its folder along. */
+/** Files, and folders of them, from the operating system. What lies outside the vault brings its folder along. */
 export const OpenExternalMarkdownService = {
   async call(paths: readonly string[], context: OpenContext): Promise<void> {
     for (const path of paths) {

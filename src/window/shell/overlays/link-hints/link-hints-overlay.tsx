@@ -18,7 +18,7 @@ interface ShownHints {
 const isToggle = ({ key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
   key === '.' && (metaKey || ctrlKey) && !shiftKey && !altKey
 
-/** Nobody else in the window gets the key. */
+/** No other listener in the window gets the key. */
 function take(event: KeyboardEvent) {
   event.preventDefault()
   event.stopImmediatePropagation()

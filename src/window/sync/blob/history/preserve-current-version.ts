@@ -27,7 +27,7 @@ async function syncWithBlobEngine(path: string): Promise<void> {
     throw new Error(NOT_PRESERVED)
 }
 
-/** It tells no results, but its state is fresh after each pass that was asked for. */
+/** It returns no results, but its state is fresh after each pass that was asked for. */
 async function syncWithLiveEngine(): Promise<void> {
   const [{ foundationSync }, { foundationSyncStore }] = await Promise.all([
     import('../../engine/control/foundation-sync.ts'),

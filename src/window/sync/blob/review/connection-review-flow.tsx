@@ -19,7 +19,7 @@ interface ConnectionReviewFlowProps {
 const attempt = (action: Promise<unknown>) =>
   action.then(
     () => true,
-    // The store tells why.
+    // The store holds the reason.
     () => false,
   )
 

@@ -33,7 +33,7 @@ function waitForSyncRunTerminal(
   })
 }
 
-/** Has the main process sync, and tells every state of the run. Never rejects. */
+/** Has the main process sync, and reports every state of the run. Never rejects. */
 export async function runInMainProcess(
   port: RunPort,
   request: SyncRunStartRequest,

@@ -35,7 +35,7 @@ interface FinishedRun {
 }
 
 /**
- * Keeps a diagnostic record of each run on this device, and tells crash reporting the part without any files. Runs may
+ * Keeps a diagnostic record of each run on this device, and sends crash reporting the part without any files. Runs may
  * follow each other while the user types, so earlier records are read only once.
  */
 export function createSyncRunHistory(storage: TextStorage = localTextStorage) {

@@ -70,7 +70,7 @@ async function refreshStorage({ push }: SyncRunSuccess, options: AftermathOption
   })
 }
 
-/** Tells the user and the rest of the window what came of a run. */
+/** Reports the result of a run to the user and the rest of the window. */
 export async function handleAftermath(options: AftermathOptions): Promise<void> {
   const { result, syncStartedAt } = options
   recordFinishedSyncRun({ result, syncStartedAt, finishedAt: Date.now() })

@@ -86,7 +86,7 @@ export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewP
       .disconnectCurrentVault()
       .then(
         () => true,
-        // The store tells why.
+        // The store holds the reason.
         () => false,
       )
   }

@@ -45,7 +45,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
     gate({
       intent: 'connect',
       run: () =>
-        // The store tells of a failure.
+        // The store holds the error.
         connecting(() =>
           syncSessionStore
             .getState()

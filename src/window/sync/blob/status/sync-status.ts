@@ -167,7 +167,7 @@ const INSPECTION_TEXTS: Partial<Record<string, (place: string) => string>> = {
   'invalid arguments': () => 'Yorv could not inspect this folder and cloud vault. Choose them again and retry.',
 }
 
-/** Why a folder can't be connected; the main process tells a code, often with the folder that is in the way. */
+/** Why a folder can't be connected; the main process returns a code, often with the folder that is in the way. */
 export function describeConnectionInspectionError(error: unknown): string {
   const text =
     error instanceof Error ? error.message : typeof error === 'string' ? error : 'Could not inspect the sync endpoints.'

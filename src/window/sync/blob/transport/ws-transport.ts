@@ -35,7 +35,7 @@ const clientParameters = () =>
 
 export type WsTransport = ReturnType<typeof wsTransport>
 
-/** The live connection to the sync service, which tells of changes as they happen. */
+/** The live connection to the sync service, which reports changes as they happen. */
 export function wsTransport({ workerUrl, getSessionToken, events = {}, vaultId }: WsTransportOptions) {
   const waiting = new Map<string, WaitingRequest>()
   let requestCounter = 0

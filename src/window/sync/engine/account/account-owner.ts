@@ -230,7 +230,7 @@ export class AccountOwner {
   /** Runs a change from its beginning on, and shows how it failed unless a newer one has begun. */
   async #change(work: (transition: Transition) => Promise<void>): Promise<void> {
     const transition = this.#begin()
-    // Nobody waits for it when the change fails before.
+    // Not awaited when the change fails before.
     transition.revision.catch(() => {})
     try {
       await work(transition)

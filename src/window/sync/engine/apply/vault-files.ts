@@ -3,7 +3,7 @@ import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 
-/** Tells one content from another. */
+/** Distinguishes one content from another. */
 export interface FileMeasure {
   byteLength: number
   sha256: string

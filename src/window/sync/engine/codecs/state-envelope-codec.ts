@@ -19,7 +19,7 @@ export interface StateEnvelopeHeader {
 
 export interface StateKind {
   format: string
-  /** Tells the fingerprints of one kind from those of others. */
+  /** Keeps the fingerprints of one kind apart from those of others. */
   fingerprintInfo: string
   maxContentBytes: number
   fail: Fail

@@ -34,7 +34,7 @@ function followFiles(): (() => void)[] {
   ]
 }
 
-/** Tells the engine what it works for, and when. */
+/** Gives the engine its subject, and starts its runs. */
 export function followFoundationSyncTriggers(): () => void {
   const listening = new AbortController()
   const { signal } = listening

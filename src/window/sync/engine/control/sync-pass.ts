@@ -116,7 +116,7 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
 /** Throws what the user has to know. A pause is none of it, nor are files that change meanwhile. */
 async function failPass(client: EngineClient, error: unknown): Promise<void> {
   const status = await client.lease?.journal.status().catch(() => null)
-  // Paused, or fenced out by a new epoch, which the status tells.
+  // Paused, or fenced out by a new epoch, which the status shows.
   if (status && status.mode !== 'active') {
     client.again = false
     await refreshSyncStatus(client)

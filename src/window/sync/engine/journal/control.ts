@@ -15,7 +15,7 @@ export const isSetUp = ({ setup_state }: ControlRow) => setup_state === null || 
 
 /**
  * Begins everything that a run does in the journal: only the newest run may go on. Runs ask this before each of their
- * steps, so the answer is kept until `changeRuns`; nobody else writes to the journal.
+ * steps, so the answer is kept until `changeRuns`; nothing else writes to the journal.
  */
 export async function fence(journal: JournalContext, tx: Scope, token: RunToken): Promise<void> {
   if (journal.currentRun === undefined) {
@@ -34,7 +34,7 @@ export async function changeRuns(
   params: SqlValue[],
 ): Promise<void> {
   await tx.run(`UPDATE sf_control SET ${changes}`, params)
-  // Within the transaction: whoever looks it up waits for its end.
+  // Within the transaction: lookups wait for its end.
   journal.currentRun = undefined
 }
 

@@ -32,7 +32,7 @@ export interface ObservedItem {
   lastMetadataCiphertext: string | null
   /** A received change is being applied to it. */
   blocked: boolean
-  /** It is blocked by a conflict that nobody is settling: only a new place of its file is captured. */
+  /** It is blocked by a conflict that is not being settled: only a new place of its file is captured. */
   isInConflict: boolean
 }
 

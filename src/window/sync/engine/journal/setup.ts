@@ -29,7 +29,7 @@ export async function setupRow(tx: Scope): Promise<SetupRow | null> {
   return row ?? null
 }
 
-/** Takes its time with a plan of many files, so nobody should do it twice. */
+/** Takes its time with a plan of many files, so it should not be done twice. */
 export function parsePlan({ binding }: JournalContext, text: string): SetupPlan {
   const plan = parseSetupPlanText(text)
   assertPlanBinding(plan, binding)

@@ -100,7 +100,7 @@ export const captureFromRow = (limited: Limited, row: VersionRow): ItemCapture =
     bytes: row.ciphertext_bytes,
   })
 
-/** What tells one version from another. */
+/** What distinguishes one version from another. */
 interface Version {
   kind: 'put' | 'delete'
   fingerprint?: string

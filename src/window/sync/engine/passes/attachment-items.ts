@@ -25,7 +25,7 @@ export interface AttachmentItemsOptions {
   transport: Pick<VaultRemote, 'download'>
   newId: () => string
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
-  /** Has the next pass look for these absolute paths: nobody watches the folder of attachments. */
+  /** Has the next pass look for these absolute paths: the folder of attachments is not watched. */
   lookFor(paths: string[]): void
 }
 

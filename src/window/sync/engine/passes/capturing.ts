@@ -37,7 +37,7 @@ export class Capturing {
     this.#entries.push(entry)
   }
 
-  /** Answers the file's item: the one it had, the one staged for it before, or a new one. */
+  /** Returns the file's item: the one it had, the one staged for it before, or a new one. */
   async put(path: string, bytes: Uint8Array, known?: Pick<ObservedItem, 'itemId' | 'lastMetadataCiphertext'>) {
     const { journal, codec, newId } = this.#options
     const stage = await this.#begin()

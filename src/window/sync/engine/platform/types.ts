@@ -54,7 +54,7 @@ export interface AttachmentPort {
   sources(limit: number): Promise<AttachmentSource[]>
   links(limit: number): Promise<AttachmentLink[]>
   enroll(itemId: string, source: AttachmentSource, state: AttachmentState): Promise<void>
-  /** Like `project`, tells whether the index has changed. */
+  /** Like `project`, returns whether the index has changed. */
   apply(
     itemId: string,
     revision: number,
@@ -81,7 +81,7 @@ export interface NotePort {
   paths(): Promise<string[]>
   prepare(change: NoteTransition): Promise<void>
   cancel(id: string): Promise<void>
-  /** Also tells the window. */
+  /** Also notifies the window. */
   commit(id: string): Promise<NoteTransition>
 }
 

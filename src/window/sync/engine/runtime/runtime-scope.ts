@@ -131,7 +131,7 @@ export class RuntimeScope {
       this.#unusable = true
       throw new FoundationAccountError('work-revocation-failed')
     })
-    // Whoever waits for it learns of the failure.
+    // Callers that wait for it get the error.
     this.#draining.catch(() => {})
     return this.#draining
   }

@@ -1,6 +1,6 @@
 import { sha256Hex } from '#shared/sync/sha256.ts'
 
-/** Depends on the order of the fields, so whoever stores such a value keeps it. */
+/** Depends on the order of the fields, which must be kept when such a value is stored. */
 export const jsonDigest = (value: unknown): string => sha256Hex(JSON.stringify(value))
 
 export const isSameJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)
