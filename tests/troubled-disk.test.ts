@@ -1,4 +1,5 @@
-import { readdir, writeFile } from 'node:fs/promises'
+import Database from 'better-sqlite3'
+import { open, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -17,6 +18,35 @@ test('with a damaged index the program starts, and says where the old one lies',
   // Nothing of the old index could be read, so this is a first start like any other.
   await yorv.page.getByRole('button', { name: 'OK', exact: true }).click()
   await yorv.page.getByRole('checkbox').check()
+})
+
+/** Overwrites all pages that hold the words of the notes. */
+async function damageWordIndex(path: string): Promise<void> {
+  const index = new Database(path)
+  const pages = index.prepare<[], number>("SELECT pageno - 1 FROM dbstat WHERE name = 'notes_fts_data' AND pageno > 1")
+  const damaged = pages.pluck().all()
+  index.close()
+  const file = await open(path, 'r+')
+  for (const page of damaged) await file.write(Buffer.alloc(4096, 0xff), 0, 4096, page * 4096)
+  await file.close()
+}
+
+test('a damaged word index is made anew by the first search, without a new start', async () => {
+  yorv = await Driver.start({ notes: { 'Old.md': 'heron\n' } })
+  const isFound = async () => {
+    const hits = await yorv.query("SELECT path FROM notes_fts WHERE notes_fts MATCH 'heron'")
+    return hits.length === 1
+  }
+  await yorv.until('the note', isFound)
+  await yorv.query("INSERT INTO scratchpad_entries (content, created_at) VALUES ('a jot', 1)")
+  await yorv.quit()
+  await damageWordIndex(join(yorv.data, 'yorv.db'))
+
+  await yorv.launch()
+  await expect(isFound()).rejects.toThrow('malformed')
+  await yorv.until('the note again', isFound)
+  expect(await yorv.query('SELECT content FROM scratchpad_entries')).toEqual([{ content: 'a jot' }])
+  expect((await readdir(yorv.data)).filter((name) => /damaged|suspect/.test(name))).toEqual([])
 })
 
 test('what came while the disk was full is found once there is room', async () => {

@@ -1,21 +1,30 @@
 import Database from 'better-sqlite3'
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { isDamage } from './file-failures.ts'
+import { salvage } from './salvage.ts'
 import type { Connection } from './types.ts'
-
-/** What the notes themselves don't say. Everything else is made anew from them. */
-const KEPT = ['preferences', 'scratchpad_entries', 'ask_brain_chats', 'ask_brain_messages']
+import { isTableSound, WORD_INDEX_TABLES } from './word-index.ts'
 
 const markOf = (file: string) => `${file}-suspect`
+/** The new file, until everything that could be read of the damaged one is in it. */
+const renewedOf = (file: string) => `${file}-renewed`
 
-/** Has the next start look through the whole file, which takes too long for every start. */
+/** Has the next start look through the file, which takes too long for every start. */
 export const suspectDamage = (file: string) => writeFileSync(markOf(file), '')
+export const clearSuspicion = (file: string) => rmSync(markOf(file), { force: true })
+
+/** The word index is left out: it is made anew while the program runs. */
+const OTHER_TABLES = `
+  SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0
+  AND name NOT IN (${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()})`
 
 function isSound(file: string): boolean {
   try {
     const connection = new Database(file)
     try {
-      return connection.pragma('integrity_check(1)', { simple: true }) === 'ok'
+      const tables = connection.prepare<[], string>(OTHER_TABLES).pluck().all()
+      // With the table of tables, the list of free pages is checked as well.
+      return ['sqlite_schema', ...tables].every((table) => isTableSound(connection, table))
     } finally {
       connection.close()
     }
@@ -25,40 +34,32 @@ function isSound(file: string): boolean {
   }
 }
 
-/** Gives the file a dated name, together with its log, and answers it. */
-function setAside(file: string): string {
+const move = (from: string, to: string) => {
+  for (const part of ['', '-wal', '-shm']) if (existsSync(from + part)) renameSync(from + part, to + part)
+}
+const remove = (file: string) => {
+  for (const part of ['', '-wal', '-shm']) rmSync(file + part, { force: true })
+}
+
+/** Gives the file a dated name, together with its log, and puts a new one in its place. Answers where it lies now. */
+function replace(file: string, open: (file: string) => Connection): string {
+  const renewed = renewedOf(file)
+  remove(renewed)
+  const connection = open(renewed)
+  try {
+    salvage(connection, file)
+  } catch (error) {
+    // Without room for what it holds, the damaged file stays for a later start.
+    connection.close()
+    remove(renewed)
+    throw error
+  }
+  connection.close()
   const date = new Date().toISOString().replace(/[:.]/g, '-')
   const aside = `${file.replace(/\.db$/, '')}-damaged-${date}.db`
-  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, aside + part)
+  move(file, aside)
+  move(renewed, file)
   return aside
-}
-
-function takeOver(connection: Connection, table: string, damaged: Connection): void {
-  for (const row of damaged.prepare<[], object>(`SELECT * FROM ${table}`).iterate()) {
-    const columns = Object.keys(row)
-    connection
-      .prepare(
-        `INSERT OR REPLACE INTO ${table} (${columns.join()}) VALUES (${columns.map((name) => `@${name}`).join()})`,
-      )
-      .run(row)
-  }
-}
-
-/** Takes what can still be read, as far as it goes. */
-function salvage(connection: Connection, aside: string): void {
-  try {
-    const damaged = new Database(aside, { readonly: true })
-    for (const table of KEPT) {
-      try {
-        takeOver(connection, table, damaged)
-      } catch (error) {
-        console.warn(`[Database] Could not read all of ${table} in the damaged file:`, error)
-      }
-    }
-    damaged.close()
-  } catch (error) {
-    console.warn('[Database] Nothing can be read in the damaged file:', error)
-  }
 }
 
 /** Opens the file, or a new one in the place of a damaged one. Answers where that lies now, if there was one. */
@@ -66,20 +67,20 @@ export function openOrReplace(
   file: string,
   open: (file: string) => Connection,
 ): { connection: Connection; damagedFile: string | null } {
+  // The program ended between the two moves.
+  if (!existsSync(file) && existsSync(renewedOf(file))) move(renewedOf(file), file)
   const isSuspect = existsSync(markOf(file))
   if (!isSuspect || isSound(file)) {
     try {
       const connection = open(file)
-      rmSync(markOf(file), { force: true })
+      clearSuspicion(file)
       return { connection, damagedFile: null }
     } catch (error) {
       if (!isDamage(error)) throw error
     }
   }
-  const damagedFile = setAside(file)
-  rmSync(markOf(file), { force: true })
+  const damagedFile = replace(file, open)
+  clearSuspicion(file)
   console.error(`[Database] The index was damaged. It lies in ${damagedFile} now, and a new one begins.`)
-  const connection = open(file)
-  salvage(connection, damagedFile)
-  return { connection, damagedFile }
+  return { connection: open(file), damagedFile }
 }

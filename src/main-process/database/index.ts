@@ -35,6 +35,7 @@ import { createScratchpadRepository } from './repositories/scratchpad.ts'
 import { createTagsRepository } from './repositories/tags.ts'
 import { createVoiceInsightsRepository } from './repositories/voice-insights.ts'
 import { createTaskReader, type TaskReader } from './task-exclusion.ts'
+import { removeLeftPages } from './word-index.ts'
 
 export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
@@ -70,7 +71,9 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   }, 0)
   async function afterStart(): Promise<void> {
     await scope.step(() => {
-      if (connection.open) notes.backfillBuckets()
+      if (!connection.open) return
+      notes.backfillBuckets()
+      removeLeftPages(connection)
     })
     if (connection.open) await resumeFullTextMoves(connection)
     if (connection.open) await eraseDeletedWords(connection)
@@ -129,8 +132,8 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
 
 export { createCallbackDb } from './callback-db.ts'
 export { ensureConflictJournalColumns } from './column-upgrades.ts'
-export { suspectDamage } from './damaged-file.ts'
-export { noteFileFailure, onFileFailure } from './file-failures.ts'
+export { clearSuspicion, suspectDamage } from './damaged-file.ts'
+export { isDamage, noteFileFailure, onFileFailure } from './file-failures.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
 export { createTaskReader } from './task-exclusion.ts'
@@ -138,3 +141,4 @@ export { TASKS_MIGRATION_DONE } from './open-connection.ts'
 export type * from './types.ts'
 
 export { wireDatabase } from './wire-database.ts'
+export { isWordIndexSound, renewWordIndex } from './word-index.ts'

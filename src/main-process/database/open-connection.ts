@@ -1,18 +1,14 @@
 import Database from 'better-sqlite3'
 import { upgradeActionItemColumns, upgradeLegacyColumns } from './column-upgrades.ts'
-import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { runMigrations, tableExists } from './schema-version.ts'
-import { createTable, FULL_TEXT_TABLE, TABLE_NAMES } from './tables.ts'
+import { createTable, TABLE_NAMES } from './tables.ts'
 import { recordTaskChanges } from './task-changes.ts'
 import type { Connection } from './types.ts'
+import { createWordIndex } from './word-index.ts'
 
 const CHECKPOINT_INTERVAL_MS = 300_000
-/** By default the word index is merged so often that this takes a fifth of the time in which a vault is indexed. */
-const MERGE_LATER = `
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`
 /** The preference that says that the tasks in the notes have their present form. */
 export const TASKS_MIGRATION_DONE = 'tasksMigrationV2Done'
 
@@ -46,9 +42,7 @@ function prepareConnection(connection: Connection): void {
   if (isNew) connection.exec(`INSERT INTO preferences (key, value) VALUES ('${TASKS_MIGRATION_DONE}', 'true')`)
   upgradeLegacyColumns(connection)
   try {
-    connection.exec(FULL_TEXT_TABLE)
-    connection.exec(FULL_TEXT_PATH_INDEX)
-    if (isNew) connection.exec(MERGE_LATER)
+    createWordIndex(connection, { isNew })
   } catch {
     // Everything but searching works without it, and searches report their own failure.
   }

@@ -11,7 +11,12 @@ test('a full disk is told once, and so is the room on it', async () => {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
   const told: boolean[] = []
-  watchIndexFile({ index, tell: ({ isFull }) => told.push(isFull), retryMs: 10 })
+  watchIndexFile({
+    index,
+    tell: ({ isFull }) => told.push(isFull),
+    isWordIndexSound: () => Promise.resolve(true),
+    retryMs: 10,
+  })
   try {
     connection.pragma(`max_page_count = ${connection.pragma('page_count', { simple: true })}`)
     const write = () => scope.run("INSERT OR REPLACE INTO preferences VALUES ('a', ?)", ['x'.repeat(100_000)])

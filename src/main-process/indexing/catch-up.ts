@@ -1,6 +1,13 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { type IndexDatabase, onFileFailure, suspectDamage } from '../database/index.ts'
+import {
+  clearSuspicion,
+  getTransactionScope,
+  type IndexDatabase,
+  onFileFailure,
+  renewWordIndex,
+  suspectDamage,
+} from '../database/index.ts'
 
 const RETRY_MS = 5000
 /** So that the index can go on for a while, not just with its next note. */
@@ -10,6 +17,7 @@ interface Options {
   index: Pick<IndexDatabase, 'getDb'>
   /** Once when the disk is full, and once when there is room again: the index then lacks all that came meanwhile. */
   tell(news: { isFull: boolean }): void
+  isWordIndexSound(): Promise<boolean>
   retryMs?: number
 }
 
@@ -26,7 +34,7 @@ async function hasRoom(file: string): Promise<boolean> {
 }
 
 /** Looks after what no single write can mend: a full disk, and a damaged file. */
-export function watchIndexFile({ index, tell, retryMs = RETRY_MS }: Options): void {
+export function watchIndexFile({ index, tell, isWordIndexSound, retryMs = RETRY_MS }: Options): void {
   const connection = index.getDb()
   let isFull = false
   let isSuspect = false
@@ -40,11 +48,20 @@ export function watchIndexFile({ index, tell, retryMs = RETRY_MS }: Options): vo
     if (connection.open) tell({ isFull })
   }
 
+  /** The word index alone is made anew at once. For all else, the next start looks through the file. */
+  async function lookForDamage(): Promise<void> {
+    isSuspect = true
+    suspectDamage(connection.name)
+    if (await isWordIndexSound()) return
+    console.error('[Database] The word index is damaged. It is made anew from the notes.')
+    await getTransactionScope(connection).step(() => renewWordIndex(connection))
+    clearSuspicion(connection.name)
+    tell({ isFull: false })
+  }
+
   onFileFailure(connection, (failure) => {
     if (failure === 'full' && !isFull) void waitForRoom()
-    if (failure === 'damaged' && !isSuspect) {
-      isSuspect = true
-      suspectDamage(connection.name)
-    }
+    if (failure === 'damaged' && !isSuspect)
+      lookForDamage().catch((error) => console.error('[Database] The word index could not be made anew:', error))
   })
 }

@@ -1,4 +1,4 @@
-import type { IndexDatabase } from '../database/index.ts'
+import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import type { EmbeddingClient } from './embeddings/embedding-client.ts'
@@ -28,8 +28,9 @@ export function createIndexing({
 }: Options) {
   const connection = index.getDb()
   const store = openVectorStore(connection)
-  const reader = createIndexReader(connection.name)
-  const longReader = createIndexReader(connection.name)
+  const readerFailed = (error: unknown) => noteFileFailure(connection, error)
+  const reader = createIndexReader(connection.name, readerFailed)
+  const longReader = createIndexReader(connection.name, readerFailed)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
   const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue
   const indexer = createNoteIndexer({ index, getVaultPath, onIndexed: queueEmbeddingJob })
@@ -40,6 +41,7 @@ export function createIndexing({
     reader,
     /** Counts and lists over the whole vault, for which no search should wait either. */
     longRead: longReader.query,
+    isWordIndexSound: longReader.isWordIndexSound,
     /** Comes before the index closes: only the last connection can clear its log away. */
     async closeReaders(): Promise<void> {
       await Promise.all([reader.close(), longReader.close(), tagger.close?.()])

@@ -18,7 +18,11 @@ export function createIndexingSubject(given: Context) {
   registerPurgeTasksHandler(given)
   // Before a window lists the vault.
   followTaskSettings(index)
-  watchIndexFile({ index, tell: (news) => pages.main()?.send('index-full', news) })
+  watchIndexFile({
+    index,
+    tell: (news) => pages.main()?.send('index-full', news),
+    isWordIndexSound: indexing.isWordIndexSound,
+  })
 
   return {
     indexing,

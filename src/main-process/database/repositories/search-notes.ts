@@ -1,4 +1,5 @@
 import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
+import { isDamage } from '../file-failures.ts'
 import type { Connection } from '../types.ts'
 
 // These take a connection, so that a worker can answer on one of its own while the index is written to.
@@ -51,6 +52,8 @@ export function searchNotes(connection: Connection, query: string, limit = 50, f
       .prepare<[string, string, string, number], SearchHit>(SEARCH_IN_FOLDER)
       .all(inFolder, path, path, limit)
   } catch (error) {
+    // Whoever looks after the file mends it.
+    if (isDamage(error)) throw error
     console.error('[Database] Search error:', error)
     return []
   }

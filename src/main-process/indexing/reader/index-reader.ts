@@ -4,5 +4,22 @@ import type { ReaderJobs } from './reader-jobs.ts'
 export type IndexReader = ReturnType<typeof createIndexReader>
 
 /** Reads the index on a connection and thread of its own: a search for one letter would hold up everybody else. */
-export const createIndexReader = (databaseFile: string) =>
-  callJobs<ReaderJobs>('index-reader', databaseFile, ['query', 'searchContent', 'findMentions', 'findSimilar'])
+export function createIndexReader(databaseFile: string, failed: (error: unknown) => void = () => {}) {
+  const jobs = callJobs<ReaderJobs>('index-reader', databaseFile, [
+    'query',
+    'searchContent',
+    'isWordIndexSound',
+    'findMentions',
+    'findSimilar',
+  ])
+  const report = (error: unknown): never => {
+    failed(error)
+    throw error
+  }
+  return {
+    ...jobs,
+    query: (...args: Parameters<typeof jobs.query>) => jobs.query(...args).catch(report),
+    findMentions: (...args: Parameters<typeof jobs.findMentions>) => jobs.findMentions(...args).catch(report),
+    searchContent: (...args: Parameters<typeof jobs.searchContent>) => jobs.searchContent(...args).catch(report),
+  }
+}

@@ -2,7 +2,7 @@ import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
 import type { MentionSearch } from '#shared/channels/indexing.ts'
 import { findMentionsInIndex } from '../../database/repositories/mentions-in-index.ts'
 import { type SearchHit, searchNotes } from '../../database/repositories/search-notes.ts'
-import type { Connection } from '../../database/index.ts'
+import { type Connection, isWordIndexSound } from '../../database/index.ts'
 
 export interface SimilarChunk {
   chunkId: number
@@ -58,6 +58,7 @@ export function createReaderJobs(connection: Connection) {
     query: (sql: string, params: SqlValue[] = []) => connection.prepare<SqlValue[], SqlRow>(sql).all(...params),
     searchContent: (query: string, limit?: number, folder?: string | null): SearchHit[] =>
       searchNotes(connection, query, limit, folder),
+    isWordIndexSound: () => isWordIndexSound(connection),
     findMentions: (search: MentionSearch) => findMentionsInIndex(connection, search),
     findSimilar: (vector: Float32Array, limit?: number, folder?: string | null): SimilarChunk[] =>
       findSimilar(connection, vector, limit, folder),
