@@ -17,7 +17,7 @@ import {
   toggleLinePrefix,
 } from '../extensions/formatting/index.ts'
 import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
-import { baseEditorSetup, editorSyntaxColors } from '../extensions/setup/index.ts'
+import { baseEditorSetup, editorSyntaxColors, heldRangesExtension } from '../extensions/setup/index.ts'
 import '../screen/note.css'
 import styles from './capture-editor.module.css'
 
@@ -29,8 +29,6 @@ interface CaptureEditorProps {
   ref?: Ref<CaptureEditorHandle>
   label: string
   initialText: string
-  /** Of the note that the text will stand in, if there is one. */
-  notePath: string | null
   onChange(text: string): void
   onSubmit(): void
 }
@@ -57,12 +55,11 @@ function forgetPendingList(view: EditorView): false {
 }
 
 /** A few lines of Markdown that are no note yet, written as in one. */
-export function CaptureEditor({ ref, label, initialText, notePath, onChange, onSubmit }: CaptureEditorProps) {
+export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: CaptureEditorProps) {
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<EditorView | null>(null)
   const change = useEffectEvent(onChange)
   const submit = useEffectEvent(onSubmit)
-  const getNotePath = useEffectEvent(() => notePath)
 
   useEffect(() => {
     const get = settingsStore.getState().getSetting
@@ -87,14 +84,16 @@ export function CaptureEditor({ ref, label, initialText, notePath, onChange, onS
         EditorView.lineWrapping,
         editorSyntaxColors,
         livePreviewExtensions,
+        heldRangesExtension,
         editorAutocomplete(
           undefined,
           undefined,
           slashCommandSource({
-            getNotePath: () => getNotePath(),
+            // Nor is it a part of the note that it may be added to.
+            getNotePath: () => null,
             getVaultPath: () => appStore.getState().vaultPath,
             // The others act on an open note, or on the window behind.
-            categories: ['formatting', 'time', 'linking'],
+            categories: ['formatting', 'time', 'linking', 'template'],
           }),
         ),
         pastePlainText,

@@ -10,9 +10,7 @@ import {
   showNoteInFolder,
   toggleBookmark,
 } from './note-actions.ts'
-import { inCategory, type SlashCommand, type SlashRequest } from './slash-command.ts'
-
-const hasNote = ({ notePath }: SlashRequest) => notePath !== null
+import { hasNote, inCategory, type SlashCommand } from './slash-command.ts'
 
 export const ACTION_COMMANDS: SlashCommand[] = inCategory('action', [
   {

@@ -5,13 +5,16 @@ import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
-/** Makes a drawing and embeds it in the place of the typed command, which stays when that fails. */
+/** Nobody writes this, so it can be found again in the file when the user has gone on to another note. */
+const PLACEHOLDER = '%%Creating canvas...%%'
+
+/** Makes a drawing and embeds it in the place of the typed command, which is there again when that fails. */
 export async function slashCreateCanvas({ view, from, pos: to, notePath }: SlashCommandContext): Promise<boolean> {
-  const placeholder = view.state.sliceDoc(from, to)
-  const insert = awaitText(view, { from, to, placeholder, notePath, editNote: notesController.rewrite })
+  const typed = view.state.sliceDoc(from, to)
+  const finish = awaitText(view, { from, to, placeholder: PLACEHOLDER, notePath, editNote: notesController.rewrite })
   const name = notePath === null ? 'Untitled' : withoutNoteSuffix(pathBaseName(notePath))
   const drawing = await canvasController.create(notePath, `${name} - Canvas`)
-  await insert(drawing.success ? `![[${drawing.relativePath}]]\n` : null)
+  await finish(drawing.success ? `![[${drawing.relativePath}]]\n` : typed)
   if (!drawing.success) return false
   const opensAtOnce = settingsStore.getState().getSetting('editor.canvasAutoOpen')
   canvasController.createdViaSlash(opensAtOnce)

@@ -9,7 +9,7 @@ import {
   slashInsertUrlLink,
   slashInsertWikilink,
 } from './insert-links.ts'
-import { inCategory, type SlashCommand } from './slash-command.ts'
+import { hasNote, inCategory, type SlashCommand } from './slash-command.ts'
 
 export const LINKING_COMMANDS: SlashCommand[] = inCategory('linking', [
   {
@@ -98,6 +98,7 @@ export const LINKING_COMMANDS: SlashCommand[] = inCategory('linking', [
     keywords: ['drawing', 'excalidraw', 'diagram', 'whiteboard', 'sketch'],
     description: 'Create a linked canvas and embed it in this note',
     priority: 9,
+    isAvailable: hasNote,
     execute: slashCreateCanvas,
   },
   {
@@ -109,6 +110,7 @@ export const LINKING_COMMANDS: SlashCommand[] = inCategory('linking', [
     shortcut: '{{task:}}',
     description: 'Embed a task from another note',
     priority: 8,
+    isAvailable: hasNote,
     execute: slashEmbedTask,
   },
 ])

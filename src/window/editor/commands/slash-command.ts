@@ -53,5 +53,8 @@ export interface SlashCommand {
   execute(context: SlashCommandContext): boolean | Promise<boolean>
 }
 
+/** For commands that change what surrounds the text, or have nothing to change in a capture. */
+export const hasNote = ({ notePath }: SlashRequest): boolean => notePath !== null
+
 export const inCategory = (category: SlashCategory, commands: readonly Omit<SlashCommand, 'category'>[]) =>
   commands.map((command): SlashCommand => ({ ...command, category }))

@@ -1,7 +1,9 @@
 import { insertTemplateAtCursor } from '../templates/index.ts'
 import { DAILY, DECISION, MEETING, ONE_ON_ONE, PROJECT, RETRO, REVIEW, STANDUP } from './note-skeletons.ts'
-import { inCategory, type SlashCommand } from './slash-command.ts'
+import { hasNote, inCategory, type SlashCommand } from './slash-command.ts'
 import { windowCommand } from './window-commands.ts'
+
+const insertTemplate = windowCommand('insert-template', 'event')
 
 export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
   {
@@ -87,6 +89,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     keywords: ['template', 'insert', 'apply'],
     description: 'Pick a template and insert it at the cursor',
     priority: 9,
-    ...windowCommand('insert-template', 'event'),
+    ...insertTemplate,
+    isAvailable: (request) => hasNote(request) && insertTemplate.isAvailable!(request),
   },
 ])

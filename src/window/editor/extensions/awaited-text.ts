@@ -40,6 +40,7 @@ export interface AwaitedPlace {
   from: number
   /** What stands up to here gives way to the placeholder. */
   to: number
+  /** A text that nobody types: the note's file is searched for it when the editor shows another one. */
   placeholder: string
   /** Null in what is not saved yet. */
   notePath: string | null
@@ -49,23 +50,22 @@ export interface AwaitedPlace {
 
 /**
  * Keeps a place for a text that comes later. The returned function puts the text in place of the placeholder, wherever
- * that stands by then, also when the user has gone on to another note; null leaves the placeholder as it is.
+ * that stands by then, also when the user has gone on to another note.
  */
 export function awaitText(view: EditorView, { from, to, placeholder, notePath, editNote }: AwaitedPlace) {
   const end = from + placeholder.length
-  if (view.state.sliceDoc(from, to) !== placeholder)
-    view.dispatch({
-      changes: { from, to, insert: placeholder },
-      selection: { anchor: end },
-      scrollIntoView: true,
-      userEvent: 'input.paste',
-    })
+  view.dispatch({
+    changes: { from, to, insert: placeholder },
+    selection: { anchor: end },
+    scrollIntoView: true,
+    userEvent: 'input.paste',
+  })
   const awaited = { placeholder, range: holdRange(view, from, end) }
   if (notePath !== null) remember(notePath, awaited, from)
 
-  return async (text: string | null): Promise<void> => {
+  return async (text: string): Promise<void> => {
     try {
-      if (text === null || finishShown(view, awaited, text) || notePath === null) return
+      if (finishShown(view, awaited, text) || notePath === null) return
       const same = waitingNotes.get(notePath)!.filter((one) => one.placeholder === placeholder)
       await editNote(notePath, (note) => {
         const parts = note.split(placeholder)

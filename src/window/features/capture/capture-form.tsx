@@ -161,7 +161,6 @@ export function CaptureForm(props: CaptureFormProps) {
         ref={editor}
         label="Text"
         initialText={initialText}
-        notePath={target?.path ?? null}
         onChange={write}
         onSubmit={() => void submit()}
       />
