@@ -53,8 +53,9 @@ export function createAttachmentService({ files, attachments, openPath, makeId }
 
   return {
     async addFromPath({ notePath, sourceFilePath }: { notePath: string; sourceFilePath: string }): Promise<Added> {
-      const { size } = await stat(sourceFilePath)
-      return add(notePath, sourceFilePath, size, (path) => files.copyFile(sourceFilePath, path))
+      const found = await stat(sourceFilePath)
+      if (found.isDirectory()) throw new Error('Only files can be attached, not folders')
+      return add(notePath, sourceFilePath, found.size, (path) => files.copyFile(sourceFilePath, path))
     },
     addFromBuffer: ({ notePath, buffer, fileName }: { notePath: string; buffer: Uint8Array; fileName: string }) =>
       add(notePath, fileName, buffer.byteLength, (path) => files.writeFileBytesNoReplace(path, buffer)),

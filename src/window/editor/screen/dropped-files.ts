@@ -48,3 +48,9 @@ export function isMediaDrag(drag: DragContent): boolean {
 
 export const droppedFileMarkdown = (file: NamedFile, relativePath: string): string =>
   `${isImageFile(file) ? imageLink(relativePath) : `![[${relativePath}]]`}\n`
+
+/** What the browser calls a picture that was copied out of a program, and not as a file. */
+const PICTURE_WITHOUT_FILE = 'image.png'
+
+export const copiedFiles = <Copied extends NamedFile>(files: ArrayLike<Copied>): Copied[] =>
+  files.length === 1 && files[0]!.name === PICTURE_WITHOUT_FILE ? [] : Array.from(files)

@@ -1,18 +1,15 @@
-import { ChangeSet } from '@codemirror/state'
-import { useState, type DragEvent } from 'react'
-import { droppedFilePath, notesController } from '#core/notes/index.ts'
-import { imageServiceInstance } from '#core/platform/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
+import { useState, type ClipboardEvent, type DragEvent } from 'react'
+import { notesController } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { changeBetween } from '#shared/notes/index.ts'
-import { droppableFiles, droppedFileMarkdown, isImageDrag, isMediaDrag } from './dropped-files.ts'
+import { addFiles } from './add-files.ts'
+import { copiedFiles, isExternalFileDrag, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 /** Marks the places that take a drop. */
 export const DROP_ZONE = 'data-editor-drop-zone'
 
-export type DropKind = 'image' | 'media' | 'note'
+export type DropKind = 'image' | 'media' | 'file' | 'note'
 
 interface DroppedNote {
   path: string
@@ -32,36 +29,8 @@ function draggedNote(data?: DataTransfer): DroppedNote | null {
 function kindOf(data: DataTransfer): DropKind | null {
   if (isImageDrag(data)) return 'image'
   if (isMediaDrag(data)) return 'media'
+  if (isExternalFileDrag(data)) return 'file'
   return draggedNote(data) ? 'note' : null
-}
-
-/** The main process copies a file of the machine itself: a film would not fit through. */
-async function saveFile(file: File, notePath: string | undefined) {
-  const path = droppedFilePath(file)
-  if (path) return findAppBridge()?.saveImageFile?.(path, notePath)
-  return imageServiceInstance.save(new Uint8Array(await file.arrayBuffer()), file.name, notePath)
-}
-
-async function insertFiles(editor: MarkdownEditor, files: File[], at: number) {
-  const { view, path, text: before } = editor
-  let insert = ''
-  for (const file of files) {
-    try {
-      const saved = await saveFile(file, path ?? undefined)
-      if (!saved?.success) throw new Error(saved?.error ?? 'Image save unavailable')
-      insert += droppedFileMarkdown(file, saved.relativePath)
-    } catch (error) {
-      console.error('[EditorPane] Error saving dropped attachment:', error)
-    }
-  }
-  // The user may have gone on to another note, or typed before the place of the drop.
-  if (!insert || editor.path !== path) return
-  const typed = ChangeSet.of(changeBetween(before, editor.text), before.length)
-  const from = typed.mapPos(at, 1)
-  const { main } = view.state.selection
-  // Right before a picture the cursor would show its source.
-  const selection = main.empty && main.head === from ? { anchor: from + insert.length } : undefined
-  view.dispatch({ changes: { from, insert }, selection, userEvent: 'input.drop' })
 }
 
 function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number) {
@@ -79,13 +48,15 @@ for (const type of ['dragleave', 'drop', 'dragend'] as const) {
   addEventListener(type, end, true)
 }
 
-/** Turns what is dropped on the editor into Markdown. */
+/** Takes what is dropped on the note, and files that are pasted. */
 export function useDropZone(editor: MarkdownEditor | null) {
   const [over, setOver] = useState<DropKind | null>(null)
+  /** Without a note, one that is dropped opens. */
+  const isWritable = () => !editor?.path || !editor.view.state.readOnly
 
   function hover(event: DragEvent) {
     const { dataTransfer } = event
-    const kind = kindOf(dataTransfer)
+    const kind = isWritable() ? kindOf(dataTransfer) : null
     setOver(kind)
     // A piece of text is moved by the editor itself.
     if (!kind && !dataTransfer.types.some((type) => type === 'Files' || type === FILE_DRAG_TYPE)) return
@@ -99,7 +70,7 @@ export function useDropZone(editor: MarkdownEditor | null) {
     event.preventDefault()
     event.stopPropagation()
     setOver(null)
-    const files = droppableFiles(event.dataTransfer.files)
+    const files = [...event.dataTransfer.files]
     const note = draggedNote(event.dataTransfer)
     appStore.getState().setDraggingNote(null)
     if (!editor?.path) {
@@ -109,8 +80,21 @@ export function useDropZone(editor: MarkdownEditor | null) {
     if (editor.view.state.readOnly) return
     // Below the last line counts as its end.
     const at = editor.view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
-    if (files.length) await insertFiles(editor, files, at)
+    if (files.length) await addFiles(editor, files, at)
     else if (note) insertLink(editor, note, at)
+  }
+
+  /** Files that were copied in a file manager. Pictures without a file are pasted by the editor itself. */
+  function paste(event: ClipboardEvent) {
+    const { target } = event
+    // A cell of a table takes text only.
+    const field = target instanceof Element && target.closest('input, textarea, [contenteditable="true"]')
+    if (!editor || !isWritable() || field !== editor.view.contentDOM) return
+    const files = copiedFiles(event.clipboardData.files)
+    if (!files.length) return
+    event.preventDefault()
+    event.stopPropagation()
+    void addFiles(editor, files, editor.view.state.selection.main.head)
   }
 
   return {
@@ -124,6 +108,7 @@ export function useDropZone(editor: MarkdownEditor | null) {
         if (!(relatedTarget instanceof Node) || !currentTarget.contains(relatedTarget)) setOver(null)
       },
       onDropCapture: (event: DragEvent) => void drop(event),
+      onPasteCapture: paste,
     },
   }
 }

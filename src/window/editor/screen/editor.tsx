@@ -62,6 +62,7 @@ interface EditorProps {
 const dropHints: Record<DropKind, string> = {
   image: 'Drop to insert image',
   media: 'Drop to embed file',
+  file: 'Drop to attach file',
   note: 'Drop to insert link',
 }
 

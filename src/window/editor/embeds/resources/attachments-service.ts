@@ -16,6 +16,8 @@ const getPort = () => getPlatformPort<AttachmentsPort>('attachments') ?? findApp
 
 const failed = (error: string) => ({ success: false, error }) as const
 
+const listeners = new Set<(notePath: string) => void>()
+
 /** Files that belong to a note without standing in its text. The main process keeps a copy of each. */
 export const attachmentsService = {
   list: (notePath: string): Promise<NoteAttachment[]> =>
@@ -39,6 +41,13 @@ export const attachmentsService = {
     if (path && addAttachment) return addAttachment(notePath, path)
     if (!addAttachmentFromBuffer) return failed('Attachment upload unavailable')
     return addAttachmentFromBuffer(notePath, new Uint8Array(await file.arrayBuffer()), file.name)
+  },
+
+  /** Tells the panel of the note that others have added something. */
+  announce: (notePath: string) => listeners.forEach((listener) => listener(notePath)),
+  onAnnounced(listener: (notePath: string) => void): () => void {
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
   },
 
   async remove({ id, file_path }: NoteAttachment): Promise<void> {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { refreshBus } from '#core/vault/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
@@ -19,6 +19,7 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
   const [isBusy, setBusy] = useState(false)
   const [feedback, setFeedback] = useState<Feedback | null>(null)
 
+  const reveal = useEffectEvent(() => onFeedback?.())
   useEffect(() => {
     const startList = createNewestOnly()
     const load = () => {
@@ -31,10 +32,16 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
       return false
     }
     load()
-    const stop = refreshBus.subscribe(load)
+    const stopRefresh = refreshBus.subscribe(load)
+    const stopAnnounced = attachmentsService.onAnnounced((changed) => {
+      if (changed !== notePath) return
+      load()
+      reveal()
+    })
     return () => {
       startList()
-      stop()
+      stopRefresh()
+      stopAnnounced()
     }
   }, [notePath])
 

@@ -1,0 +1,48 @@
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** As from a file manager: each file is named, and holds its own name. */
+const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
+  yorv.page.evaluate(
+    ([type, names]) => {
+      const data = new DataTransfer()
+      for (const name of names) data.items.add(new File([name], name, { type: /mp3$/.test(name) ? 'audio/mpeg' : '' }))
+      const text = document.querySelector('.cm-content')!
+      const { left, bottom } = text.getBoundingClientRect()
+      const usual = { bubbles: true, cancelable: true }
+      text.dispatchEvent(
+        type === 'paste'
+          ? new ClipboardEvent(type, { ...usual, clipboardData: data })
+          : new DragEvent(type, { ...usual, dataTransfer: data, clientX: left + 1, clientY: bottom - 1 }),
+      )
+    },
+    [type, names] as const,
+  )
+
+test('files that are dropped or pasted into a note are shown in it or attached to it, under their names', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+End')
+  await hand('paste', ['Отчёт.pdf', 'Lied.mp3'])
+  await page.getByRole('region', { name: 'Resources' }).getByText('Lied.mp3').waitFor()
+  await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n')
+  await hand('drop', ['عقد.docx', 'Zoë.png'])
+  await page.getByText('Attached عقد.docx').waitFor()
+  await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n![](attachments/Zoë.png)\n')
+  expect(await yorv.query('SELECT file_name FROM note_attachments ORDER BY id')).toEqual([
+    { file_name: 'Lied.mp3' },
+    { file_name: 'عقد.docx' },
+  ])
+  // In preview mode nothing can be dropped, and nothing is promised.
+  const hint = page.getByText('Drop to attach file')
+  await hand('dragover', ['a.zip'])
+  await hint.waitFor()
+  await page.getByRole('button', { name: 'View options' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Preview mode' }).click()
+  await hand('dragover', ['a.zip'])
+  await hint.waitFor({ state: 'hidden' })
+})
