@@ -9,7 +9,8 @@ const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
   yorv.page.evaluate(
     ([type, names]) => {
       const data = new DataTransfer()
-      for (const name of names) data.items.add(new File([name], name, { type: /mp3$/.test(name) ? 'audio/mpeg' : '' }))
+      for (const name of names)
+        data.items.add(new File([name], name, { type: name.endsWith('mp3') ? 'audio/mpeg' : '' }))
       const text = document.querySelector('.cm-content')!
       const { left, bottom } = text.getBoundingClientRect()
       const usual = { bubbles: true, cancelable: true }
