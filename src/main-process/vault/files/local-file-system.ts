@@ -19,6 +19,7 @@ import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { createFolder, createMissingFolders } from './missing-folders.ts'
 import { placeFile } from './place-file.ts'
@@ -128,7 +129,13 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
     mkdir: async (path) => createFolder(path),
     async exists(path) {
       await keepTurnShort()
-      return statSync(path, { throwIfNoEntry: false }) !== undefined
+      try {
+        return statSync(path, { throwIfNoEntry: false }) !== undefined
+      } catch (error) {
+        // No disk has an entry whose name it can't hold.
+        if (errorCode(error) === 'ENAMETOOLONG') return false
+        throw error
+      }
     },
     async isSameFile(first, second) {
       await keepTurnShort()

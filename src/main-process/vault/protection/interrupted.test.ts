@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -123,4 +123,62 @@ test('a removal that was killed at any moment goes on without doubling a note', 
     if (!isDone) await removeProtection(files, folder, vault)
     expect(tree(), `after ${changes} changes`).toEqual(notes)
   }
+})
+
+test.each([
+  ['Latin', 'n'.repeat(245)],
+  ['Chinese', '静'.repeat(82)],
+  ['emoji', '🦉'.repeat(62)],
+])('a folder with a %s name that leaves no room for the lock stays open, and the name is told', async (_, letters) => {
+  begin()
+  const long = `Private/${letters}.md`
+  write(long, 'long')
+  for (const sourcePath of [join(vault, 'Private'), join(vault, long)]) {
+    const refused = await protectPath(files, { sourcePath, password })
+    expect(refused).toEqual({ success: false, error: expect.stringContaining(`${letters}.md`) })
+  }
+  expect(tree()).toEqual({ ...notes, [long]: 'long' })
+  expect(await files.unfinished.all()).toEqual([])
+})
+
+test('a name too long for the lock that comes while a folder is sealed undoes it, or leaves only itself open', async () => {
+  begin()
+  const long = `Private/${'n'.repeat(245)}.md`
+  const folder = { targetPath: join(vault, 'Private'), password }
+  const busy: ChangingFiles = {
+    ...files,
+    deleteOriginal(move, token, key) {
+      write(long, 'long')
+      return files.deleteOriginal(move, token, key)
+    },
+  }
+  const refused = await protectPath(busy, { sourcePath: folder.targetPath, password })
+  expect(refused).toMatchObject({ success: false, error: expect.stringContaining('too long') })
+  expect(tree()).toEqual({ ...notes, [long]: 'long' })
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  rmSync(join(vault, long))
+  await killedAfter(7, (mortal) => protectPath(mortal, { sourcePath: folder.targetPath, password }))
+  write(long, 'long')
+  for (const name of ['v', 'w', 'x', 'y', 'z']) write(`Private/${name}.md`, name)
+  await settleUnfinished(files)
+  await unlock(files, folder, vault)
+  expect(Object.keys(tree()).filter((name) => name.endsWith('.md'))).toEqual([long])
+})
+
+test('an interrupted protection whose step fails again is undone all the same', async () => {
+  begin()
+  const sourcePath = join(vault, 'Private')
+  await killedAfter(5, (mortal) => protectPath(mortal, { sourcePath, password }))
+  const copies = Object.keys(tree()).filter((name) => name.endsWith('.yorv-lock'))
+  expect(copies.length).toBeGreaterThan(1)
+  const stubborn = join(vault, copies[0]!)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await settleUnfinished({
+    ...files,
+    deleteFile: (path) => (path === stubborn ? Promise.reject(new Error('EIO')) : files.deleteFile(path)),
+  })
+  expect(Object.keys(tree()).toSorted()).toEqual([...Object.keys(notes), copies[0]].toSorted())
+  expect(await settleUnfinished(files)).toEqual([sourcePath])
+  expect(tree()).toEqual(notes)
 })

@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path'
 import { LOCKED_FILE_SUFFIX, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
-import { errorText } from '#shared/result.ts'
+import { errorCode, errorText } from '#shared/result.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { removeInterruptedSaves, withLockedFileAccess } from '../files/index.ts'
 import {
@@ -33,6 +33,14 @@ export const COPY_ATTEMPTS = 20
 
 const refuse = (error: string): Refused => ({ success: false, error })
 const quietly = (work: Promise<unknown>) => work.catch(() => {})
+
+/** How many bytes a name may have is for the disk to say. */
+async function hasRoomForLock(files: ProtectionFiles, path: string): Promise<boolean> {
+  const status = await files.stat(path + LOCKED_FILE_SUFFIX).catch(errorCode)
+  return status !== 'ENAMETOOLONG'
+}
+
+const nameTooLong = (path: string) => `This name is too long to be locked. Shorten it first: ${basename(path)}`
 
 interface Sealed extends PathMove {
   header: LockFileHeader
@@ -69,6 +77,7 @@ async function protectFile(
   key: Uint8Array,
   keyslot: ProtectedKeyslots,
 ): Promise<ProtectionChange> {
+  if (!(await hasRoomForLock(files, source))) throw new Error(nameTooLong(source))
   const move = { from: source, to: await findFreeProtectedPath(files, source + LOCKED_FILE_SUFFIX) }
   await noteUnfinished(files, { root: source, moves: [move], isSealed: false })
   try {
@@ -102,10 +111,20 @@ async function lockPathFor(files: ProtectionFiles, key: Uint8Array, path: string
 
 /** Seals what is open in a protected folder. Other programs may go on adding files, so it looks until there is none. */
 async function sealRest(files: ChangingFiles, folder: string, key: Uint8Array, done: PathMove[]): Promise<void> {
+  const tooLong = new Set<string>()
   for (let look = 0; look < COPY_ATTEMPTS; look++) {
-    const open = await listOpenFiles(files, folder)
-    if (!open.length) return removeSavesIn(folder, true)
+    const open = (await listOpenFiles(files, folder)).filter(({ path }) => !tooLong.has(path))
+    if (!open.length) {
+      await removeSavesIn(folder, true)
+      for (const path of tooLong) throw new Error(nameTooLong(path))
+      return
+    }
     for (const { path } of open) {
+      // One such name must not keep the others open.
+      if (!(await hasRoomForLock(files, path))) {
+        tooLong.add(path)
+        continue
+      }
       const move = { from: path, to: await lockPathFor(files, key, path) }
       done.push(move)
       await deleteSealed(files, key, await seal(files, key, move, { kind: 'entry' }))
@@ -138,6 +157,7 @@ async function protectFolder(
     from: path,
     to: path + LOCKED_FILE_SUFFIX,
   }))
+  for (const { from } of moves) if (!(await hasRoomForLock(files, from))) return refuse(nameTooLong(from))
   await noteUnfinished(files, { root: folder, moves, isSealed: false })
   try {
     await files.writeFileBytes(
@@ -158,11 +178,7 @@ async function protectFolder(
   } catch (error) {
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.
     let isNeeded = false
-    for (const move of moves) {
-      if (!(await files.exists(move.to))) continue
-      if (await files.exists(move.from)) await quietly(files.deleteFile(move.to))
-      else if (!(await restore(files, key, move))) isNeeded = true
-    }
+    for (const move of moves) if (!(await undo(files, key, move))) isNeeded = true
     if (!isNeeded) {
       await quietly(files.deleteFile(manifest))
       await quietly(files.unfinished.remove(folder))
@@ -180,8 +196,14 @@ async function protectFolder(
   }
 }
 
-async function restore(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
+/** Answers whether the sealed copy is no longer needed. */
+async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
   try {
+    if (await files.exists(from)) {
+      await quietly(files.deleteFile(to))
+      return true
+    }
+    if (!(await files.exists(to))) return true
     await files.writeFileBytes(from, await readDecrypted(files, key, to))
     return await files.deleteOriginal({ from: to, to: from }, undefined, key)
   } catch {

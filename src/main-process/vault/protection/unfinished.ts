@@ -26,18 +26,31 @@ export const noteUnfinished = (files: ChangingFiles, { root, moves, isSealed }: 
 /** Returns whether nothing is left for the next time the folder is unlocked. */
 async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinished): Promise<boolean> {
   const isProtectedFolder = (await isFolder(files, root)) && (await hasProtectedFolderManifest(files, root))
-  let isNeeded = false
+  if (!isSealed) return undo(files, root, moves, isProtectedFolder)
   for (const move of moves) {
-    if (!(await files.exists(move.to))) continue
     // An open text that has changed since stays: only the key could seal it.
-    if (isSealed) await files.deleteOriginal(move, move.changeToken)
-    else if (await files.exists(move.from)) await files.deleteFile(move.to)
+    if (await files.exists(move.to)) await files.deleteOriginal(move, move.changeToken)
+  }
+  return !isProtectedFolder || (await listOpenFiles(files, root)).length === 0
+}
+
+/** One copy that can't be deleted must not keep the other notes locked: it alone waits for the next start. */
+async function undo(
+  files: ChangingFiles,
+  root: string,
+  moves: readonly PathMove[],
+  isProtectedFolder: boolean,
+): Promise<boolean> {
+  let isNeeded = false
+  const failures: unknown[] = []
+  for (const { from, to } of moves) {
+    if (!(await files.exists(to))) continue
+    if (await files.exists(from)) await files.deleteFile(to).catch((error) => failures.push(error))
     else isNeeded = true
   }
-  if (!isProtectedFolder) return true
-  if (isSealed) return (await listOpenFiles(files, root)).length === 0
-  if (!isNeeded) await files.deleteFile(`${root}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
-  return !isNeeded
+  if (isProtectedFolder && !isNeeded) await files.deleteFile(`${root}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
+  if (failures.length > 0) throw failures[0]
+  return !isProtectedFolder || !isNeeded
 }
 
 /** Ends what an earlier run of the program was protecting when it was interrupted. Answers what is as it was before. */
