@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { open, readdir, writeFile } from 'node:fs/promises'
+import { cp, open, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -62,4 +62,28 @@ test('what came while the disk was full is found once there is room', async () =
   expect(await isFound('New')).toBe(false)
   await yorv.query('PRAGMA max_page_count = 1000000')
   await yorv.until('the new note', () => isFound('New'))
+})
+
+test('a folder that comes back from a backup shows what is in it, and what others write there from then on', async () => {
+  yorv = await Driver.start({ notes: { 'Old.md': 'heron\n', 'Gone.md': 'gone\n' } })
+  await yorv.openNote('Old', 'heron')
+  const backup = join(yorv.folder, 'backup')
+  await cp(yorv.vault, backup, { recursive: true })
+  await writeFile(join(backup, 'Old.md'), 'grey heron\n')
+  await rm(join(backup, 'Gone.md'))
+
+  await rename(yorv.vault, join(yorv.folder, 'away'))
+  await yorv.page.getByText('The vault folder is gone').waitFor()
+  await rename(backup, yorv.vault)
+  await yorv.page.locator('.cm-content', { hasText: 'grey heron' }).waitFor()
+  await yorv.row('Gone').waitFor({ state: 'detached' })
+  await yorv.write('New.md', 'kingfisher\n')
+  await yorv.row('New').waitFor()
+
+  await rename(yorv.vault, backup)
+  await yorv.press('Control+Home')
+  await yorv.type('A ')
+  await yorv.page.getByText('Your text is kept here').waitFor()
+  await rename(backup, yorv.vault)
+  await yorv.untilSaved('Old.md', 'A grey heron\n')
 })

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { createIgnoreRules } from '../vault/ignored-paths.ts'
+import { followFolder } from './follow-folder.ts'
 import type { ObservationPorts } from './observation-queue.ts'
 import { TreeWatcher } from './tree-watcher.ts'
 import { createVaultObservationQueue } from './vault-observation.ts'
@@ -14,13 +15,14 @@ interface Options {
   /** A file is looked at once nothing has happened to it for so long. */
   settleMs: number
   observe: ObservationPorts<VaultEntry>['apply']
+  onRootLost(): void
   onError(error: unknown): void
 }
 
-export type VaultWatch = Awaited<ReturnType<typeof openWatch>>
+type VaultWatch = Awaited<ReturnType<typeof openWatch>>
 
 /** Resolves once all of the vault is watched. What is heard waits until `tell` is called. */
-export async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, onError }: Options) {
+async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, onRootLost, onError }: Options) {
   const vault = resolve(vaultPath)
   const { isIgnored, isEligible } = createIgnoreRules(vault, excludedNames)
   const queue = await createVaultObservationQueue(vault, observe, onError)
@@ -35,12 +37,12 @@ export async function openWatch(vaultPath: string, { excludedNames, settleMs, ob
     settleMs,
     hasRoom: () => isTelling && queue.room > LEAST_ROOM,
     onEvent: (path, hint) => queue.enqueue(forwardSlashPath(path), hint),
+    onRootLost,
     onError: fail,
   })
   await tree.start().catch(fail)
 
   return {
-    vaultPath,
     queue,
     /** Whether the file was there when last heard of it. */
     knowsFile: (path: string) => tree.knowsFile(path),
@@ -49,6 +51,48 @@ export async function openWatch(vaultPath: string, { excludedNames, settleMs, ob
     close() {
       queue.close()
       tree.close()
+    },
+  }
+}
+
+export interface BegunWatch {
+  vaultPath: string
+  /** Closed already if the folder was lost meanwhile. */
+  opened: Promise<VaultWatch>
+  close(): void
+}
+
+interface BeginOptions extends Omit<Options, 'onRootLost' | 'onError'> {
+  /** The folder was gone or is another one, and this watch has ended. */
+  onReturned(): void
+  /** What is wrong with the vault is told once. */
+  tellError(isMissing?: true): void
+}
+
+export function beginWatch(vaultPath: string, { onReturned, tellError, ...options }: BeginOptions): BegunWatch {
+  let isTold = false
+  const closeOpened = () =>
+    void opened.then(
+      ({ close }) => close(),
+      () => {},
+    )
+  const folder = followFolder(vaultPath, { onLost: closeOpened, onMissing: () => tellError(true), onReturned })
+  const opened = openWatch(vaultPath, {
+    ...options,
+    onRootLost: folder.lose,
+    async onError(error) {
+      console.error('[fileWatcher] Observation failed; metadata preserved:', error)
+      if (!(await folder.isThere()) || isTold) return
+      isTold = true
+      tellError()
+    },
+  })
+  return {
+    vaultPath,
+    opened,
+    close() {
+      folder.close()
+      closeOpened()
     },
   }
 }

@@ -8,12 +8,12 @@ export function createSyncWriteMarks() {
   const keyOf = (path: string) => path.replaceAll('\\', '/')
 
   setInterval(() => {
-    const oldest = Date.now() - LIFETIME
+    const oldest = performance.now() - LIFETIME
     for (const [path, { ts }] of marks) if (ts < oldest) marks.delete(path)
   }, LIFETIME).unref()
 
   return {
-    markSyncWrite: (path: string, hash: string) => void marks.set(keyOf(path), { hash, ts: Date.now() }),
+    markSyncWrite: (path: string, hash: string) => void marks.set(keyOf(path), { hash, ts: performance.now() }),
     /** A mark with another hash is spent: the file has changed since. */
     checkAndClearSyncWrite(path: string, hash: string): boolean {
       const mark = marks.get(keyOf(path))

@@ -14,6 +14,8 @@ interface Options {
   /** False when more would be too much just now; the rest is reported later. */
   hasRoom(): boolean
   onEvent(path: string, hint: Hint): void
+  /** The root was moved, deleted or unmounted: nothing more is heard of it. */
+  onRootLost(): void
   onError(error: unknown): void
 }
 
@@ -36,7 +38,7 @@ const isGone = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as Node
  */
 export class TreeWatcher {
   private readonly folders = new Map<string, Folder>()
-  /** When each changed file will have settled, the next one first. */
+  /** When each changed file will have settled, the next one first; by a clock that nobody sets. */
   private readonly settling = new Map<string, number>()
   private readonly due = new Map<string, Hint>()
   private timer: NodeJS.Timeout | undefined
@@ -74,7 +76,10 @@ export class TreeWatcher {
     try {
       const inode = statSync(path).ino
       // Watched before it is listed: what comes meanwhile is heard of twice, not never.
-      const watcher = watch(path, (_event, name) => name && this.look(path, name))
+      const watcher = watch(path, (event, name) => {
+        if (event === 'rename' && path === this.root && this.isAboutRoot(name)) this.options.onRootLost()
+        else if (name) this.look(path, name)
+      })
       watcher.on('error', (error) => isGone(error) || this.options.onError(error))
       this.folders.set(path, { depth, inode, watcher, files: new Set(), folders: new Set() })
       entries = readdirSync(path, { withFileTypes: true })
@@ -102,6 +107,14 @@ export class TreeWatcher {
     if (this.options.isIgnored(name, false)) return
     if (report) this.settle(join(parent, name))
     else this.folders.get(parent)?.files.add(name)
+  }
+
+  /** What happens to the root itself comes under its own name, which an entry may have as well. */
+  private isAboutRoot(name: string | null): boolean {
+    if (name !== basename(this.root)) return false
+    const root = this.folders.get(this.root)
+    if (!root || root.files.has(name) || root.folders.has(name)) return false
+    return !lstatSync(join(this.root, name), { throwIfNoEntry: false })
   }
 
   /** Something has happened to an entry of a folder. */
@@ -140,7 +153,7 @@ export class TreeWatcher {
 
   private settle(path: string): void {
     this.settling.delete(path)
-    this.settling.set(path, Date.now() + this.options.settleMs)
+    this.settling.set(path, performance.now() + this.options.settleMs)
     this.timer ??= setTimeout(() => this.flush(), this.options.settleMs)
   }
 
@@ -152,8 +165,8 @@ export class TreeWatcher {
   }
 
   private flush(): void {
-    const start = Date.now()
-    const isLong = () => Date.now() - start > LONGEST_TURN_MS
+    const start = performance.now()
+    const isLong = () => performance.now() - start > LONGEST_TURN_MS
     for (const [path, at] of this.settling) {
       if (at > start || isLong()) break
       this.settling.delete(path)
@@ -165,7 +178,7 @@ export class TreeWatcher {
       this.options.onEvent(path, hint)
     }
     const [next] = this.settling.values()
-    const wait = this.due.size > 0 ? RETRY_MS : next === undefined ? null : Math.max(next - Date.now(), 0)
+    const wait = this.due.size > 0 ? RETRY_MS : next === undefined ? null : Math.max(next - performance.now(), 0)
     this.timer = wait === null || this.closed ? undefined : setTimeout(() => this.flush(), wait)
   }
 

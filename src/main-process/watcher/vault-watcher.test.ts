@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -34,7 +34,7 @@ beforeEach(() => {
   }
   const pages = {
     broadcast: (name: string, { path }: { path?: string }) =>
-      name.startsWith('file-') && events.push(`${name} ${path?.slice(vault.length + 1)}`),
+      /^(file|vault)-/.test(name) && events.push(`${name} ${path?.slice(vault.length + 1)}`),
   }
   watcher = createVaultWatcher({
     index,
@@ -153,16 +153,45 @@ test('notes that went while nobody watched leave the index, others stay', async 
   expect(names.toSorted()).toEqual(['.yorv', 'gone', 'inbox.md', 'kept.md'])
 })
 
-test('a vault that was taken away has not lost its notes', async () => {
-  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+test('a vault that was taken away has not lost its notes, and is heard of again once it is back', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   const path = addNote('note.md')
   await watcher.startWatching(vault)
   renameSync(vault, join(parent, 'elsewhere'))
+  // What a disk leaves that was taken out.
   mkdirSync(vault)
-  rmSync(join(parent, 'elsewhere', 'note.md'))
-  await vi.waitFor(() => expect(events).toEqual(['file-watch-error undefined']), 3000)
-  expect(String(errors.mock.calls[0]![1])).toContain('vault_observation_root_changed')
+  await vi.waitFor(() => expect(events).toEqual(['file-watch-error undefined']), 5000)
+
+  mkdirSync(at('sub'))
+  await vi.waitFor(() => expect(events.at(-1)).toBe('vault-returned undefined'), 5000)
+  await watcher.scanVault(vault, () => {})
+  expect(await watcher.startWatching(vault)).toBe(true)
   expect(index.getNote(path)).toBeDefined()
+  expect(await eventsOf(() => writeFileSync(at('sub/new.md'), ''))).toEqual(['file-added sub/new.md'])
+})
+
+test('a folder that is replaced at once is no news to the user, whoever notices it first', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  addNote('note.md')
+  for (const replace of [
+    // The very same folder, as when a disk is plugged in again.
+    () => renameSync(join(parent, 'elsewhere'), vault),
+    () => cpSync(join(parent, 'elsewhere'), vault, { recursive: true }),
+  ]) {
+    await watcher.startWatching(vault)
+    events.length = 0
+    renameSync(vault, join(parent, 'elsewhere'))
+    replace()
+    await vi.waitFor(() => expect(events).toEqual(['vault-returned undefined']), 5000)
+  }
+})
+
+test('a clock that is set back holds up no news', async () => {
+  await watcher.startWatching(vault)
+  writeFileSync(at('before.md'), '')
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => now - 3_600_000)
+  expect(await eventsOf(() => writeFileSync(at('after.md'), ''))).toContain('file-added after.md')
 })
 
 test('tasks stored under a relative path join those of the note', async () => {

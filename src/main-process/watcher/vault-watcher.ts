@@ -8,7 +8,7 @@ import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
-import { openWatch, type VaultWatch } from './open-watch.ts'
+import { beginWatch, type BegunWatch } from './open-watch.ts'
 import type { SyncWriteMarks } from './sync-write-marks.ts'
 import { createRootCheck } from './vault-observation.ts'
 
@@ -44,7 +44,9 @@ export function createVaultWatcher({
   let stopRunning: (() => void) | null = null
   let watchedVault: string | null = null
   /** Began with the listing of a vault that is being opened, so that nothing is missed between the two. */
-  let ahead: { vaultPath: string; watch: Promise<VaultWatch> } | null = null
+  let ahead: BegunWatch | null = null
+  /** Vaults whose folder was gone for a time. */
+  const returned = new Set<string>()
 
   const excludedNames = () => excludedFolderNames(getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS))
   const tasksChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
@@ -56,45 +58,43 @@ export function createVaultWatcher({
     watchedVault = null
   }
 
-  function watch(vaultPath: string): Promise<VaultWatch> {
-    let reported = false
-    return openWatch(vaultPath, {
+  function watch(vaultPath: string): BegunWatch {
+    const begun = beginWatch(vaultPath, {
       excludedNames: excludedNames(),
       settleMs: getSetting('advanced.fileWatcherDelay', 300),
       observe,
-      onError(error) {
-        console.error('[fileWatcher] Observation failed; metadata preserved:', error)
-        if (reported) return
-        reported = true
-        pages.broadcast('file-watch-error', { vaultPath })
+      onReturned() {
+        returned.add(vaultPath)
+        if (ahead === begun) forgetAhead()
+        else stopWatching()
+        pages.broadcast('vault-returned', { vaultPath })
       },
+      tellError: (isMissing) => pages.broadcast('file-watch-error', { vaultPath, isMissing }),
     })
+    return begun
   }
 
   function watchAhead(vaultPath: string): Promise<unknown> | undefined {
     if (watchedVault === vaultPath) return
     if (ahead?.vaultPath !== vaultPath) {
       forgetAhead()
-      const begun = { vaultPath, watch: watch(vaultPath) }
-      begun.watch.catch(() => {
-        if (ahead === begun) ahead = null
+      const begun = watch(vaultPath)
+      begun.opened.catch(() => {
+        if (ahead === begun) forgetAhead()
       })
       ahead = begun
     }
-    return ahead.watch
+    return ahead.opened
   }
 
   function forgetAhead(): void {
-    ahead?.watch.then(
-      ({ close }) => close(),
-      () => {},
-    )
+    ahead?.close()
     ahead = null
   }
 
-  function takeWatch(vaultPath: string): Promise<VaultWatch> {
+  function takeWatch(vaultPath: string): BegunWatch {
     if (ahead?.vaultPath !== vaultPath) forgetAhead()
-    const taken = ahead?.watch ?? watch(vaultPath)
+    const taken = ahead ?? watch(vaultPath)
     ahead = null
     return taken
   }
@@ -156,11 +156,11 @@ export function createVaultWatcher({
 
   async function untilEmbeddingsHaveRoom(isCurrent: () => boolean): Promise<void> {
     if (indexing.getEmbeddingQueueLength() < EMBEDDINGS_FULL) return
-    const start = Date.now()
+    const start = performance.now()
     while (
       isCurrent() &&
       indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW &&
-      Date.now() - start <= BACKFILL_PATIENCE_MS
+      performance.now() - start <= BACKFILL_PATIENCE_MS
     ) {
       await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
     }
@@ -204,16 +204,14 @@ export function createVaultWatcher({
     const own = generation
     const isCurrent = () => generation === own
     watchedVault = vaultPath
-    const { queue, knowsFile, isEligible, tell, close } = await takeWatch(vaultPath)
-    if (!isCurrent()) {
-      close()
-      return false
-    }
+    const { opened, close } = takeWatch(vaultPath)
     let backfill: NodeJS.Timeout | undefined
     stopRunning = () => {
       close()
       clearTimeout(backfill)
     }
+    const { queue, knowsFile, isEligible, tell, close: endWatch } = await opened
+    if (!isCurrent()) return false
     tell()
 
     void cleanOrphanedTasks(index)
@@ -241,10 +239,12 @@ export function createVaultWatcher({
       }
     }
     try {
-      await removeMissing()
+      // A backup may still be on its way back, and only the rows know what notes had besides their text.
+      if (!returned.has(vaultPath)) await removeMissing()
     } catch (error) {
       console.error('[fileWatcher] Reconciliation stopped; metadata preserved:', error)
-      if (isCurrent()) stopWatching()
+      // Its folder is followed on, which may be what has changed.
+      endWatch()
       return false
     }
     if (!isCurrent() || !queue.active) return false

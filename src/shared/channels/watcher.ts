@@ -23,7 +23,9 @@ export const watcherChannels = {
   startWatching: request<(path: string) => boolean>()('start-watching'),
   stopWatching: request<() => unknown>()('stop-watching'),
   scanVault: request<(path: string) => ScannedEntry[]>()('scan-vault'),
-  onFileWatchError: event<{ vaultPath: string }>()('file-watch-error'),
+  onFileWatchError: event<{ vaultPath: string; isMissing?: true }>()('file-watch-error'),
+  /** The folder was gone or is another one. It must be listed and watched anew. */
+  onVaultReturned: event<{ vaultPath: string }>()('vault-returned'),
   onFileAdded: event<VaultEntry>()('file-added'),
   onFileChanged: event<VaultEntry>()('file-changed'),
   onFileDeleted: event<{ path: string }>()('file-deleted'),

@@ -84,6 +84,8 @@ export function createOpenEditorRegistry() {
       refresh()
       return () => void editors.delete(editor)
     },
+    openPaths: (): Set<string> =>
+      new Set(Array.from(editors.keys(), ({ path }) => path()).filter((path) => path !== null)),
     isLocked,
     lock,
     flush,

@@ -1,3 +1,4 @@
+import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { vaultFileEvents } from '../vault/vault-file-events.ts'
 
@@ -20,6 +21,12 @@ export function onNoteChanged(listener: (note: ChangedNote) => void): () => void
     vaultFileEvents.onFileChanged(tell)
     // The main process reports our own writes at once.
     findAppBridge()?.onNoteWritten?.(tell)
+    // Nobody knows what changed in a folder that was away.
+    findAppBridge()?.onVaultReturned?.(() => {
+      for (const path of openEditorRegistry.openPaths()) tell({ path })
+      // Whatever can't be saved now either tells it itself.
+      openEditorRegistry.flush().catch(() => {})
+    })
   }
   listeners.add(listener)
   return () => void listeners.delete(listener)

@@ -54,6 +54,8 @@ export interface FileWatchDependencies {
 const BATCH_MS = 300
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
+const MISSING = 'The vault folder is gone. Yorv goes on by itself once it is back.'
+
 /** Records that come from a listing keep the suffix in their name. */
 const titleOf = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
 
@@ -373,7 +375,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   const removers = [
-    events.onFileWatchError((error) => error.vaultPath === vaultPath && fail(error)),
+    events.onFileWatchError((error) => {
+      if (error.vaultPath !== vaultPath) return
+      if (error.isMissing) dependencies.showError(MISSING)
+      else fail(error)
+    }),
     events.onFileAdded(fileAdded),
     events.onFileChanged(fileChanged),
     events.onFileDeleted(fileDeleted),

@@ -68,7 +68,11 @@ export function fileWatcher(): () => void {
   }
 
   registerFeatureService('vault-watch', { beginAnew })
-  const removers = [appStore.subscribe(follow), findAppBridge()?.onIndexFull?.(indexFull)]
+  const removers = [
+    appStore.subscribe(follow),
+    findAppBridge()?.onIndexFull?.(indexFull),
+    findAppBridge()?.onVaultReturned?.(({ vaultPath }) => vaultPath === watched && beginAnew()),
+  ]
   follow(appStore.getState())
   return () => {
     for (const remove of removers) remove?.()

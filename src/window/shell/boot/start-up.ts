@@ -7,6 +7,7 @@ import { setUiLanguage } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { useShell } from '../shell-store.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'
 
@@ -64,5 +65,6 @@ export async function loadStored(): Promise<void> {
     showTerms:
       !appStore.getState().onboardingComplete && settingsService.get('advanced.termsAcceptedVersion') !== TERMS_VERSION,
   })
+  findAppBridge()?.onVaultReturned?.(() => void checkVault())
   await checkVault()
 }

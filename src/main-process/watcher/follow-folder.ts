@@ -1,0 +1,74 @@
+import { readdir, realpath, stat } from 'node:fs/promises'
+
+const LOOK_MS = 2000
+/** While the folder is gone. */
+const SOON_MS = 500
+
+interface Options {
+  /** From now on nothing is heard of the folder; it may be back already. */
+  onLost(): void
+  /** It is not back at once. Called once. */
+  onMissing(): void
+  /** A folder with something in it is there again, perhaps another one. Nothing is followed from then on. */
+  onReturned(): void
+}
+
+/** Unlike the rest of the vault's file work these calls don't hold up the program when a network disk hangs. */
+async function identityOf(folder: string): Promise<string | null> {
+  try {
+    const { dev, ino, birthtimeNs } = await stat(folder, { bigint: true })
+    return [dev, ino, birthtimeNs, await realpath(folder)].join(':')
+  } catch {
+    return null
+  }
+}
+
+/** A disk that was taken out leaves an empty folder, or none. */
+async function holdsNotes(folder: string): Promise<boolean> {
+  const names = await readdir(folder).catch((): string[] => [])
+  return names.some((name) => !name.startsWith('.'))
+}
+
+export type FollowedFolder = ReturnType<typeof followFolder>
+
+/** Notices when a disk is taken out or a folder replaced, of which watchers of files hear nothing or too little. */
+export function followFolder(folder: string, { onLost, onMissing, onReturned }: Options) {
+  const first = identityOf(folder)
+  let state: 'there' | 'lost' | 'missing' | 'closed' = 'there'
+  let timer = setTimeout(look, LOOK_MS).unref()
+
+  function close(): void {
+    state = 'closed'
+    clearTimeout(timer)
+  }
+
+  function lose(): void {
+    if (state !== 'there') return
+    state = 'lost'
+    clearTimeout(timer)
+    timer = setTimeout(look, SOON_MS).unref()
+    onLost()
+  }
+
+  async function isThere(): Promise<boolean> {
+    const [before, now] = await Promise.all([first, identityOf(folder)])
+    if (now === null || now !== before) lose()
+    return state === 'there'
+  }
+
+  async function look(): Promise<void> {
+    if (state === 'there') {
+      if (!(await isThere())) return
+    } else if (await holdsNotes(folder)) {
+      if (state === 'closed') return
+      close()
+      return onReturned()
+    } else if (state === 'lost') {
+      state = 'missing'
+      onMissing()
+    }
+    if (state !== 'closed') timer = setTimeout(look, state === 'there' ? LOOK_MS : SOON_MS).unref()
+  }
+
+  return { isThere, lose, close }
+}
