@@ -34,7 +34,7 @@ export const COPY_ATTEMPTS = 20
 const refuse = (error: string): Refused => ({ success: false, error })
 const quietly = (work: Promise<unknown>) => work.catch(() => {})
 
-/** How many bytes a name may have is for the disk to say. */
+/** File systems differ in how many bytes a name may have. */
 async function hasRoomForLock(files: ProtectionFiles, path: string): Promise<boolean> {
   const status = await files.stat(path + LOCKED_FILE_SUFFIX).catch(errorCode)
   return status !== 'ENAMETOOLONG'
@@ -120,7 +120,7 @@ async function sealRest(files: ChangingFiles, folder: string, key: Uint8Array, d
       return
     }
     for (const { path } of open) {
-      // One such name must not keep the others open.
+      // The other files are sealed first.
       if (!(await hasRoomForLock(files, path))) {
         tooLong.add(path)
         continue
@@ -196,7 +196,7 @@ async function protectFolder(
   }
 }
 
-/** Answers whether the sealed copy is no longer needed. */
+/** Returns whether the sealed copy is no longer needed. */
 async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
   try {
     if (await files.exists(from)) {

@@ -21,10 +21,10 @@ export function onNoteChanged(listener: (note: ChangedNote) => void): () => void
     vaultFileEvents.onFileChanged(tell)
     // The main process reports our own writes at once.
     findAppBridge()?.onNoteWritten?.(tell)
-    // Nobody knows what changed in a folder that was away.
+    // Any note may have changed while the folder was away.
     findAppBridge()?.onVaultReturned?.(() => {
       for (const path of openEditorRegistry.openPaths()) tell({ path })
-      // Whatever can't be saved now either tells it itself.
+      // Each session shows its own failure.
       openEditorRegistry.flush().catch(() => {})
     })
   }
