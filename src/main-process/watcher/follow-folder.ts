@@ -35,7 +35,12 @@ export type FollowedFolder = ReturnType<typeof followFolder>
 export function followFolder(folder: string, { onLost, onMissing, onReturned }: Options) {
   const first = identityOf(folder)
   let state: 'there' | 'lost' | 'missing' | 'closed' = 'there'
-  let timer = setTimeout(look, LOOK_MS).unref()
+  let timer: NodeJS.Timeout
+  lookAfter(LOOK_MS)
+
+  function lookAfter(wait: number): void {
+    timer = setTimeout(() => void look(), wait).unref()
+  }
 
   function close(): void {
     state = 'closed'
@@ -46,7 +51,7 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
     if (state !== 'there') return
     state = 'lost'
     clearTimeout(timer)
-    timer = setTimeout(look, SOON_MS).unref()
+    lookAfter(SOON_MS)
     onLost()
   }
 
@@ -67,7 +72,7 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
       state = 'missing'
       onMissing()
     }
-    if (state !== 'closed') timer = setTimeout(look, state === 'there' ? LOOK_MS : SOON_MS).unref()
+    if (state !== 'closed') lookAfter(state === 'there' ? LOOK_MS : SOON_MS)
   }
 
   return { isThere, lose, close }

@@ -77,14 +77,17 @@ export function beginWatch(vaultPath: string, { onReturned, tellError, ...option
       () => {},
     )
   const folder = followFolder(vaultPath, { onLost: closeOpened, onMissing: () => tellError(true), onReturned })
+  async function tellUnlessLost(): Promise<void> {
+    if (!(await folder.isThere()) || isTold) return
+    isTold = true
+    tellError()
+  }
   const opened = openWatch(vaultPath, {
     ...options,
     onRootLost: folder.lose,
-    async onError(error) {
+    onError(error) {
       console.error('[fileWatcher] Observation failed; metadata preserved:', error)
-      if (!(await folder.isThere()) || isTold) return
-      isTold = true
-      tellError()
+      void tellUnlessLost()
     },
   })
   return {
