@@ -70,6 +70,7 @@ test('a note is made of each built-in template', async () => {
 test('scripts run once they are allowed, ask the user, and leave the note alone when they fail', async () => {
   const templates = {
     Sum: '<% 1+1 %>.',
+    Look: '<% await tp.file.exists("Plan.md") %> <% await tp.file.include("[[sum]]") %>',
     Quote: '"{{selection}}"',
     City: '<% await tp.system.prompt("Which city?", "Rome") %>',
     Broken: 'lost <%* throw new Error("no such city") %>',
@@ -125,6 +126,9 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await createNote('Trip', 'Trip')
   await yorv.untilWritingIn('To Trip')
   expect(await yorv.read('Long trip.md')).toBe('---\ndays: 3\n---\nTo Trip')
+  await insert('Look')
+  await yorv.untilWritingIn('true 2.')
+  await yorv.press('Control+z')
 
   // Words below a new table are no row of it.
   await yorv.press('Control+End')

@@ -39,7 +39,7 @@ export const mainTexts: TextTable = {
     bookmark: 'Bookmark',
     rename: 'Rename',
     delete: 'Delete',
-    showInFinder: 'Show in Finder',
+    showInFinder: 'Show in File Manager',
     copyFilePath: 'Copy File Path',
     copyFileName: 'Copy File Name',
     extractToNewNote: 'Extract to New Note',

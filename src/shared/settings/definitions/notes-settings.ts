@@ -272,7 +272,7 @@ export const NOTE_SETTINGS = [
     type: 'boolean',
     default: false,
     title: 'Allow Template User Scripts',
-    description: "Load script files from the vault's scripts folder and offer them to templates as tp.user functions.",
+    description: 'Has no effect yet: no script files are loaded, so templates find no functions in tp.user.',
     category: 'files',
     subcategory: 'Templates',
   },

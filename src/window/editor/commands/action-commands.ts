@@ -87,9 +87,9 @@ export const ACTION_COMMANDS: SlashCommand[] = inCategory('action', [
   {
     id: 'action-show-finder',
     trigger: 'finder',
-    title: 'Show in Finder',
+    title: 'Show in File Manager',
     icon: '📂',
-    keywords: ['reveal', 'explore', 'folder'],
+    keywords: ['file manager', 'reveal', 'explore', 'folder'],
     description: 'Show the file of this note in its folder',
     isAvailable: (request) => getPlatformCapabilities().revealInFileManager && hasNote(request),
     execute: showNoteInFolder,

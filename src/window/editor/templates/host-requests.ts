@@ -21,14 +21,6 @@ export interface ServedRequest {
 
 const lowerName = (name: string) => withoutNoteSuffix(name).toLowerCase()
 
-function findFile(notes: TemplateRunContext['notesIndex'], wanted: string): TemplateFileRef | null {
-  const name = lowerName(wanted)
-  const found = notes?.find(({ path }) => path === wanted || lowerName(pathBaseName(path)) === name)
-  if (!found) return null
-  const fileName = pathBaseName(found.path)
-  return { path: found.path, basename: withoutNoteSuffix(fileName), name: fileName }
-}
-
 /** Where a name or a link in a template may lead, the likeliest first. */
 export function templatePaths(nameOrLink: string, vaultPath: string | null): string[] {
   const name = nameOrLink.replace(/^!?\[\[|\]\]$/g, '').trim()
@@ -36,9 +28,21 @@ export function templatePaths(nameOrLink: string, vaultPath: string | null): str
   return vaultPath === null ? names : [...names, ...names.map((one) => `${vaultPath}/${one}`)]
 }
 
-async function readTemplate(nameOrLink: string, { readFile, vaultPath }: TemplateRunContext): Promise<string | null> {
+/** By its path, also within the vault, or by its name wherever it is. */
+function findFile({ notesIndex, vaultPath }: TemplateRunContext, nameOrLink: string): TemplateFileRef | null {
+  const paths = templatePaths(nameOrLink, vaultPath)
+  const name = lowerName(paths[0]!)
+  const found = notesIndex?.find(({ path }) => paths.includes(path) || lowerName(pathBaseName(path)) === name)
+  if (!found) return null
+  const fileName = pathBaseName(found.path)
+  return { path: found.path, basename: withoutNoteSuffix(fileName), name: fileName }
+}
+
+async function readTemplate(nameOrLink: string, context: TemplateRunContext): Promise<string | null> {
+  const { readFile, vaultPath } = context
   if (!readFile) return null
-  for (const path of templatePaths(nameOrLink, vaultPath)) {
+  const found = findFile(context, nameOrLink)
+  for (const path of [...templatePaths(nameOrLink, vaultPath), ...(found ? [found.path] : [])]) {
     try {
       const text = await readFile(path)
       if (text !== null) return text
@@ -62,9 +66,9 @@ async function serve(
     case 'clipboard':
       return { answer: { value: await readClipboard() } }
     case 'file_exists':
-      return { answer: { value: findFile(context.notesIndex, payload as string) !== null } }
+      return { answer: { value: findFile(context, payload as string) !== null } }
     case 'file_find_tfile':
-      return { answer: { value: findFile(context.notesIndex, payload as string) } }
+      return { answer: { value: findFile(context, payload as string) } }
     case 'file_content':
       return { answer: { value: (await context.readFile?.(payload as string)) ?? null } }
     case 'include': {

@@ -1,11 +1,13 @@
 import { readClipboard } from '#core/platform/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { hasTemplaterSyntax } from './compile-template.ts'
 import { placeCursor } from './cursor-marks.ts'
 import { HeldTexts } from './held-texts.ts'
 import { runTemplate, templateRunError } from './run-template.ts'
 import { extractCursorMarker, renderSimpleTemplate, simpleTemplateFileInfo } from './simple-variables.ts'
 import type { RenderedTemplate, TemplateRenderRequest } from './types.ts'
+import { vaultForScripts } from './vault-for-scripts.ts'
 
 const ASKS_FOR_CLIPBOARD = /\{\{\s*clipboard\s*\}\}/i
 
@@ -14,7 +16,7 @@ const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]*\}\
 
 /** Turns a template into text for a note. A failed script is told in `error`. */
 export async function renderTemplateForNote(request: TemplateRenderRequest): Promise<RenderedTemplate> {
-  const { rawContent, notePath, activeContent = '', selection = '', title, vaultPath = null } = request
+  const { rawContent, notePath, activeContent = '', selection = '', title } = request
   const { settings, getSetting } = settingsStore.getState()
   const file = simpleTemplateFileInfo(notePath, activeContent)
   const held = new HeldTexts()
@@ -30,11 +32,12 @@ export async function renderTemplateForNote(request: TemplateRenderRequest): Pro
     return { ...extractCursorMarker(held.restore(text)), sideEffects: null, error: null }
 
   const context = {
+    ...vaultForScripts(),
     activeNotePath: notePath,
     activeNoteTitle: file?.title ?? null,
     activeNoteContent: activeContent,
     selection,
-    vaultPath,
+    vaultPath: request.vaultPath ?? appStore.getState().vaultPath,
     settings,
   }
   const run = await runTemplate(text, context, { held })

@@ -52,4 +52,6 @@ test.each([
   ['# Title\n\n', true],
   ['# Title\nWord', false],
   ['Word', false],
+  ['#boat ask Ann', false],
+  ['###', true],
 ])('a heading alone is no content: %j', (text, expected) => expect(isEmptyText(text)).toBe(expected))

@@ -14,7 +14,7 @@ export interface ContentScan {
 }
 
 /** A heading alone is no content. */
-export const isEmptyText = (text: string): boolean => !text.replace(/^#.*/, '').trim()
+export const isEmptyText = (text: string): boolean => !text.replace(/^#{1,6}(?=\s|$).*/, '').trim()
 
 async function readNote(path: string): Promise<string | null> {
   try {
