@@ -29,7 +29,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   await yorv.openNote('Plan', 'old')
   await yorv.press('Control+End')
   await hand('paste', ['Отчёт.pdf', 'Lied.mp3'])
-  await page.getByRole('region', { name: 'Resources' }).getByText('Lied.mp3').waitFor()
+  await page.getByRole('region', { name: 'Resources' }).getByRole('listitem').filter({ hasText: 'Lied.mp3' }).waitFor()
   await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n')
   await hand('drop', ['عقد.docx', 'Zoë.png'])
   await page.getByText('Attached عقد.docx').waitFor()

@@ -67,9 +67,8 @@ async function attach({ notePath, files }: Addition): Promise<string[]> {
     added.push(file.name)
   })
   if (!added.length) return problems
-  attachmentsService.announce(notePath)
-  const what = added.length === 1 ? added[0] : `${added.length} files`
-  uiController.showToast(`Attached ${what}, see below the text`, 'success')
+  const message = `Attached ${added.length === 1 ? added[0] : `${added.length} files`}`
+  if (!attachmentsService.announce(notePath, message)) uiController.showToast(message, 'success')
   return problems
 }
 

@@ -16,7 +16,10 @@ const getPort = () => getPlatformPort<AttachmentsPort>('attachments') ?? findApp
 
 const failed = (error: string) => ({ success: false, error }) as const
 
-const listeners = new Set<(notePath: string) => void>()
+/** Answers whether it shows this note. */
+type AnnouncementListener = (notePath: string, message: string) => boolean
+
+const listeners = new Set<AnnouncementListener>()
 
 /** Files that belong to a note without standing in its text. The main process keeps a copy of each. */
 export const attachmentsService = {
@@ -43,9 +46,10 @@ export const attachmentsService = {
     return addAttachmentFromBuffer(notePath, new Uint8Array(await file.arrayBuffer()), file.name)
   },
 
-  /** Tells the panel of the note that others have added something. */
-  announce: (notePath: string) => listeners.forEach((listener) => listener(notePath)),
-  onAnnounced(listener: (notePath: string) => void): () => void {
+  /** Lets the panels of the note show what was added elsewhere. Answers whether there is one. */
+  announce: (notePath: string, message: string): boolean =>
+    [...listeners].map((listener) => listener(notePath, message)).includes(true),
+  onAnnounced(listener: AnnouncementListener): () => void {
     listeners.add(listener)
     return () => void listeners.delete(listener)
   },

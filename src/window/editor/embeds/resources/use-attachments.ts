@@ -19,7 +19,7 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
   const [isBusy, setBusy] = useState(false)
   const [feedback, setFeedback] = useState<Feedback | null>(null)
 
-  const reveal = useEffectEvent(() => onFeedback?.())
+  const tellAdded = useEffectEvent((message: string) => tell('success', message))
   useEffect(() => {
     const startList = createNewestOnly()
     const load = () => {
@@ -33,10 +33,11 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     }
     load()
     const stopRefresh = refreshBus.subscribe(load)
-    const stopAnnounced = attachmentsService.onAnnounced((changed) => {
-      if (changed !== notePath) return
+    const stopAnnounced = attachmentsService.onAnnounced((changed, message) => {
+      if (changed !== notePath) return false
       load()
-      reveal()
+      tellAdded(message)
+      return true
     })
     return () => {
       startList()
