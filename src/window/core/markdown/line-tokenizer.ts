@@ -1,11 +1,11 @@
-import { Tokenizer } from 'marked'
+import { Tokenizer, type MarkedOptions } from 'marked'
 
 /** How a block begins, and the first line that doesn't belong to it any more. */
 const LIST = { start: /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/, end: /\n(?!\s|(?:[-*+]|\d{1,9}[.)])(?:\s|$))/ }
 const QUOTE = { start: /^ {0,3}>/, end: /\n(?! {0,3}>)/ }
 
 /** A line right below a list or a quote would join its last paragraph. Here it begins its own, as in the editor. */
-export class LineTokenizer extends Tokenizer {
+class LineTokenizer extends Tokenizer {
   /** The text from such a line on. */
   #below = ''
 
@@ -23,3 +23,7 @@ export class LineTokenizer extends Tokenizer {
   /** A rule below such a line stays a rule. */
   override lheading = (text: string) => (text === this.#below ? undefined : super.lheading(text))
 }
+
+/** Unless line breaks are strict, lines end where they do in the editor. */
+export const lineOptions = (strictLineBreaks: boolean): MarkedOptions =>
+  strictLineBreaks ? {} : { breaks: true, tokenizer: new LineTokenizer() }

@@ -1,7 +1,7 @@
 import { Marked, type MarkedOptions } from 'marked'
 import { collectFootnotes } from './footnotes.ts'
 import { DirectedRenderer, directionAttribute } from './directed-renderer.ts'
-import { LineTokenizer } from './line-tokenizer.ts'
+import { lineOptions } from './line-tokenizer.ts'
 
 function convert(text: string, options: MarkedOptions, directions: boolean): string {
   if (!text.includes('[^')) return new Marked().parse(text, { ...options, async: false })
@@ -27,10 +27,7 @@ export function markdownToHtml(
   { strictLineBreaks = true, directions = false }: HtmlOptions = {},
 ): string {
   try {
-    const options = {
-      ...(directions && { renderer: new DirectedRenderer() }),
-      ...(!strictLineBreaks && { breaks: true, tokenizer: new LineTokenizer() }),
-    }
+    const options = { ...lineOptions(strictLineBreaks), ...(directions && { renderer: new DirectedRenderer() }) }
     return convert(text, options, directions)
   } catch (error) {
     // Quotes in thousands of quotes: no note, but nothing that may keep anybody from copying it.
