@@ -3,7 +3,7 @@ export function parseModelJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    const fenced = /```(?:json)?\s*([\s\S]*?)```/i.exec(text)?.[1]?.trim()
+    const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1]?.trim()
     if (fenced) return JSON.parse(fenced)
     const start = text.indexOf('{')
     const end = text.lastIndexOf('}')

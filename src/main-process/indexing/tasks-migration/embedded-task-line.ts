@@ -35,7 +35,7 @@ export interface EmbeddedTaskLine extends Omit<SerializedTask, 'id'> {
   rawText: string
 }
 
-const LINE = /^(\s*)- \[([ /xX])\]\s+(.*)$/
+const LINE = /^(\s*)- \[([ /xX])\]\s+(?!\s)(.*)$/
 const BLOCK_ID = /(?:^|\s)\^([A-Za-z0-9-]+)$/
 const STATUS_OF: Record<string, EmbeddedStatus> = { ' ': 'open', '/': 'in_progress', x: 'done', X: 'done' }
 const BOX: Record<EmbeddedStatus, string> = { open: '[ ]', in_progress: '[/]', done: '[x]' }

@@ -76,7 +76,7 @@ export async function promoteAskBrainMessage(
     const firstLine = answer
       .split('\n', 1)[0]!
       .replace(/^#+\s*/, '')
-      .replaceAll(/\s*\[S\d+\]/g, '')
+      .replaceAll(/(?<!\s)\s*\[S\d+\]/g, '')
     const name = noteNameOf(firstLine, 'Ask Brain Response')
     const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${await linkForeignEmbeds(answer)}`
     return await writeNote(fs, folder, name, text)

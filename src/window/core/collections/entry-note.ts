@@ -116,6 +116,6 @@ export function findDuplicateEntry(
 
 /** The title of the entry's note; a dot at its start would hide it. */
 export function entryNoteTitle({ matchKey }: CollectionDefinition, { name, values }: CollectionEntryInput): string {
-  const title = safeFileName(name.trim().replace(/\s*:\s*/g, ' - ')).replace(/^[.\s]+/, '') || 'Untitled'
+  const title = safeFileName(name.trim().replace(/(?<!\s)\s*:\s*/g, ' - ')).replace(/^[.\s]+/, '') || 'Untitled'
   return matchKey.includes('year') && typeof values.year === 'number' ? `${title} (${values.year})` : title
 }

@@ -31,7 +31,7 @@ export function readReflectionSection(text: string): Reflection | undefined {
   const lines = text.split('\n')
   const section = findSection(lines)
   const inside = section ? trimLines(lines.slice(section.start + 1, section.end)) : []
-  const quote = /^>\s*(.*)$/.exec(inside[0]?.trim() ?? '')
+  const quote = /^>(.*)$/s.exec(inside[0]?.trim() ?? '')
   const prompt = quote && quote[1]!.trim()
   const response = inside
     .slice(quote ? 1 : 0)
@@ -47,7 +47,7 @@ export function writeReflectionSection(text: string, prompt: string, response: s
   const found = findSection(lines)
   const answer = response.trim().replace(/^(?=\\*##\s)/gm, '\\')
   if (!found && !answer) return text
-  const section = answer && `${REFLECTIONS_HEADING}\n\n> ${prompt.trim().replace(/\s*\n\s*/g, ' ')}\n\n${answer}`
+  const section = answer && `${REFLECTIONS_HEADING}\n\n> ${prompt.trim().replace(/(?<!\s)\s*\n\s*/g, ' ')}\n\n${answer}`
   if (!found) return [text.trimEnd(), `${section}\n`].filter(Boolean).join('\n\n')
   const before = lines.slice(0, found.start)
   while (before.length && isBlank(before.at(-1)!)) before.pop()

@@ -82,7 +82,7 @@ export function parseKanbanBoard(text: string): KanbanBoardData | null {
   return isBoard ? (data as KanbanBoardData) : null
 }
 
-const headingOf = (name: string) => `# ${name.replace(/\s*[\r\n]+\s*/g, ' ')}`
+const headingOf = (name: string) => `# ${name.replace(/(?<!\s)\s*[\r\n]\s*/g, ' ')}`
 const jsonOf = (board: KanbanBoardData) => JSON.stringify(board, null, 2)
 
 export const serializeBoardToMarkdown = (board: KanbanBoardData): string =>

@@ -22,7 +22,7 @@ const ORDER: readonly ChecklistStatus[] = ['todo', 'in_progress', 'done', 'migra
 /** The boxes of a note, open ones first. */
 export function extractChecklistItems(text: string, sourcePath: string, sourceName: string): ChecklistItem[] {
   const items = text.split('\n').flatMap((line, index): ChecklistItem[] => {
-    const [, box, rest] = /^\s*- \[([ /xX>])\](\s+.+)$/.exec(line) ?? []
+    const [, box, rest] = /^\s*- \[([ /xX>])\](\s.+)$/.exec(line) ?? []
     if (!box || !rest) return []
     const status = STATUS_OF_BOX[box]!
     const checked = status === 'done' || status === 'migrated'

@@ -75,7 +75,7 @@ export function replaceTaskLines(text: string, edits: ReadonlyMap<ActionItem, Li
   return replaced.size ? lines.flatMap((line, index) => replaced.get(index) ?? [line]).join('\n') : null
 }
 
-const HEADING = /^(#{1,6})\s+(.*?)\s*$/
+const HEADING = /^(#{1,6})\s(.*)$/s
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
 
 /** Behind the last list item below the heading, which is added when the note has none. */
@@ -88,7 +88,7 @@ export function insertTaskUnderHeading(
   const isCode = fenceWalker()
   const prose = lines.map((line) => (isCode(line) ? '' : line))
   const headings = prose.map((line) => HEADING.exec(line))
-  const at = headings.findIndex((found) => found?.[2]?.toLowerCase() === heading.toLowerCase())
+  const at = headings.findIndex((found) => found?.[2]?.trim().toLowerCase() === heading.toLowerCase())
   let index: number
   if (at < 0) {
     // What follows the last line end is no line yet.

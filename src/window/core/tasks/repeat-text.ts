@@ -10,7 +10,7 @@ export interface RepeatRule {
 
 export type NextOccurrenceDates = Pick<TaskFields, 'start' | 'scheduled' | 'due'>
 
-const WHEN_DONE = /\s+when done$/i
+const WHEN_DONE = /(?<!\s)\s+when done$/i
 
 /** Reads "every month on the 1st when done"; null for what is no rule by days. */
 export function parseRepeatText(text: string): RepeatRule | null {

@@ -9,7 +9,7 @@ export interface EmbedText extends TextRange {
   alias: string | null
 }
 
-const pattern = /!\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]/g
+const pattern = /!\[\[([^\]|\n]{1,1000})(?:\|([^\]\n]{0,1000}))?\]\]/g
 const known = new WeakMap<Text, readonly EmbedText[]>()
 
 const embedTextsIn = (text: string, offset: number): EmbedText[] =>

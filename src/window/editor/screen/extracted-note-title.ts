@@ -2,6 +2,8 @@ const DEFAULT_TITLE = 'Extracted Note'
 const LONGEST = 60
 /** A cut at a blank leaves at least this much. */
 const LEAST = 30
+/** Of a line. */
+const MOST_READ = 500
 
 /** What marks a line in Markdown, each taken off once, in this order. */
 const marks = [
@@ -24,13 +26,13 @@ function shorten(text: string): string {
 }
 
 const clean = (text: string) =>
-  shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text).trim()) || DEFAULT_TITLE
+  shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text.slice(0, MOST_READ)).trim()) || DEFAULT_TITLE
 
 /** Names a note after its first heading, else after its first line. */
 export function deriveExtractedNoteTitle(text: string): string {
   const lines = text.split(/\r?\n/)
   for (const line of lines) {
-    const heading = /^#{1,6}\s+(.+?)(?:\s+#+)?$/.exec(line.trim())
+    const heading = /^#{1,6}\s+(.+?)(?:\s+#+)?$/.exec(line.trim().slice(0, MOST_READ))
     if (heading) return clean(heading[1]!)
   }
   return clean(lines.find((line) => line.trim()) ?? '')

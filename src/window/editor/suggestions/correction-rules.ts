@@ -43,7 +43,7 @@ const skippedNodes = /code|link|url|comment|frontmatter|html/i
 export function canAutocorrectAt(state: EditorState, { from }: AutocorrectCandidate): boolean {
   const { doc } = state
   const line = doc.lineAt(from)
-  const run = /\S*$/.exec(line.text.slice(0, from - line.from))![0]
+  const run = /(?<!\S)\S*$/.exec(line.text.slice(0, from - line.from))![0]
   if (/[:#@/\\]$|:\/\/|www\.|\[\[|\]\]|[/\\]/.test(run) || isInFrontMatter(doc, from)) return false
   // The parse of this text follows from the one before.
   const tree = state.field(syntaxTreeField, false) ?? parsedDocument(doc, from)

@@ -15,7 +15,9 @@ export function compileTemplate(text: string, held = new HeldTexts()): { body: s
     if (trimsEnd) part = part.trimEnd()
     if (part) lines.push(`__emit(${JSON.stringify(held.restore(part))});`)
   }
-  for (const { index, 0: tag, 1: trimLeft, 2: kind, 3: inner, 4: trimRight } of text.matchAll(TAG)) {
+  for (const { index, 0: tag, 1: trimLeft, 2: kind, 3: inner, 4: trimRight } of text
+    .slice(0, text.lastIndexOf('%>') + 2)
+    .matchAll(TAG)) {
     addText(index, trimLeft !== '')
     const code = held.restoreInCode(inner!.trim())
     if (kind === '*') lines.push(code)

@@ -12,7 +12,7 @@ import { vaultForScripts } from './vault-for-scripts.ts'
 const ASKS_FOR_CLIPBOARD = /\{\{\s*clipboard\s*\}\}/i
 
 /** Without placeholders and script tags. */
-const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]*\}\}|<%[^]*?%>/g, '')
+const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]{0,1000}\}\}|<%[^]*?%>/g, '')
 
 /** Turns a template into text for a note. A failed script is told in `error`. */
 export async function renderTemplateForNote(request: TemplateRenderRequest): Promise<RenderedTemplate> {

@@ -23,7 +23,7 @@ export interface SimpleTemplateOptions {
   hold?(text: string): string
 }
 
-const PLACEHOLDER = /\{\{([^}]+)\}\}/g
+const PLACEHOLDER = /\{\{([^}]{1,1000})\}\}/g
 const DATE = /^(date|today|tomorrow|yesterday)(?:([+-])(\d+)([a-z]+))?(?::([^]+))?$/i
 const TIME = /^(time|datetime)(?::([^]+))?$/i
 

@@ -2,8 +2,8 @@
 const MARKS: [mark: RegExp, rest: string][] = [
   [/^#+\s+/gm, ''],
   // Before the marks of lists, which they begin with.
-  [/^\s*[-*+]\s*\[[ xX]\]\s*/gm, ''],
-  [/^\s*[-*+]\s+/gm, ''],
+  [/^[^\S\n]*[-*+]\s*\[[ xX]\]\s*/gm, ''],
+  [/^[^\S\n]*[-*+]\s+/gm, ''],
   [/\*\*|__|~~|[*_]/g, ''],
   [/`{1,3}[^`]+`{1,3}/g, ''],
   [/!\[[^\]]*\]\([^)]*\)/g, ''],
@@ -14,14 +14,16 @@ const MARKS: [mark: RegExp, rest: string][] = [
 ]
 const LONGEST_SENTENCE = 50
 const LONGEST = 40
+/** Whatever is longer than all marks before the first words. */
+const MOST_READ = 5000
 /** A cut at a blank leaves more than this. */
 const LEAST = 20
 /** Before ".md" they would look like a slip; file names can't hold a question mark. */
-const LAST_MARKS = /[\s.,?]+$/
+const LAST_MARKS = /(?<![\s.,?])[\s.,?]+$/
 
 /** The first sentence, or as many words as a name has room for; null when there are none. */
 function titleFromContent(content: string): string | null {
-  const text = MARKS.reduce((left, [mark, rest]) => left.replace(mark, rest), content)
+  const text = MARKS.reduce((left, [mark, rest]) => left.replace(mark, rest), content.trimStart().slice(0, MOST_READ))
     .replace(/[^\p{L}\p{M}\p{N}\s.,!?'’-]/gu, ' ')
     .replace(/\s+/g, ' ')
     // A name that begins with a dot would hide the note.

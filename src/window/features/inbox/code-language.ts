@@ -121,10 +121,13 @@ const SCORES: [string, (text: string) => number][] = [
   ['shell', scoreShell],
 ]
 
+/** The first lines tell the language; some patterns would take long for all of a long text. */
+const MOST_READ = 10_000
+
 export function detectCodeLanguage(text: string): { language: string | null; score: number; reasons: string[] } {
   let best = { language: null as string | null, score: 0, reasons: [] as string[] }
   for (const [language, scoreOf] of SCORES) {
-    const score = scoreOf(text)
+    const score = scoreOf(scoreOf === scoreJson ? text : text.slice(0, MOST_READ))
     if (score > best.score) best = { language, score, reasons: [language] }
   }
   return best

@@ -40,6 +40,12 @@ const random = 'aB3xK9mQ2pL7vR4t'
 const classify = (text: string, switches = {}) =>
   classifyCapture(text, 'clipboard', { ...AMBIENT_CAPTURE_DEFAULTS, ...switches, settings: AMBIENT_CAPTURE_DEFAULTS })
 
+test.each(['```\n', '```\n\r', 'a{\n', 'SECRET', 'eyJeeeeeee-', '\n', ' a'])(
+  'a text of nothing but %j is classified at once',
+  { timeout: 10_000 },
+  (piece) => expect(() => classify(piece.repeat(16_000 / piece.length))).not.toThrow(),
+)
+
 test('what is captured again keeps its row, is counted and comes back from the background', async () => {
   const { bridge } = createFakeBridge({ vaultPath: '/v', notes: {}, sql: index.getDb() })
   const page = Object.assign(new EventTarget(), { appBridge: bridge })

@@ -32,13 +32,24 @@ function hashCaptureText(text: string): string {
   return (hash >>> 0).toString(16).padStart(8, '0')
 }
 
+/** The code between the first fence and the next one like it. */
+function fencedCode(text: string): { language: string; code: string } | null {
+  // Without the last line, where a fence opens nothing.
+  const opening = /(`{3,})([\w+#.-]*)[^\n]*\n/.exec(text.slice(0, text.lastIndexOf('\n') + 1))
+  if (!opening) return null
+  const [{ length }, fence, language] = opening
+  const from = opening.index + length
+  const to = text.indexOf(`\n${fence}`, from)
+  return to < 0 ? null : { language: language!, code: text.slice(from, to) }
+}
+
 function detectCodeSnippet(text: string) {
-  const fenced = /(`{3,})([\w+#.-]*)[^\n]*\n([^]*?)\r?\n\1/.exec(text)
-  const snippet = trimBlankLines(fenced?.[3] ?? text)
+  const fenced = fencedCode(text)
+  const snippet = trimBlankLines(fenced?.code ?? text)
   if (!snippet) return null
   const { language, score, reasons } = detectCodeLanguage(snippet)
   if (fenced)
-    return { snippet, language: languageOfFence(fenced[2]!) || language, reasons: ['fenced_code', ...reasons] }
+    return { snippet, language: languageOfFence(fenced.language) || language, reasons: ['fenced_code', ...reasons] }
   const structure = codeStructureScore(snippet)
   if (score + structure < 3 && !(language === 'ruby' && score >= 2)) return null
   return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }

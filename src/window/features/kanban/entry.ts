@@ -12,7 +12,7 @@ mainViews.add({
 })
 mainViews.add({ id: 'kanban-board', title: 'Board', place: 'kanban', load: () => import('./standalone-kanban.tsx') })
 
-const CHECKBOX = /^\s*- \[[ /xX>]\]\s+\S/m
+const CHECKBOX = /^[ \t]*- \[[ /xX>]\][ \t]+\S/m
 
 noteParts.views.add({
   id: 'kanban',

@@ -26,7 +26,8 @@ export async function scanVaultNotes(folder: string): Promise<NoteRecord[]> {
   return (await vaultController.scan(folder)).map(noteRecords.fromFileInfo)
 }
 
-export const countWikilinks = (text: string): number => text.match(/\[\[[^\]|]+(?:\|[^\]]+)?\]\]/g)?.length ?? 0
+export const countWikilinks = (text: string): number =>
+  text.match(/\[\[[^\]|]{1,1000}(?:\|[^\]]{1,1000})?\]\]/g)?.length ?? 0
 
 /** What a folder holds, from its listing and the newest notes, which come first in `entries`. */
 export async function scanVaultPreview(

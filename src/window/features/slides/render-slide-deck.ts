@@ -74,7 +74,7 @@ export async function renderSlideDeck(
   return {
     html: sanitizeSlides(body.innerHTML),
     // Styles from elsewhere would be asked for there; and nothing may end the style element early.
-    css: css.replace(/@import\s+(?:url\([^)]*\)|"[^"]*"|'[^']*')[^;]*;/gi, '').replaceAll('</', '<\\/'),
+    css: css.replace(/@import\s+(?:url\([^)]*(?:\)|$)|"[^"]*"|'[^']*')[^;]*(?:;|$)/gi, '').replaceAll('</', '<\\/'),
     // A slide with a background has several sections.
     slideCount: body.querySelectorAll(':scope > .marpit > svg').length,
   }

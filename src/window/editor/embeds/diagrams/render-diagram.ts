@@ -13,10 +13,10 @@ const noPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAE
 const withoutRequests = (text: string): string =>
   text
     .replace(loadingTag, ' ')
-    .replace(/@\{[^}]*\}/g, (shape) =>
+    .replace(/@\{[^}]*(?:\}|$)/g, (shape) =>
       shape.replace(/(["']?\bimg["']?\s*:\s*)(?:"[^"]*"|'[^']*'|[^\s,}]+)/gi, `$1"${noPicture}"`),
     )
-    .replace(/\burl\(\s*["']?\s*(?:https?:)?\/\/[^)]*\)/gi, 'none')
+    .replace(/\burl\(\s*(?:["']\s*)?(?:https?:)?\/\/[^)]*(?:\)|$)/gi, 'none')
 
 /** Lines and their labels have to be seen on every theme's paper. */
 const readable = `

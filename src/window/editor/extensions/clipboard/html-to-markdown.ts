@@ -107,7 +107,7 @@ function convertTable(table: HTMLElement, marks: OpenMarks): string {
       row.map((cell) =>
         convertNodes(cell, marks)
           .trim()
-          .replace(/\s*\n\s*/g, '<br>')
+          .replace(/(?<!\s)\s*\n\s*/g, '<br>')
           .replaceAll('|', '\\|'),
       ),
     ),
@@ -153,7 +153,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
   if (/^h[1-6]$/.test(name)) {
     const title = convertNodes(element, marks)
       .trim()
-      .replace(/\s*\n\s*/g, ' ')
+      .replace(/(?<!\s)\s*\n\s*/g, ' ')
     return title && markdownBlock(`${'#'.repeat(Number(name[1]))} ${title}`)
   }
   const own = marksOf(element, name).filter((mark) => !marks.includes(mark))

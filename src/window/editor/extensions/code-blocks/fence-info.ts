@@ -19,7 +19,7 @@ const tokenizeFenceInfo = (text: string) =>
     text
       .trim()
       .replace(/^\{\s*/, '')
-      .replace(/\s*\}$/, '')
+      .replace(/(?<!\s)\s*\}$/, '')
       .matchAll(token),
     ([part]) => withoutBraces(part),
   )

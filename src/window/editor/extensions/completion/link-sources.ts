@@ -11,7 +11,7 @@ const LONGEST_LIST = 15
 export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionSource {
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
-    const typed = /\[\[([^\]\n]*)$/.exec(textBefore(state, pos))?.[1]
+    const typed = /\[\[([^\]\n]{0,300})$/.exec(textBefore(state, pos))?.[1]
     // A shell's "[[" is none of ours.
     if (typed === undefined || isPositionInCode(context, pos)) return null
     const closing = /^\]{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length

@@ -6,7 +6,7 @@ export const fencedCodeAutoClose = EditorView.inputHandler.of((view, from, to, t
   const { state } = view
   if (text !== '`' || state.readOnly || state.selection.ranges.length > 1) return false
   if (state.sliceDoc(state.doc.lineAt(from).from, from) !== '``') return false
-  const fences = getDocText(state.doc).match(/^[^\S\n]*```/gm)?.length ?? 0
+  const fences = getDocText(state.doc).match(/^[ \t]*```/gm)?.length ?? 0
   if (fences % 2) return false
   view.dispatch({
     changes: { from, to, insert: '`\n```' },

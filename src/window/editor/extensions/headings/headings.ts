@@ -29,7 +29,7 @@ export function decorateSetextHeadingLine(line: LineContext, heading: SetextHead
 }
 
 const headingPrefix = /^ {0,3}(#{1,6})(?:[ \t]+|$)/
-const closingSequence = /(?:^|[ \t]+)#+[ \t]*$/
+const closingSequence = /(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/
 
 export function decorateAtxHeadingLine(line: LineContext): boolean {
   const match = headingPrefix.exec(line.text)

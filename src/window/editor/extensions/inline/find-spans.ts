@@ -43,7 +43,7 @@ const protectedNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'URL', 
 const singleTags = new Set(['br', 'hr', 'img'])
 const tagName = /[a-z][\w-]*/iy
 const closingTag = /<\/([a-z][\w-]*)\s*>/gi
-const definitionStart = /^ {0,3}\[\^([^\]\n]+)\]:[ \t]*/gm
+const definitionStart = /^ {0,3}\[\^([^\]\n\u2028\u2029]+)\]:[ \t]*/gm
 const indentedLine = /^(?: {2}|\t)[ \t]*\S/
 const blankText = /^[ \t]*$/
 

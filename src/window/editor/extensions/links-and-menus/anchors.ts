@@ -1,7 +1,7 @@
 import type { EditorState } from '@codemirror/state'
 
 const heading = /^#{1,6}\s+(.*?)(?:\s*\{#([\w-]+)\})?\s*#*\s*$/
-const htmlAnchor = /<a\s[^>]*?\b(?:id|name)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
+const htmlAnchor = /<a\s[^>]{0,1000}?\b(?:id|name)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
 
 export const slugifyHeading = (text: string): string =>
   text

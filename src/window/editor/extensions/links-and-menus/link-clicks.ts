@@ -4,7 +4,7 @@ import { findAnchorLine } from './anchors.ts'
 import { elementUnder, isModClick, positionUnder, consume } from './pointer.ts'
 
 const isOutside = (url: string) => /^(?:https?:\/\/|mailto:)/i.test(url)
-const inlineLink = /\[[^\]]+\]\(([^)]+)\)/g
+const inlineLink = /\[[^\]]{1,1000}\]\(([^)]{1,5000})\)/g
 
 /** The address of the link in the text that an element shows; null for images and where there is none. */
 function addressInLine(view: EditorView, element: HTMLElement): string | null {
@@ -13,7 +13,7 @@ function addressInLine(view: EditorView, element: HTMLElement): string | null {
   const offset = position - line.from
   for (const link of line.text.matchAll(inlineLink)) {
     if (offset < link.index || offset > link.index + link[0].length) continue
-    return line.text[link.index - 1] === '!' ? null : link[1]!.trim().replace(/\s+["'(].*$/, '')
+    return line.text[link.index - 1] === '!' ? null : link[1]!.trim().replace(/(?<!\s)\s+["'(].*$/, '')
   }
   return null
 }
@@ -48,7 +48,7 @@ export const urlClickHandler = EditorView.domEventHandlers({
     const line = view.state.doc.lineAt(position)
     const offset = position - line.from
     for (const { 0: found, index } of line.text.matchAll(bareUrl)) {
-      const url = found.replace(/[.,;:!?)]+$/, '')
+      const url = found.replace(/(?<![.,;:!?)])[.,;:!?)]+$/, '')
       const isUnder = offset >= index && offset <= index + url.length
       if (!isUnder || line.text.slice(0, index).endsWith('](')) continue
       shellController.openExternal(url)

@@ -21,7 +21,7 @@ const elements: Record<string, string> = {
 }
 
 const embed = /^!\[\[([^|\]]*)(?:\|([^\]]*))?\]\]$/
-const imageFile = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)(?:[?#].*)?$/i
+const imageFile = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)(?:[?#].*)?$/is
 const scheme = /^([a-z][a-z\d+.-]*):/i
 
 const hasScheme = (url: string, allowed: string[]) => {
@@ -68,7 +68,7 @@ function renderLink(text: string, node: PlainSyntaxNode): string {
 function renderCode(text: string, node: PlainSyntaxNode): string {
   const { from, to } = nodeContentRange(node)
   const code = text.slice(from, to).replace(/\r\n?|\n/g, ' ')
-  return `<code>${escapeHtmlText(/^ .*[^ ].* $/.test(code) ? code.slice(1, -1) : code)}</code>`
+  return `<code>${escapeHtmlText(/^ +[^ ].* $/.test(code) ? code.slice(1, -1) : code)}</code>`
 }
 
 function renderNode(text: string, node: PlainSyntaxNode): string {

@@ -8,7 +8,7 @@ const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 function render(cell: HTMLElement, text = cell.dataset.raw!) {
   if (mayHoldSyntax.test(text)) {
     cell.innerHTML = text
-      .split(/\s*<br\s*\/?\s*>\s*/i)
+      .split(/(?<!\s)\s*<br\s*(?:\/\s*)?>\s*/i)
       .map(renderTableCellHtml)
       .join('<br>')
   } else cell.textContent = text

@@ -26,7 +26,7 @@ interface Part {
   isDrawn: boolean
 }
 
-const isNumber = /^[-+−±~≈(]?\s*\p{Sc}?\s*\p{Nd}[\p{Nd}.,٫٬'’\s]*[%‰٪)]?\s*\p{Sc}?$/u
+const isNumber = /^[-+−±~≈(]?\s*(?:\p{Sc}\s*)?\p{Nd}[\p{Nd}.,٫٬'’\s]*(?:[%‰٪)]\s*)?\p{Sc}?$/u
 
 function isNumeric([, ...rows]: readonly string[][], column: number): boolean {
   let found = false

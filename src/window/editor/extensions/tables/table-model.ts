@@ -68,7 +68,7 @@ export function padded<Item>(items: Item[], length: number, empty: Item): Item[]
 export const normalizeTableCell = (text: string): string =>
   text
     .replace(/\r\n?|\n/g, '<br>')
-    .replace(/(\\*)\|/g, (pipe, slashes: string) => (slashes.length % 2 ? pipe : `${slashes}\\|`))
+    .replace(/(?<!\\)(\\*)\|/g, (pipe, slashes: string) => (slashes.length % 2 ? pipe : `${slashes}\\|`))
     .trim()
 
 export const formatTableRow = (cells: readonly string[]): string => `| ${cells.map(normalizeTableCell).join(' | ')} |`

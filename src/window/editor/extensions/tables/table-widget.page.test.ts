@@ -247,3 +247,10 @@ test('a long table that is gone from the note leaves the memory', async () => {
     })
     .toBe(true)
 })
+
+test('a cell of many blanks does not hang the window', async () => {
+  const blanks = ' '.repeat(20_000)
+  await open(`|a|b|\n|--|--|\n|x${blanks}<br${blanks}y|2|`)
+  await cell(1, 1).waitFor()
+  expect(await cell(1, 1).innerText()).toBe('2')
+})

@@ -19,7 +19,7 @@ export interface TaskEmbedOptions {
   save(path: string, content: string): Promise<boolean>
 }
 
-export const TASK_EMBED = /\{\{task:([^}]*)$/
+export const TASK_EMBED = /\{\{task:([^}]{0,300})$/
 const TRIGGER = '{{task:'
 const CACHED_FOR_MS = 3000
 
@@ -33,7 +33,7 @@ async function openTasks(): Promise<ActionItem[]> {
 }
 
 const FILLERS =
-  /\s*(?:!(?:urgent|high|medium|med|low)\b|\bp[0-3]\b|@due\s+\S+|@(?:today|tomorrow|yesterday)\b|@(?:next\s+)?(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|@in\s+\d+\s+days?\b)/gi
+  /(?<!\s)\s*(?:!(?:urgent|high|medium|med|low)\b|\bp[0-3]\b|@due\s+\S+|@(?:today|tomorrow|yesterday)\b|@(?:next\s+)?(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|@in\s+\d+\s+days?\b)/gi
 
 /** A task's text without the plain words for its date and priority. */
 export const taskEmbedDisplayText = (text: string): string =>
@@ -45,7 +45,7 @@ export const taskEmbedDisplayText = (text: string): string =>
 export const markerForTaskStatus = (status: string): string =>
   status === 'in_progress' ? '- [/]' : status === 'done' ? '- [x]' : '- [ ]'
 
-const EMBEDDED = /^\s*- \[[ /xX]\]\s+.*?@task:([A-Za-z0-9]{8})/
+const EMBEDDED = /^\s*- \[[ /xX]\]\s.*?@task:([A-Za-z0-9]{8})/
 
 /** The id of a task that stands in this line; null for every other line. */
 export const parseEmbeddedTaskLine = (line: string): string | null => EMBEDDED.exec(line)?.[1] ?? null

@@ -82,7 +82,7 @@ function readItems(lines: readonly string[]): TimelineItem[] {
   return items
 }
 
-const OPENING = /^[^\S\n]*:::timeline[^\S\n]*$/gim
+const OPENING = /^[ \t]*:::timeline[ \t]*$/gim
 const CLOSING = /^\s*:::\s*$/
 
 function readBlocks(doc: Text): TimelineBlock[] {

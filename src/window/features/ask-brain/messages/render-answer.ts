@@ -11,8 +11,8 @@ const escapeText = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<
 export function renderAskBrainAnswer(answer: string | null | undefined): string {
   if (!answer) return ''
   const blocks: string[] = []
-  let html = escapeText(answer).replace(/```\w*\n?([\s\S]*?)```/g, (_run, code: string) => {
-    blocks.push(`<pre><code>${code.replace(/\n+$/, '')}</code></pre>`)
+  let html = escapeText(answer).replace(/```\w*(?!\w)\n?([\s\S]*?)```/g, (_run, code: string) => {
+    blocks.push(`<pre><code>${code.replace(/(?<!\n)\n+$/, '')}</code></pre>`)
     return `${BLOCK_MARK}${blocks.length - 1}__`
   })
   for (const marks of HEADING_MARKS.toReversed())
@@ -22,7 +22,7 @@ export function renderAskBrainAnswer(answer: string | null | undefined): string 
     .replace(/(^|\W)\*([^*\n]+)\*/g, '$1<em>$2</em>')
     .replace(/\[(S\d+)\]/g, '<span class="ask-brain-citation">$1</span>')
     .replace(/`([^`]+)`/g, '<code>$1</code>')
-    .replace(/\[([^\]]+)\]\(((?:https?:\/\/|mailto:)[^)\s]+)\)/g, (link: string, label: string, url: string) => {
+    .replace(/\[([^\]]{1,1000})\]\(((?:https?:\/\/|mailto:)[^)\s]+)\)/g, (link: string, label: string, url: string) => {
       // A code block would come back inside the address.
       if (url.includes(BLOCK_MARK)) return link
       const address = url.replaceAll('"', '&quot;')

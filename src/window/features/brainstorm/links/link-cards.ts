@@ -9,7 +9,7 @@ const withoutWww = (host: string) => host.replace(/^www\./, '')
 /** Each web address of a text once. Marks behind it belong to the sentence. */
 export function extractUrls(text: string): string[] {
   const found = text.match(ADDRESS) ?? []
-  return [...new Set(found.map((address) => address.replace(/[),.;!?]+$/, '')))]
+  return [...new Set(found.map((address) => address.replace(/(?<![),.;!?])[),.;!?]+$/, '')))]
 }
 
 /** "90", "90s" and "1m30s" in seconds. */

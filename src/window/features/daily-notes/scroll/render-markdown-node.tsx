@@ -11,7 +11,7 @@ import { vaultFileUrl } from '#shared/asset-address.ts'
 import { isImagePath } from '#shared/paths/index.ts'
 import styles from './scroll.module.css'
 
-const WIKILINK = /(!?)\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g
+const WIKILINK = /(!?)\[\[([^\]|]{1,1000})(?:\|([^\]]{1,1000}))?\]\]/g
 
 /** The note whose text is shown. */
 export const ShownNote = createContext<string | null>(null)

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { markdownDialectParser } from './parser.ts'
+
+const depthOf = (text: string) => {
+  let deepest = 0
+  const cursor = markdownDialectParser.parse(text).cursor()
+  cursor.iterate((node) => {
+    let depth = 0
+    for (let parent = node.node.parent; parent && depth < 1000; parent = parent.parent) depth++
+    deepest = Math.max(deepest, depth)
+  })
+  return deepest
+}
+
+/** Each took from many seconds to minutes, or more than the stack holds. */
+test.each([
+  ['spaces', `a${' '.repeat(200_000)}b`],
+  ['quotes', `${'> '.repeat(50_000)}a`],
+  ['lists', `${'1. '.repeat(50_000)}a`],
+  ['highlights', `${'=='.repeat(100_000)}a`],
+])('a line of nothing but %s is read at once', { timeout: 10_000 }, (_name, text) => {
+  expect(depthOf(text)).toBeLessThan(150)
+})
