@@ -133,7 +133,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
 export { createCallbackDb } from './callback-db.ts'
 export { ensureConflictJournalColumns } from './column-upgrades.ts'
 export { clearSuspicion, suspectDamage } from './damaged-file.ts'
-export { isDamage, noteFileFailure, onFileFailure } from './file-failures.ts'
+export { noteFileFailure, onFileFailure } from './file-failures.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 export { getTransactionScope } from './index-scope.ts'
 export { createTaskReader } from './task-exclusion.ts'

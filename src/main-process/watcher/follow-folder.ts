@@ -29,8 +29,6 @@ async function holdsNotes(folder: string): Promise<boolean> {
   return names.some((name) => !name.startsWith('.'))
 }
 
-export type FollowedFolder = ReturnType<typeof followFolder>
-
 /** Notices when a disk is taken out or a folder replaced, of which watchers of files hear nothing or too little. */
 export function followFolder(folder: string, { onLost, onMissing, onReturned }: Options) {
   const first = identityOf(folder)
