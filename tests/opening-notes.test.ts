@@ -10,6 +10,7 @@ beforeAll(async () => {
       'Alpha.md': lines('first'),
       'Beta.md': lines('second'),
       'Budget.md': `${lines('costs')}## Lamps\n\n${lines('oil')}`,
+      'Gamma.md': 'third\n',
       'Work/Plan.md': 'planned\n',
       'Links.md':
         'see [[Budget#Lamps]], [[Work/Plan]], [[Gone]]\n\n| a | b |\n| - | - |\n| [[Gone]] | [[Budget#Lamps]] |\n',
@@ -47,6 +48,21 @@ test('links with a heading or a folder lead there, also from tables', async () =
   await yorv.untilWritingIn('Lamps')
   await yorv.type('Old ')
   await yorv.untilSaved('Budget.md', `${lines('costs')}Old ## Lamps\n\n${lines('oil')}`)
+})
+
+test('the way back leads to the same place, where the last words can be taken back', async () => {
+  await yorv.openNote('Links', 'see')
+  const before = await yorv.read('Links.md')
+  await yorv.press('Control+Home')
+  await yorv.type('Now ')
+  await yorv.openNote('Gamma', 'third')
+  await yorv.page.getByRole('button', { name: 'Go back' }).click()
+  await yorv.untilWritingIn('see')
+  await yorv.type('and ')
+  await yorv.untilSaved('Links.md', `Now and ${before}`)
+  await yorv.press('Control+z', 'Control+z')
+  await yorv.untilSaved('Links.md', before)
+  expect(await yorv.read('Gamma.md')).toBe('third\n')
 })
 
 test('a new daily note is written below its heading', async () => {

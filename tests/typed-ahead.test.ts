@@ -81,3 +81,50 @@ test('a capture window takes the first keys of each showing, also while its page
     await expect.poll(text, { message: mode }).toContain(' ibis')
   }
 })
+
+test('what is typed and pasted after the name of a new note stands in its text, also when the name is refused', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  await page.evaluate(() => window.appBridge!.clipboardWriteText('pasted'))
+  const write = async (name: string) => {
+    await yorv.press('Control+n')
+    await yorv.type(name)
+    await yorv.press('Enter', 'Control+v')
+    await yorv.type(', typed')
+    await yorv.press('Enter', 'Control+v')
+    await yorv.type('.')
+  }
+  const text = 'pasted, typed\npasted.'
+  for (const [typed, file, refusal] of [
+    ['Heron', 'Heron', null],
+    ['Meeting 3/4', 'Untitled', /./],
+    ['Alpha', 'Untitled (1)', /exists/],
+  ] as const) {
+    await write(typed)
+    await yorv.untilSaved(`${file}.md`, text)
+    if (refusal) {
+      await page.getByRole('alert').getByText(refusal).waitFor()
+      expect(await page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe(typed)
+    }
+  }
+  // The refused name stands there to be mended.
+  await page.getByRole('textbox', { name: 'Name' }).fill('Alpha 2')
+  await yorv.press('Enter')
+  await yorv.untilSaved('Alpha 2.md', text)
+
+  // On a disk that takes its time, and with the next note opened before this one has its name.
+  await yorv.whileStalled(async () => {
+    await write('Ibis')
+    await yorv.press('Control+n')
+  })
+  await yorv.untilSaved('Ibis.md', text)
+  await page.locator('[aria-label="Name"][value="Untitled (1)"]:focus').waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.type('Stork')
+    await yorv.press('Enter', 'Control+v')
+    await yorv.row('Alpha').click()
+  })
+  await yorv.untilSaved('Stork.md', 'pasted')
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+}, 300_000)

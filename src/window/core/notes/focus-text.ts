@@ -42,7 +42,7 @@ export function writeIn(path: string): void {
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
   // Other kinds of files have no text to write in.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
-  void holdKeysFor(isText ? untilFocusIsTaken() : undefined)
+  holdKeysFor(isText ? untilFocusIsTaken() : undefined)
 }
 
 /** For what comes and goes beside the note: when it takes the focus along, the user writes on. */

@@ -73,7 +73,7 @@ export const commandForShortcut = (id: ShortcutId): Command | undefined => offer
 /** Keys that are typed at once are for what it opens. */
 export function startCommand(command: Command, from: CommandSource): unknown {
   const result = command.run(from)
-  void holdKeysFor()
+  holdKeysFor()
   return result
 }
 

@@ -1,8 +1,45 @@
 import { useEffect } from 'react'
-import { isModifier, signOf } from '#shared/shortcut-key.ts'
+import { isCommandPress, isModifier, shortcutKeyOf, signOf } from '#shared/shortcut-key.ts'
 
-/** Whatever happens, the keys work again. */
-const LONGEST_WAIT = 5000
+/** Whatever happens, the keys of the window work again. */
+const LONGEST_WAIT = 15_000
+
+type Input = KeyboardEvent | ClipboardEvent
+
+const isPaste = (event: Input): event is ClipboardEvent => event.type === 'paste'
+
+/** The browser answers it with a paste, which is what has to wait. */
+const asksToPaste = (event: KeyboardEvent) =>
+  event.key === 'Insert' ? event.shiftKey : isCommandPress(event) && shortcutKeyOf(event) === 'v'
+
+/** What is pasted can only be read during the event. */
+function copyOf(data: DataTransfer | null): DataTransfer {
+  const copy = new DataTransfer()
+  for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data!.getData(type))
+  for (const file of data?.files ?? []) copy.items.add(file)
+  return copy
+}
+
+const again = (event: Input): Input =>
+  isPaste(event)
+    ? new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: copyOf(event.clipboardData) })
+    : new KeyboardEvent('keydown', event)
+
+/** What the browser does for a key, and not for an event from a script. */
+const EDITS: Partial<Record<string, string>> = {
+  Backspace: 'delete',
+  Delete: 'forwardDelete',
+  Enter: 'insertLineBreak',
+}
+
+function doDefault(event: Input) {
+  const text = isPaste(event) ? event.clipboardData!.getData('text/plain') : signOf(event)
+  if (text) document.execCommand('insertText', false, text)
+  else if (!isPaste(event) && EDITS[event.key]) document.execCommand(EDITS[event.key]!)
+}
+
+/** Other commands may be for the window. */
+const isEdit = (event: Input) => isPaste(event) || !isCommandPress(event) || /^[vyz]$/.test(shortcutKeyOf(event))
 
 /** Views that are about to be drawn, such as those whose code is still being loaded. */
 const coming = new Set<object>()
@@ -21,57 +58,117 @@ export function useViewLoads(isLoading: boolean): void {
   }, [isLoading])
 }
 
-/** What the browser does for a key, and not for an event from a script. */
-const EDITS: Partial<Record<string, string>> = {
-  Backspace: 'delete',
-  Delete: 'forwardDelete',
-  Enter: 'insertLineBreak',
-}
+/** Keys and pastes that came too early, for one field or for whatever opens. They count later, in their order. */
+class HeldKeys {
+  readonly #field: Element | null
+  readonly #held: (Input | (() => void))[] = []
+  readonly #openings: Promise<unknown>[] = []
+  #pressed: Input | undefined
+  over = Promise.resolve()
 
-let pressed: KeyboardEvent | undefined
-
-function press(event: KeyboardEvent) {
-  const target = document.activeElement ?? document.body
-  pressed = new KeyboardEvent('keydown', event)
-  if (!target.dispatchEvent(pressed)) return
-  const sign = signOf(event)
-  if (sign !== null) document.execCommand('insertText', false, sign)
-  else if (EDITS[event.key]) document.execCommand(EDITS[event.key]!)
-}
-
-/** What the keys wait for; null while none are held. */
-let openings: Promise<unknown>[] | null = null
-
-async function untilOpened(wanted: Promise<unknown>[]) {
-  while (wanted.length || coming.size) {
-    const opening = wanted.shift() ?? new Promise<void>((resolve) => (onAllThere = resolve))
-    await opening.catch(() => {})
+  constructor(field: Element | null, opening: Promise<unknown>) {
+    this.#field = field
+    this.waitFor(opening)
   }
+
+  get isEmpty(): boolean {
+    return !this.#held.length
+  }
+
+  waitFor(opening: Promise<unknown>) {
+    this.#openings.push(opening)
+  }
+
+  push(next: Input | (() => void)) {
+    this.#held.push(next)
+  }
+
+  take(event: Input) {
+    if (event === this.#pressed) return
+    event.stopImmediatePropagation()
+    if (!isPaste(event) && asksToPaste(event)) return
+    event.preventDefault()
+    this.push(again(event))
+  }
+
+  /** Ends once nothing is left, or waits no longer than the timeout. */
+  async replay(onEnd: () => void, timeout?: Promise<unknown>) {
+    let isLate = false
+    void timeout?.then(() => (isLate = true))
+    for (;;) {
+      const opening = isLate ? undefined : (this.#openings.shift() ?? (this.#field ? undefined : untilAllTakeKeys()))
+      if (opening) {
+        const isThere = opening.catch(() => {})
+        await (timeout ? Promise.race([isThere, timeout]) : isThere)
+        continue
+      }
+      const next = this.#held.shift()
+      if (!next) return onEnd()
+      if (typeof next === 'function') next()
+      else this.#press(next)
+      // What a key changes is drawn before the next one, which may be for what it opens.
+      await Promise.resolve()
+    }
+  }
+
+  #press(event: Input) {
+    const focused = document.activeElement ?? document.body
+    const target = this.#field ?? focused
+    this.#pressed = event
+    // A field without the focus answers to the event, but the browser would write elsewhere.
+    if (target.dispatchEvent(event) && target === focused) doDefault(event)
+  }
+}
+
+/** For whatever has the focus once all is there. */
+let forWindow: HeldKeys | null = null
+const forFields = new Map<Element, HeldKeys>()
+
+function untilAllTakeKeys(): Promise<void> | undefined {
+  if (coming.size) return new Promise((resolve) => (onAllThere = resolve))
+  return [...forFields.values()].find(({ isEmpty }) => !isEmpty)?.over
+}
+
+function hold(event: Input) {
+  if (!isPaste(event) && isModifier(event)) return
+  // What is replayed has waited for the window already.
+  if (forWindow && event.isTrusted) return forWindow.take(event)
+  const field = event.isTrusted ? document.activeElement : event.target
+  if (isEdit(event)) forFields.get(field as Element)?.take(event)
+}
+
+function listen() {
+  addEventListener('keydown', hold, true)
+  addEventListener('paste', hold, true)
 }
 
 /**
  * Whoever presses the keys of a command types on at once, into what it opens. Until that is there, and all that is about
- * to be drawn, the keys are held, so that they don't end in what has the focus now.
+ * to be drawn, keys and pastes are held, so that they don't end in what has the focus now.
  */
-export async function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): Promise<void> {
-  if (openings) return void openings.push(opening)
-  const wanted = (openings = [opening])
-  const held: KeyboardEvent[] = []
-  const hold = (event: KeyboardEvent) => {
-    if (event === pressed || isModifier(event)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    held.push(event)
-  }
-  addEventListener('keydown', hold, true)
-  const tooLong = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-  for (;;) {
-    await Promise.race([untilOpened(wanted), tooLong])
-    const event = held.shift()
-    if (!event) break
-    // What it changes is drawn before the next one, which may be for what it opens.
-    press(event)
-  }
-  removeEventListener('keydown', hold, true)
-  openings = null
+export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void {
+  if (forWindow) return forWindow.waitFor(opening)
+  listen()
+  forWindow = new HeldKeys(null, opening)
+  const timeout = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
+  void forWindow.replay(() => (forWindow = null), timeout)
+}
+
+/** The same for a field that can't be written in for a moment; the others go on. */
+export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
+  const known = forFields.get(field)
+  if (known) return known.waitFor(opening)
+  listen()
+  const held = new HeldKeys(field, opening)
+  forFields.set(field, held)
+  held.over = held.replay(() => forFields.delete(field))
+}
+
+/** Takes the next step once all that was typed for the field has counted. Returns whether it has to wait. */
+export function afterKeysIn(field: Element, step: () => void): boolean {
+  const held = forFields.get(field)
+  const waits = held !== undefined && !held.isEmpty
+  if (waits) held.push(step)
+  else step()
+  return waits
 }

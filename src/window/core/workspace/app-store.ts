@@ -3,7 +3,7 @@ import { forwardSlashPath, isAtOrBelow, isLockedFilePath } from '#shared/paths/i
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
-import { keepEditorStates } from './editor-states.ts'
+import { keepEditorStates, renameEditorStates } from './editor-states.ts'
 import { appendNotes, changeNote, withSamePlaces } from './note-list.ts'
 import * as panes from './pane-changes.ts'
 import { renamePaths } from './rename-paths.ts'
@@ -236,6 +236,7 @@ export const createAppStore = () =>
       closePane: (pane) => apply((state) => panes.closePane(state, pane)),
       renameOpenNote(oldPath, newPath) {
         openEditorRegistry.rename(oldPath, newPath)
+        renameEditorStates(oldPath, newPath)
         set((state) => renamePaths(state, oldPath, newPath))
       },
     }

@@ -1,3 +1,5 @@
+import { isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
+
 /** What an editor can be rebuilt from. The fields name what belongs to it besides the text: undo history and folds. */
 interface SerializableState {
   toJSON(fields?: EditorStateFields): unknown
@@ -7,8 +9,11 @@ export interface EditorStateFields {
   [name: string]: unknown
 }
 
-/** By tab, so that two tabs of one note have an undo history each. */
-const states = new Map<string, unknown>()
+/** Each holds the text of its note. */
+const MOST_NOTES_OF_A_TAB = 20
+
+/** By tab, so that two tabs of one note have an undo history each, and by path, so that the way back leads to the place. */
+const states = new Map<string, Map<string, unknown>>()
 let fields: EditorStateFields = {}
 
 /** Called once by the editor, which alone knows these fields. */
@@ -16,12 +21,25 @@ export function registerEditorStateFields(known: EditorStateFields): void {
   fields = known
 }
 
-export function saveEditorState(tabId: string, state: SerializableState): void {
-  states.set(tabId, state.toJSON(fields))
+export function saveEditorState(tabId: string, path: string, state: SerializableState): void {
+  const notes = states.get(tabId) ?? new Map<string, unknown>()
+  states.set(tabId, notes)
+  notes.delete(path)
+  notes.set(path, state.toJSON(fields))
+  if (notes.size > MOST_NOTES_OF_A_TAB) notes.delete(notes.keys().next().value!)
 }
 
-export function restoreEditorState(tabId: string): { json: unknown; fields: EditorStateFields } | null {
-  return states.has(tabId) ? { json: states.get(tabId), fields } : null
+export function restoreEditorState(tabId: string, path: string): { json: unknown; fields: EditorStateFields } | null {
+  const notes = states.get(tabId)
+  return notes?.has(path) ? { json: notes.get(path), fields } : null
+}
+
+/** After a file or folder has moved. Of a note that is protected by now, nothing is kept. */
+export function renameEditorStates(oldPath: string, newPath: string): void {
+  for (const [tabId, notes] of states) {
+    const moved = [...notes].map(([path, state]) => [pathAfterMove(path, oldPath, newPath), state] as const)
+    states.set(tabId, new Map(moved.filter(([path]) => !isLockedFilePath(path))))
+  }
 }
 
 export const clearEditorStates = (): void => states.clear()

@@ -52,6 +52,7 @@ export function EditableTitle(props: EditableTitleProps) {
   const [error, setError] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
   const isCommitting = useRef(false)
+  const refocusing = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   if (isNew && !isLoading && !wasNew) {
     setWasNew(true)
@@ -67,10 +68,10 @@ export function EditableTitle(props: EditableTitleProps) {
     field.current?.focus()
     field.current?.select()
     // The note's text takes the focus when it arrives. Where it hasn't, a first letter may stand in the field by now.
-    const timer = setTimeout(() => {
-      if (document.activeElement !== field.current && !isCommitting.current) field.current?.select()
+    refocusing.current = setTimeout(() => {
+      if (document.activeElement !== field.current) field.current?.select()
     }, 50)
-    return () => clearTimeout(timer)
+    return () => clearTimeout(refocusing.current)
   }, [isEditing])
 
   function write(toStart: boolean) {
@@ -103,6 +104,7 @@ export function EditableTitle(props: EditableTitleProps) {
     const next = written.trim()
     if (isCommitting.current) return
     isCommitting.current = true
+    clearTimeout(refocusing.current)
     try {
       // What is typed while the file gets its name belongs to the text already.
       if (document.activeElement === field.current) write(true)
@@ -111,9 +113,8 @@ export function EditableTitle(props: EditableTitleProps) {
       await editor?.untilRead()
       const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
       if (refusal === null) return stop(true)
+      // The name stays there to be mended; the user writes on in the text.
       setError(refusal)
-      field.current?.focus()
-      field.current?.select()
     } finally {
       isCommitting.current = false
     }

@@ -17,19 +17,17 @@ interface ShownState {
 
 interface KeptState extends Pick<ShownState, 'scrollTo'> {
   doc: string
-  path: string
 }
 
-/** Keeps undo history, folds and place of a tab's note until the tab shows it again. */
+/** Keeps undo history, folds and place of a note until its tab shows it again. */
 export function keepState(tabId: string, view: EditorView, path: string): void {
   const scrollTo = view.scrollDOM.scrollTop ? view.scrollSnapshot() : undefined
-  saveEditorState(tabId, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), path, scrollTo }) })
+  saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
 }
 
 export function createState(tabId: string, path: string, text: string, extensions: Extension): ShownState {
-  const kept = restoreEditorState(tabId)?.json as KeptState | undefined
-  // The history of another note would bring that one's text back.
-  if (kept && (kept.path === path || (text && kept.doc === text))) {
+  const kept = restoreEditorState(tabId, path)?.json as KeptState | undefined
+  if (kept) {
     try {
       const state = EditorState.fromJSON(kept, { extensions }, fields)
       const { scrollTo } = kept

@@ -80,10 +80,10 @@ function useMarkdownEditor(tabId: string, path: string) {
     return () => made.destroy()
   }, [])
   // Read again when its password is given or taken back.
-  useEffect(() => void editor?.show(tabId, path), [editor, tabId, path, isOpen])
+  useEffect(() => editor?.show(tabId, path), [editor, tabId, path, isOpen])
   const isListed = useNoteAt(path) !== undefined
   const showFound = useEffectEvent(() => {
-    if (editor?.shown.getState().state === 'unreadable') void editor.show(tabId, path)
+    if (editor?.shown.getState().state === 'unreadable') editor.show(tabId, path)
   })
   // What was moved away or deleted by another program may come back.
   useEffect(() => {

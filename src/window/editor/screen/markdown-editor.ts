@@ -2,6 +2,7 @@ import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, typ
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findTab, uiStore, vaultTree } from '#core/workspace/index.ts'
 import { BREAKPOINTS } from '#core/ui/index.ts'
@@ -14,7 +15,6 @@ import { joinNote, leaveNote } from '../session/sessions.ts'
 import { getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
 import { createState, keepState } from './editor-state-json.ts'
-import { HeldKeys } from './held-keys.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
 
@@ -33,6 +33,9 @@ const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine']
 
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
+/** For a moment: it keeps the focus, so that what is typed can be held. */
+const asHeld: Extension = [asLocked(true), EditorView.contentAttributes.of({ tabindex: '0' })]
+
 export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
   !isLockedFilePath(path) || roots.some((root) => isAtOrBelow(path, root))
 
@@ -49,7 +52,8 @@ export class MarkdownEditor {
   /** An answer that comes after the next request is not wanted any more. */
   #requests = 0
   #lock = new Compartment()
-  #heldKeys = new HeldKeys()
+  /** Ends the wait of what is typed while the file gets another name or place. */
+  #unlock = () => {}
   #extensions: Extension
   #vim: Extension | null = null
   #resting: ReturnType<typeof setTimeout> | undefined
@@ -79,8 +83,13 @@ export class MarkdownEditor {
   }
 
   destroy() {
+    // The note still has to get what was typed for it.
+    afterKeysIn(this.view.contentDOM, () => this.#end())
+  }
+
+  #end() {
     this.#requests++
-    this.#leave(null)
+    this.#leave()
     this.#stop.abort()
     if (getActiveEditorView() === this.view) setActiveEditor(null)
     this.view.destroy()
@@ -93,18 +102,26 @@ export class MarkdownEditor {
   }
 
   /** Shows the note of a tab; what was typed before is on its way to the disk by then. */
-  async show(tabId: string | null, path: string | null): Promise<void> {
-    const request = ++this.#requests
+  show(tabId: string | null, path: string | null): void {
     const mayRead = path !== null && isUnlocked(path)
-    if (mayRead && tabId === this.tabId && this.#session?.path === path) {
+    if (mayRead && tabId === this.tabId && this.#session?.path === path && !this.isReading) {
       // A renamed note stays as it is.
       return this.shown.setState({ path })
     }
-    this.#leave(tabId)
-    // They were meant for the note before.
-    this.#heldKeys.drop()
+    // The note before gets what was typed for it first.
+    const waits = afterKeysIn(this.view.contentDOM, () => {
+      // What is typed from now on counts once this one is there.
+      holdKeysIn(this.view.contentDOM, this.#open(tabId, path))
+    })
+    if (waits) this.shown.setState({ state: 'loading', path: null })
+  }
+
+  async #open(tabId: string | null, path: string | null): Promise<void> {
+    const request = ++this.#requests
+    this.#leave()
     this.tabId = tabId
-    if (tabId === null || !mayRead) return this.#showNothing(path === null ? 'none' : 'locked')
+    if (tabId === null || path === null || !isUnlocked(path))
+      return this.#showNothing(path === null ? 'none' : 'locked')
     const wasEmpty = this.shown.getState().state !== 'loaded'
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
@@ -113,7 +130,7 @@ export class MarkdownEditor {
       lock: (locked) => this.#hold(locked),
     }
     // What is typed before the next note is there counts once it is.
-    const hold = () => request === this.#requests && this.#setLocked(true, this.#held(true))
+    const hold = () => request === this.#requests && this.#setLocked(true, asHeld)
     const waits = setTimeout(hold, wasEmpty ? 0 : 100)
     const session = await joinNote(path, viewer)
     clearTimeout(waits)
@@ -136,8 +153,6 @@ export class MarkdownEditor {
     const isShort = restingTime(session.text.length) < 1000
     this.shown.setState({ state: 'loaded', path, isWritable: session.isWritable, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
-    if (!session.isWritable) this.#heldKeys.drop()
-    else if (!session.locked) this.#heldKeys.replay(this.view)
   }
 
   #scrollToTop() {
@@ -152,12 +167,13 @@ export class MarkdownEditor {
     this.shown.setState({ state, path: null, text: '' })
   }
 
-  #leave(nextTabId: string | null) {
+  #leave() {
     const [session, viewer] = [this.#session, this.#viewer]
     if (!session || !viewer) return
+    this.#unlock()
     clearTimeout(this.#resting)
     const { tabId } = this
-    const isOpen = tabId !== null && tabId !== nextTabId && findTab(appStore.getState(), tabId) !== undefined
+    const isOpen = tabId !== null && findTab(appStore.getState(), tabId) !== undefined
     if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path)
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
@@ -214,18 +230,13 @@ export class MarkdownEditor {
     if (hadFocus) this.view.focus()
   }
 
-  /** What is typed while something happens to the file counts later, unless nobody may type at all. */
-  #held = (isWritable = this.#session?.isWritable): Extension => [
-    asLocked(true),
-    isWritable ? this.#heldKeys.extension : [],
-  ]
-
   #hold(locked: boolean) {
+    this.#unlock()
     const isWritable = this.#session?.isWritable ?? true
+    if (locked && isWritable) holdKeysIn(this.view.contentDOM, new Promise<void>((resolve) => (this.#unlock = resolve)))
     this.shown.setState({ isWritable })
-    if (locked || !isWritable) return this.#setLocked(true, this.#held())
+    if (locked || !isWritable) return this.#setLocked(true, isWritable ? asHeld : undefined)
     this.#setLocked(false)
-    this.#heldKeys.replay(this.view)
   }
 
   /** Brings back an older version, as an edit of the user. */
@@ -254,14 +265,13 @@ export class MarkdownEditor {
     const { previewMode, rawMode } = uiStore.getState()
     if (getSetting('editor.vimMode') && !this.#vim) void this.#loadVim()
     return [
-      this.#heldKeys.when(() => this.isReading),
       noteExtensions({
         get: (key) => settingsStore.getState().getSetting(key),
         previewMode,
         rawMode,
         isNarrow: this.#narrow.matches,
         vim: this.#vim ?? [],
-        lock: this.#lock.of(this.#isLocked ? this.#held() : asLocked(false)),
+        lock: this.#lock.of(this.#isLocked && this.#session?.isWritable ? asHeld : asLocked(this.#isLocked)),
         getNotePath: () => this.path,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),
         resolveLink: (target) => resolveLink(target, this.path),

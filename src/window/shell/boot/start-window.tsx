@@ -67,5 +67,5 @@ export function startWindow(root: HTMLElement) {
   if (WINDOW_MODE === 'main') return draw()
   // A small window is shown while its field is still being loaded, and somebody types already.
   flushSync(draw)
-  void holdKeysFor()
+  holdKeysFor()
 }

@@ -37,7 +37,7 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     open: true,
     ...options,
   })
-  void holdKeysFor(making.then(untilNameIsAsked))
+  holdKeysFor(making.then(untilNameIsAsked))
   const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
   else if (made.path) await featureService('folder-templates')?.fill(made.path)

@@ -54,7 +54,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     shortcut: 'shortcuts.dailyNote',
     event: 'yorv:open-daily-note',
     menu: { label: 'Daily Note', icon: CalendarDays, action: 'daily_note' },
-    run: (from) => (from === 'shortcut' ? void holdKeysFor(writeDailyNote()) : openDailyNote()),
+    run: (from) => (from === 'shortcut' ? holdKeysFor(writeDailyNote()) : openDailyNote()),
   },
   {
     id: 'search-notes',

@@ -12,7 +12,7 @@ import {
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap, runScopeHandlers, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor, holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from '../tasks/embedded-tasks.ts'
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
 import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'
@@ -74,7 +74,9 @@ const waitForList = (sources: CompletionSource[]): Command => {
       if (view.plugin(listWatch) === watch)
         runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
     }
-    void holdKeysFor(new Promise<void>((resolve) => (watch.onListed = resolve)).then(choose))
+    const chosen = new Promise<void>((resolve) => (watch.onListed = resolve)).then(choose)
+    holdKeysFor(chosen)
+    holdKeysIn(view.contentDOM, chosen)
     return true
   }
 }

@@ -15,7 +15,7 @@ function type(view: EditorView, text: string) {
 function typeHeldKey(event: KeyboardEvent, view: EditorView): boolean {
   const sign = event.isTrusted ? null : signOf(event)
   if (sign === null) return false
-  type(view, sign)
+  if (!view.state.readOnly) type(view, sign)
   return true
 }
 
