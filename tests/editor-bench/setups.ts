@@ -6,6 +6,7 @@ import { EditorState, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { defaultSettings, type SettingsMap } from '#shared/settings/index.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { FileIndex, vaultFileOf } from '#core/note-files/file-index.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
@@ -65,6 +66,18 @@ export const wholeEditor = (settings: Partial<SettingsMap> = {}, notePath: strin
   }),
   EditorView.exceptionSink.of(reportError),
 ]
+
+/** With notes and tags that are offered while somebody writes. */
+export function writingEditor(): Extension {
+  appStore.setState({ tags: ['boat', 'boats', 'bio', 'biology'].map((name) => ({ name, count: 1, color: '' })) })
+  vaultTree.setState({
+    index: new FileIndex(
+      '/v',
+      ['/v/Plan.md', '/v/Plans.md'].map((path) => vaultFileOf({ path, isDirectory: false })),
+    ),
+  })
+  return wholeEditor()
+}
 
 declare global {
   interface Window {

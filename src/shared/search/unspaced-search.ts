@@ -1,5 +1,6 @@
 /** Nothing stands between the words of these, so that the word index holds whole sentences as one word. */
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}]/u
+export const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}]/u
 /** In Japanese, what holds a sentence together. */
 const PARTICLE = /^\p{Script=Hiragana}+$/u
 const MOST_WORDS = 8

@@ -1,7 +1,9 @@
-import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
+import type { CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
 import type { EditorView } from '@codemirror/view'
+import type { OfferedCompletion } from '../extensions/completion/offered-completion.ts'
 import { textBefore } from '../extensions/completion/text-before.ts'
 import { isPositionInCode } from '../extensions/setup/code-position.ts'
+import { linePrefix } from '../extensions/setup/line-prefix.ts'
 import { ACTION_COMMANDS } from './action-commands.ts'
 import { AI_COMMANDS } from './ai-commands.ts'
 import { FORMATTING_COMMANDS } from './formatting-commands.ts'
@@ -52,6 +54,12 @@ function typedKeyword({ trigger, title, keywords }: SlashCommand, query: string)
   return begins(trigger) ? undefined : [...keywords, ...title.split(' ')].find(begins)
 }
 
+/** Behind other words, a slash may begin a path: there Enter runs only what is typed to its end. */
+function followsWords(text: string): boolean {
+  const { indent, marker } = linePrefix(text)
+  return text.slice(indent.length + marker.length).trim() !== ''
+}
+
 async function run(command: SlashCommand, context: SlashCommandContext): Promise<void> {
   recordSlashCommandUse(command.id)
   try {
@@ -73,6 +81,7 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
     const from = pos - query.length - 1
     const { main } = state.selection
     const selectedText = state.sliceDoc(main.from, main.to)
+    const mayBePath = followsWords(textBefore(state, from))
     const request: SlashRequest = { from, pos, selectedText, notePath: getNotePath(), vaultPath: getVaultPath() }
     const found = slashCommandRegistry.search(query, request)
     const scores = slashCommandScores(found.map(({ id }) => id))
@@ -84,7 +93,7 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
       .filter((commands) => commands.length)
       .flatMap((commands, rank) => {
         const section = { name: SLASH_CATEGORY_TITLES[commands[0]!.category], rank }
-        return commands.map((command, place): Completion => {
+        return commands.map((command, place): OfferedCompletion => {
           const keyword = typedKeyword(command, query)
           return {
             label: `/${keyword ?? command.trigger}`,
@@ -94,6 +103,7 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
             section,
             // Otherwise those that fit equally well would stand by their labels.
             boost: keyword ? -99 : -place,
+            takenBy: mayBePath && command.trigger !== query.toLowerCase() ? 'Tab' : 'Enter',
             apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
               void run(command, {
                 view,

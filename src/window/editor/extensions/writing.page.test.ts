@@ -4,11 +4,13 @@ import { editorBench } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 
-/** Types into the editor with all its parts; other keys stand in ‹›. */
+/** Types into the editor with all its parts; other keys stand in ‹›, and "‹list›" waits until one is offered. */
 async function write(text: string, typed: string) {
-  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  const { page } = bench
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'writingEditor']])
   for (const [index, part] of typed.split(/[‹›]/).entries()) {
-    await (index % 2 ? bench.page.keyboard.press(part) : bench.page.keyboard.type(part))
+    if (part === 'list') await page.locator('.cm-tooltip-autocomplete').waitFor()
+    else await (index % 2 ? page.keyboard.press(part) : page.keyboard.type(part))
   }
 }
 
@@ -52,6 +54,114 @@ test('a formula shows its source in a note that opens while the editor has the f
 test('from right to left, code keeps its direction', async () => {
   await write('نص `f()` |', '')
   expect(await bench.page.locator('[dir="rtl"] [dir="ltr"]').innerText()).toBe('f()')
+})
+
+test.each([
+  // The list of tags, notes, commands or languages has not followed the last letters, or stands there unread.
+  ['Met #bio‹list› class today‹Enter›Next', 'Met #bio class today\nNext|'],
+  ['Met Ann #boat‹list›‹Enter›Next', 'Met Ann #boat\nNext|'],
+  ['- Met #boat‹list›‹Tab›', '\t- Met #boat|'],
+  ['See [[Plan‹list›]]‹Enter›Next', 'See [[Plan]]\nNext|'],
+  ['see /grid‹list›‹Enter›Next', 'see /grid\nNext|'],
+  ['the path /tab‹list›‹Enter›Next', 'the path /tab\nNext|'],
+  ['on /h1‹Enter›Title', '# on Title|'],
+  // Signs that close themselves.
+  ['```‹list›‹Enter›run()‹Enter›```‹Enter›Next', '```\nrun()\n```\nNext|'],
+  ['```math‹list›‹Enter›x', '```math\nx|\n```'],
+  ['```‹Enter›‹Tab›run()‹Enter›```‹Enter›Next', '```\n\trun()\n```\nNext|'],
+  ['This is __very important__. __init__.py', 'This is __very important__. __init__.py|'],
+  ['**so** and ***both***, `code` or ``co`de``', '**so** and ***both***, `code` or ``co`de``|'],
+  ['***‹Enter›a *‹Enter›5* and 2*3', '***\na *\n5* and 2*3|'],
+  ["In the '90s we moved.", "In the '90s we moved.|"],
+  ['- Sad :(‹Enter›a ("b‹Enter›(*) and (a *).', '- Sad :(\n- a ("b\n- (*) and (a *).|'],
+  ['*‹Enter›‹Control+z›‹Control+z›', '|'],
+  // Marks that a key sets.
+  ['is ‹Control+b›very ‹Control+b›good.', 'is **very** good.|'],
+  ['‹Control+b›b ‹Control+i›c‹Control+i› d‹Control+b› e', '**b *c* d** e|'],
+  ['‹Control+b›b ‹Control+i›c‹Control+b› e', '**b *c*** e|'],
+  ['‹Control+b›‹Control+i›‹Control+b›c‹Control+i› e', '*c* e|'],
+  ['a ‹Control+b›‹Control+b›b', 'a b|'],
+  ['‹Control+b›bold** c', '**bold** c|'],
+  ['‹Control+e›c ‹Control+e›‹Control+/›d‹Control+/› ‹Control+Shift+H›e‹Control+Shift+H›', '`c `%%d%% ==e==|'],
+  ['- ‹Control+b›Title‹Enter›‹Control+b›‹Enter›Text', '- **Title**\nText|'],
+  ['‹Control+b›word‹Control+b›‹ArrowLeft›‹Control+b›', 'word|'],
+  // A day that is filled in.
+  ['- [ ] a due:2027-01-31 b', '- [ ] a due:2027-01-31 b|'],
+  ['- [ ] a due:tomorrow', '- [ ] a due:tomorrow|'],
+])('%j writes %j', async (typed, text) => {
+  await write('|', typed)
+  await expect.poll(bench.text).toBe(text)
+})
+
+test('undoing takes back a sentence, or a few words of it', async () => {
+  await write('|', 'It rained. We stayed at home and read the old letters from the attic.')
+  const left = []
+  for (let text = ''; text !== '|'; left.push(text)) {
+    await bench.page.keyboard.press('Control+z')
+    text = await bench.text()
+  }
+  expect(left).toEqual([
+    'It rained. We stayed at home and read the old letters from the |',
+    'It rained. We stayed at home and |',
+    'It rained. |',
+    '|',
+  ])
+})
+
+test.each([
+  ['今天我们去公园散步|', 'Control+Backspace', '今天我们去公园|'],
+  ['**公园散步**|', 'Control+Backspace', '**公园**|'],
+  ['|今天 我们去', 'Control+Delete', '| 我们去'],
+  ['昨日は公園|', 'Control+ArrowLeft', '昨日は|公園'],
+  ['two words|', 'Control+Backspace', 'two |'],
+])('in %j, %s takes one word', async (before, key, after) => {
+  await write(before, `‹${key}›`)
+  expect(await bench.text()).toBe(after)
+})
+
+test('a double click selects one word where no blanks stand between words', async () => {
+  await write('今天我们去公园散步|', '')
+  const { x, y } = await bench.run((view) => {
+    const { left, top } = view.coordsAtPos(5)!
+    return { x: left + 8, y: top + 8 }
+  })
+  await bench.page.mouse.dblclick(x, y)
+  expect(await bench.text()).toBe('今天我们去<公园>散步')
+})
+
+test.each([
+  ['costs $5 and $6 for $x^2$\n\n|', 'costs $5 and $6 for'],
+  ['so $\\frac{1$ far\n\n|', '\\frac{1'],
+])('the formula in %j is drawn, or its source shown while it is unfinished', async (text, seen) => {
+  await write(text, '')
+  await bench.page.locator('.cm-math:is(:has(svg), .cm-math-failed)').waitFor()
+  expect(await shown()).toContain(seen)
+})
+
+const longTable = `| a | b |\n| - | - |\n${'| row | some words |\n'.repeat(300)}`
+
+test('a long table is read page by page, and the end of its note is reached at once', async () => {
+  const { keyboard } = bench.page
+  const rows = () => bench.run(() => Number((document.activeElement as HTMLElement).dataset.row))
+  await write(`|opening\n\n${longTable}\nending`, '‹PageDown›')
+  const first = await rows()
+  await keyboard.press('PageDown')
+  const second = await rows()
+  expect([first > 5, second > first + 5, second < 60]).toEqual([true, true, true])
+  await keyboard.press('PageUp')
+  await keyboard.press('PageUp')
+  expect(await bench.text()).toMatch(/^[^]{0,9}\|/)
+
+  await write(`|opening\n\n${longTable}\nending`, '‹Control+End›')
+  await bench.page.locator('[data-row="300"]').first().waitFor()
+  await expect
+    .poll(() =>
+      bench.run((view) => {
+        const { bottom } = view.scrollDOM.getBoundingClientRect()
+        return view.coordsAtPos(view.state.doc.length)!.bottom < bottom
+      }),
+    )
+    .toBe(true)
 })
 
 const table = '|\n\n| a | b |\n| - | - |\n| one | a brass foot |\n'

@@ -1,6 +1,6 @@
 import { Prec, StateEffect, StateField, type EditorState, type Extension } from '@codemirror/state'
 import { Decoration, EditorView, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view'
-import { isCompleting } from '../extensions/lists/index.ts'
+import { isCompleting } from '../extensions/completion/is-completing.ts'
 import { PlainWidget } from '../extensions/live-preview/index.ts'
 import './suggestions.css'
 

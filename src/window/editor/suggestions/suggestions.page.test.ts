@@ -1,3 +1,4 @@
+import type { EditorState } from '@codemirror/state'
 import { expect, test } from 'vitest'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { editorBench } from '#tests/editor-bench/index.ts'
@@ -54,6 +55,19 @@ test.each([
   expect(await accessibilityFaults(bench.page)).toEqual([])
   for (const key of keys) await bench.page.keyboard.press(key)
   expect(await bench.text()).toBe(text)
+})
+
+test('in a list Tab indents, whatever the last word is', async () => {
+  await open({})
+  await bench.page.keyboard.type('- wrold')
+  const isChecking = () =>
+    bench.run(async (view) => {
+      const { hasAutocorrectState } = await window.bench.load('suggestions/inline-autocorrect.ts')
+      return (hasAutocorrectState as (state: EditorState) => boolean)(view.state)
+    })
+  await expect.poll(isChecking).toBe(false)
+  await bench.page.keyboard.press('Tab')
+  expect(await bench.text()).toBe('\t- wrold|')
 })
 
 test('a word is corrected by itself after a space, and not again once that is undone', async () => {

@@ -1,7 +1,8 @@
-import type { Completion, CompletionContext, CompletionResult } from '@codemirror/autocomplete'
+import type { CompletionContext, CompletionResult } from '@codemirror/autocomplete'
 import { languages } from '@codemirror/language-data'
 import type { EditorView } from '@codemirror/view'
 import { trackEvent } from '#core/telemetry/index.ts'
+import type { OfferedCompletion } from './offered-completion.ts'
 import { textBefore } from './text-before.ts'
 
 const POPULAR_CODE_LANGUAGE_BOOSTS: Record<string, number> = {
@@ -38,7 +39,7 @@ function scoreLanguageAlias(alias: string, query: string): number {
   return alias.includes(query) ? 500 - alias.length : -1
 }
 
-function chooseLanguage(view: EditorView, { label }: Completion, from: number, to: number): void {
+function chooseLanguage(view: EditorView, { label }: OfferedCompletion, from: number, to: number): void {
   const { state } = view
   // The code begins on the next line, and an empty block has none yet: it would be typed into the closing fence.
   const insert = state.sliceDoc(to, to + 4) === '\n```' ? `${label}\n` : label
@@ -47,7 +48,7 @@ function chooseLanguage(view: EditorView, { label }: Completion, from: number, t
   trackEvent('code_fence_language_selected', { language: label })
 }
 
-function findLanguages(query: string): Completion[] {
+function findLanguages(query: string): OfferedCompletion[] {
   const found = codeLanguageCatalog.flatMap(({ name, lower, aliases }) => {
     let alias = PREFERRED_CODE_LANGUAGE_ALIASES[lower] ?? aliases[0]!
     let score = query ? -1 : 0
@@ -64,6 +65,8 @@ function findLanguages(query: string): Completion[] {
     label: alias,
     detail: name,
     type: 'code-language',
+    // A fence may name what is no language.
+    takenBy: 'Tab',
     boost: score,
     apply: chooseLanguage,
   }))

@@ -85,6 +85,17 @@ test('tags after "#", but not in code', async () => {
   }
 })
 
+test('names are found without their accents, and tags in all scripts', async () => {
+  await type('|', '[[elev', { notes: ['/v/Élève.md', '/v/Eleven.md'] })
+  expect(await shown()).toEqual(['Élève note', 'Eleven note', 'Create "elev" new'])
+  await type('|', '#größ', { tags: [['maß/größe', 2]] })
+  expect(await shown()).toEqual(['#maß/größe 2 notes'])
+  await type('|', '#maß/', { tags: [['maß/größe', 2]] })
+  expect(await shown()).toEqual(['#maß/größe 2 notes'])
+  await type('|', '#花', { tags: [['花园', 1]] })
+  expect(await shown()).toEqual(['#花园 1 notes'])
+})
+
 test('emoji by their names', async () => {
   await type('|', 'so (:tad')
   expect((await shown())[0]).toBe('🎉 :tada:')
@@ -141,7 +152,7 @@ test('an address is pasted in its plain form, and can become a link', async () =
   await paste('https://example.com/')
   await shown()
   await bench.page.keyboard.press('Enter')
-  expect([await bench.text(), await options()]).toEqual(['https://example.com/|', []])
+  expect([await bench.text(), await options()]).toEqual(['https://example.com/\n|', []])
 })
 
 const pay = {

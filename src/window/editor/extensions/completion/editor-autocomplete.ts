@@ -1,9 +1,11 @@
 import {
+  acceptCompletion,
   autocompletion,
   CompletionContext,
   completionKeymap,
   completionStatus,
   currentCompletions,
+  selectedCompletionIndex,
   setSelectedCompletion,
   startCompletion,
   type Completion,
@@ -17,6 +19,7 @@ import { embeddedTaskCompletionSource, TASK_EMBED, type TaskEmbedOptions } from 
 import { codeLanguageCompletionSource, OPENING_FENCE } from './code-languages.ts'
 import { EMOJI_WORD, emojiCompletionSource, emojiShortcodeReplacer } from './emoji.ts'
 import { tagCompletionSource, wikilinkCompletionSource, type CountedTag } from './link-sources.ts'
+import type { OfferedCompletion } from './offered-completion.ts'
 import { pendingUrlPasteField, smartUrlCompletionSource } from './smart-url-paste.ts'
 import { textBefore } from './text-before.ts'
 import './completion.css'
@@ -35,12 +38,14 @@ const autocompleteTriggers = ViewPlugin.define(() => ({
 }))
 
 const followList = EditorView.updateListener.of(({ view, state, startState }) => {
-  const options = currentCompletions(state)
+  const options: readonly OfferedCompletion[] = currentCompletions(state)
   if (!options.length || options === currentCompletions(startState)) return
   // A command that is typed to its end is the one that Enter runs, whatever stands above it.
   const typed = SLASH_COMMAND.exec(textBefore(state, state.selection.main.head))?.[1]!.toLowerCase()
-  const index = options.findIndex(({ label }) => label === typed)
-  if (index > 0) view.dispatch({ effects: setSelectedCompletion(index) })
+  const taken = options.filter(({ takenBy }) => takenBy === 'Enter')
+  const meant = taken.find(({ label }) => label === typed) ?? taken[0]
+  if (meant && selectedCompletionIndex(state) === null)
+    view.dispatch({ effects: setSelectedCompletion(options.indexOf(meant)) })
   // What scrolls has to be within reach of the keyboard. A click leaves the focus in the text.
   const list = view.dom.querySelector<HTMLElement>('.cm-tooltip-autocomplete > ul')
   if (!list) return
@@ -60,25 +65,32 @@ class ListWatch {
 }
 const listWatch = ViewPlugin.fromClass(ListWatch)
 
-/** Who types quickly presses Enter before the list is there, or before it has followed the last letter. */
-const waitForList = (sources: CompletionSource[]): Command => {
+/** Who types quickly presses a key before the list is there, or before it has followed the last letter. */
+const waitForList = (key: string, sources: (CompletionSource | undefined)[]): Command => {
   return (view) => {
     const { state } = view
     const watch = view.plugin(listWatch)
     if (!watch || completionStatus(state) !== 'pending' || state.readOnly) return false
     const context = new CompletionContext(state, state.selection.main.head, false, view)
     // Nothing will be offered: the line breaks at once.
-    if (sources.every((source) => source(context) === null)) return false
+    if (sources.every((source) => !source || source(context) === null)) return false
     const choose = () => {
       // Another note may stand here by now.
-      if (view.plugin(listWatch) === watch)
-        runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
+      if (view.plugin(listWatch) === watch) runScopeHandlers(view, new KeyboardEvent('keydown', { key }), 'editor')
     }
     const chosen = new Promise<void>((resolve) => (watch.onListed = resolve)).then(choose)
     holdKeysFor(chosen)
     holdKeysIn(view.contentDOM, chosen)
     return true
   }
+}
+
+/** Tab, which leaves the text as it is, may also take what Enter must not. */
+const takeFirst: Command = (view) => {
+  const options: readonly OfferedCompletion[] = currentCompletions(view.state)
+  if (selectedCompletionIndex(view.state) === null && options[0]?.takenBy)
+    view.dispatch({ effects: setSelectedCompletion(0) })
+  return acceptCompletion(view)
 }
 
 function optionClass({ label, type }: Completion): string {
@@ -107,9 +119,10 @@ export function editorAutocomplete(
   taskEmbedOptions?: TaskEmbedOptions,
 ): Extension[] {
   const noteSource = getNotes && wikilinkCompletionSource(getNotes)
+  const tagSource = getTags && tagCompletionSource(getTags)
   const sources = [
     noteSource,
-    getTags && tagCompletionSource(getTags),
+    tagSource,
     slashSource,
     taskEmbedOptions && embeddedTaskCompletionSource(taskEmbedOptions),
     emojiCompletionSource,
@@ -120,7 +133,11 @@ export function editorAutocomplete(
     listWatch,
     // A tag or a language may be typed to its end, and the line break be meant.
     Prec.highest(
-      keymap.of([{ key: 'Enter', run: waitForList([noteSource, slashSource].filter((one) => one !== undefined)) }]),
+      keymap.of([
+        { key: 'Enter', run: waitForList('Enter', [noteSource, slashSource]) },
+        { key: 'Tab', run: waitForList('Tab', [noteSource, slashSource, tagSource, codeLanguageCompletionSource]) },
+        { key: 'Tab', run: takeFirst },
+      ]),
     ),
     autocompleteTriggers,
     emojiShortcodeReplacer,
@@ -129,6 +146,7 @@ export function editorAutocomplete(
       autocompletion({
         override: sources.filter((source) => source !== undefined),
         interactionDelay: 0,
+        selectOnOpen: false,
         icons: false,
         defaultKeymap: false,
         optionClass,

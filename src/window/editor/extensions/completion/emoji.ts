@@ -32,6 +32,7 @@ export async function emojiCompletionSource(context: CompletionContext): Promise
     filter: false,
     options: results.map(({ emoji, label, shortcode, matchedTerm, entry }, place) => ({
       label,
+      takenBy: 'Enter' as const,
       displayLabel: `${emoji}  ${label}`,
       detail: matchedTerm === shortcode ? '' : `matches ${matchedTerm}`,
       boost: results.length - place,

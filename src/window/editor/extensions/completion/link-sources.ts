@@ -1,8 +1,9 @@
-import type { Completion, CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
+import type { CompletionContext, CompletionResult, CompletionSource } from '@codemirror/autocomplete'
 import type { NoteNames } from '#core/note-files/note-names.ts'
 import { isPositionInCode } from '../setup/code-position.ts'
 import { bestOf } from './best-of.ts'
 import { findNoteNames } from './note-name-list.ts'
+import type { OfferedCompletion } from './offered-completion.ts'
 import { textBefore } from './text-before.ts'
 
 const LONGEST_LIST = 15
@@ -16,8 +17,20 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
     if (typed === undefined || isPositionInCode(context, pos)) return null
     const closing = /^\]{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length
     const { names, isKnown } = findNoteNames(getNotes(), typed, LONGEST_LIST)
-    const options: Completion[] = names.map((name) => ({ label: name, detail: 'note', apply: `${name}]]` }))
-    if (typed && !isKnown) options.push({ label: `Create "${typed}"`, detail: 'new', boost: -100, apply: `${typed}]]` })
+    const options: OfferedCompletion[] = names.map((name) => ({
+      label: name,
+      detail: 'note',
+      apply: `${name}]]`,
+      takenBy: 'Enter',
+    }))
+    if (typed && !isKnown)
+      options.push({
+        label: `Create "${typed}"`,
+        detail: 'new',
+        boost: -100,
+        apply: `${typed}]]`,
+        takenBy: 'Enter',
+      })
     return options.length ? { from: pos - typed.length, to: pos + closing, options, filter: false } : null
   }
 }
@@ -33,7 +46,7 @@ const collator = new Intl.Collator()
 export function tagCompletionSource(getTags: () => readonly CountedTag[]): CompletionSource {
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
-    const typed = /(?:^|\s)#([A-Za-z0-9_-]*)$/.exec(textBefore(state, pos))?.[1]
+    const typed = /(?:^|\s)#([\p{L}\p{M}\p{N}_/-]*)$/u.exec(textBefore(state, pos))?.[1]
     if (typed === undefined || isPositionInCode(context, pos)) return null
     const query = typed.toLowerCase()
     const rank = ({ name }: CountedTag) => {
@@ -46,7 +59,14 @@ export function tagCompletionSource(getTags: () => readonly CountedTag[]): Compl
       LONGEST_LIST,
       (one, other) => rank(one) - rank(other) || other.count - one.count || collator.compare(one.name, other.name),
     )
-    const options = best.map(({ name, count }) => ({ label: `#${name}`, detail: `${count} notes`, apply: `#${name}` }))
+    // A whole tag, or one that others merely hold, is written as it was meant.
+    const isBegun = query !== '' && best[0]?.name.toLowerCase() !== query
+    const options = best.map(({ name, count }): OfferedCompletion => ({
+      label: `#${name}`,
+      detail: `${count} notes`,
+      apply: `#${name}`,
+      takenBy: isBegun && name.toLowerCase().startsWith(query) ? 'Enter' : undefined,
+    }))
     return options.length ? { from: pos - typed.length - 1, options, filter: false } : null
   }
 }

@@ -1,16 +1,35 @@
+import { withoutAccents } from '#core/lib/without-accents.ts'
 import { linkName, type NoteNames } from '#core/note-files/note-names.ts'
 import { bestOf } from './best-of.ts'
 
 // Several times quicker than a collator for plain letters.
 const compareNames = (one: string, other: string) => one.localeCompare(other)
 
+const ACCENTED = /[\u00c0-\u024f\u1e00-\u1eff]/
+
+/** By the list of all names, which stays the same until one is added: folding thousands would be felt at each key. */
+const plainNames = new WeakMap<readonly string[], readonly string[]>()
+
+function plainNamesOf(names: readonly string[]): readonly string[] {
+  let plain = plainNames.get(names)
+  if (!plain) {
+    plain = names.map((name) => (ACCENTED.test(name) ? withoutAccents(name) : name))
+    plainNames.set(names, plain)
+  }
+  return plain
+}
+
 /** The names that hold the text: the one that is equal, those that begin with it, then the others. */
 export function findNoteNames(known: NoteNames, text: string, limit: number): { names: string[]; isKnown: boolean } {
   const query = text.toLowerCase()
   const beginning: string[] = []
   const holding: string[] = []
-  for (const name of known.all()) {
-    const at = name.indexOf(query)
+  const names = known.all()
+  // Who writes an accent means it.
+  const searched = ACCENTED.test(query) ? names : plainNamesOf(names)
+  for (let index = 0; index < names.length; index++) {
+    const name = names[index]!
+    const at = searched[index]!.indexOf(query)
     if (at === 0) beginning.push(name)
     else if (at > 0 && beginning.length < limit) holding.push(name)
   }

@@ -1,5 +1,7 @@
 import { moveLineDown, moveLineUp } from '@codemirror/commands'
+import type { Extension } from '@codemirror/state'
 import { keymap, type KeyBinding } from '@codemirror/view'
+import { markPairsField } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
 import { toggleInlineMarker, type InlineMarker } from './toggle-inline-marker.ts'
@@ -8,7 +10,7 @@ const marker = (key: string, mark: InlineMarker): KeyBinding => ({ key, run: (vi
 const prefix = (key: string, text: string): KeyBinding => ({ key, run: (view) => toggleLinePrefix(view, text) })
 const heading = (level: number): KeyBinding => ({ key: `Mod-${level}`, run: (view) => setHeadingLevel(view, level) })
 
-export const formatKeymap = keymap.of([
+const formatKeys = keymap.of([
   marker('Mod-b', '**'),
   marker('Mod-i', '*'),
   marker('Mod-Shift-x', '~~'),
@@ -23,6 +25,8 @@ export const formatKeymap = keymap.of([
   prefix('Mod-Shift-8', '- '),
   prefix('Mod-Shift-9', '- [ ] '),
 ])
+
+export const formatKeymap: Extension = [markPairsField, formatKeys]
 
 /** Takes the editor's names of the keys, "" for the usual ones. */
 export const moveLineKeymap = (up: string, down: string) =>

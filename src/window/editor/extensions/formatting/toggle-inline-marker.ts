@@ -1,5 +1,6 @@
 import { EditorSelection, Text, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { isInMarkPair, leaveMarkPair, markPairsField, openMarkPair } from '../setup/mark-pairs.ts'
 
 export type InlineMarker = '**' | '*' | '_' | '~~' | '==' | '%%' | '`'
 
@@ -123,12 +124,24 @@ function sharedWords(state: EditorState): Stretch[] | null {
   return words.size < state.selection.ranges.length ? [...words.values()] : null
 }
 
-/** Puts marks around each selection or the word at each cursor, or takes them away. */
+/** Whether the words that the marks are for are still to be written. */
+function opensPair(state: EditorState, marker: InlineMarker): boolean {
+  const { main, ranges } = state.selection
+  if (ranges.length > 1 || !main.empty || wordAt(state, main.head) || !state.field(markPairsField, false)) return false
+  return isInMarkPair(state) || remark(state, main, marker).next === marker
+}
+
+/**
+ * Puts marks around each selection or the word at each cursor, or takes them away. Where there is no word yet, the next
+ * call ends what the first began.
+ */
 export function toggleInlineMarker(view: EditorView, marker: InlineMarker): boolean {
   const { state } = view
   if (state.readOnly) return false
+  if (leaveMarkPair(view, marker)) return true
   const words = sharedWords(state)
-  if (words) {
+  if (opensPair(state, marker)) openMarkPair(view, marker)
+  else if (words) {
     const size = marker.length
     const changes = state.changes(
       words.flatMap((word): ChangeSpec[] =>

@@ -1,4 +1,3 @@
-import { completionStatus } from '@codemirror/autocomplete'
 import { indentUnit } from '@codemirror/language'
 import { EditorSelection, type ChangeSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
@@ -7,9 +6,6 @@ import { isInCodeBlock } from '../setup/code-position.ts'
 import { levelLength, nextOrderedNumber, parseListMarker } from './list-marker.ts'
 
 type Direction = 1 | -1
-
-export const isCompleting = (view: EditorView): boolean =>
-  completionStatus(view.state) === 'active' || view.dom.querySelector('.cm-tooltip-autocomplete') !== null
 
 function dispatchIndent(view: EditorView, specs: ChangeSpec, userEvent: string) {
   const changes = view.state.changes(specs)
@@ -40,7 +36,7 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
   return true
 }
 
-export const indentListItem = (view: EditorView): boolean => !isCompleting(view) && shiftListItems(view, 1)
+export const indentListItem = (view: EditorView): boolean => shiftListItems(view, 1)
 export const outdentListItem = (view: EditorView): boolean => shiftListItems(view, -1)
 
 /** For lines of every kind; the text in a quote moves, not the quote. */

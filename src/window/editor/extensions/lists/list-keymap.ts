@@ -1,6 +1,6 @@
-import { acceptCompletion } from '@codemirror/autocomplete'
 import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type Command, type KeyBinding } from '@codemirror/view'
+import { dropPendingPairs } from '../setup/pending-pairs.ts'
 import { cycleTaskCheckbox } from './cycle-task-checkbox.ts'
 import {
   continueListOnEnter,
@@ -10,26 +10,31 @@ import {
   newlineUnderList,
   softBreakInListItem,
 } from './enter-commands.ts'
-import { indentListItem, isCompleting, outdentListItem, shiftLineIndent, smartHome } from './indent-commands.ts'
+import { indentListItem, outdentListItem, shiftLineIndent, smartHome } from './indent-commands.ts'
 
 const firstOf =
   (...commands: Command[]): Command =>
   (view) =>
     commands.some((command) => command(view))
 
-/** With the popup open, the key chooses from it and does nothing else. */
-const completion: Command = (view) => acceptCompletion(view) || isCompleting(view)
 const indentLine: Command = (view) => shiftLineIndent(view, 1)
 const outdentLine: Command = (view) => shiftLineIndent(view, -1)
 
 export function listKeymap({ smartIndentList = true } = {}): Extension {
-  const smartEnter = firstOf(completion, exitEmptyQuoteLine, continueListOnEnter, exitEmptyItemLine, newlineUnderList)
+  const smartEnter = firstOf(
+    dropPendingPairs,
+    exitEmptyQuoteLine,
+    continueListOnEnter,
+    exitEmptyItemLine,
+    newlineUnderList,
+  )
+  const keepIndent = firstOf(dropPendingPairs, newlineKeepingIndent)
   const enter: KeyBinding = smartIndentList
-    ? { key: 'Enter', run: smartEnter, shift: softBreakInListItem }
-    : { key: 'Enter', run: firstOf(completion, newlineKeepingIndent), shift: newlineKeepingIndent }
+    ? { key: 'Enter', run: smartEnter, shift: firstOf(dropPendingPairs, softBreakInListItem) }
+    : { key: 'Enter', run: keepIndent, shift: keepIndent }
   const tab: KeyBinding = smartIndentList
-    ? { key: 'Tab', run: firstOf(completion, indentListItem, indentLine), shift: firstOf(outdentListItem, outdentLine) }
-    : { key: 'Tab', run: firstOf(completion, indentLine), shift: outdentLine }
+    ? { key: 'Tab', run: firstOf(indentListItem, indentLine), shift: firstOf(outdentListItem, outdentLine) }
+    : { key: 'Tab', run: indentLine, shift: outdentLine }
   const home: KeyBinding = { key: 'Home', run: (view) => smartHome(view), shift: (view) => smartHome(view, true) }
   const cycle = ['Ctrl-Shift-Space', 'Mod-Shift-Space', 'Ctrl-Space'].map((key) => ({ key, run: cycleTaskCheckbox }))
   return [Prec.highest(keymap.of([enter])), Prec.high(keymap.of([tab, home, ...cycle]))]

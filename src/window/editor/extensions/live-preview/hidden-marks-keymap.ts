@@ -1,5 +1,6 @@
 import { EditorSelection, findClusterBreak, Prec, type Extension } from '@codemirror/state'
 import { EditorView, keymap, type Command } from '@codemirror/view'
+import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
 
 const lastWord = /(?:[\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_\s]+)?\s*$/u
@@ -36,7 +37,9 @@ function seenBefore(view: EditorView, head: number, byWord: boolean) {
   const ends = [opening, closing, drawn].flatMap((marks) => [...marks.keys()])
   const floor = Math.max(line.from, ...ends.filter((end) => end <= to))
   const text = line.text.slice(floor - line.from, to - line.from)
-  const length = byWord ? lastWord.exec(text)![0].length : text.length - findClusterBreak(text, text.length, false)
+  const word = byWord ? unspacedWordAt(view.state, to, -1) : null
+  const wordLength = word ? to - word.from : lastWord.exec(text)![0].length
+  const length = byWord ? wordLength : text.length - findClusterBreak(text, text.length, false)
   let from = drawn.get(to) ?? to - length
   // Marks around nothing would stay behind unseen.
   while (passed.length && opening.has(from)) {

@@ -1,34 +1,8 @@
-import {
-  EditorSelection,
-  Prec,
-  StateEffect,
-  StateField,
-  type ChangeSpec,
-  type EditorState,
-  type Extension,
-} from '@codemirror/state'
+import { EditorSelection, Prec, type ChangeSpec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { isPositionInCode } from './code-position.ts'
-
-interface PendingPair {
-  position: number
-  marker: string
-}
-
-const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
-
-/** Closing markers that were written unasked: typing them again only moves on. */
-export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
-  create: () => [],
-  update(pairs, transaction) {
-    for (const effect of transaction.effects) if (effect.is(setPendingPairs)) return effect.value
-    if (!pairs.length || !transaction.docChanged) return pairs
-    const { changes, newDoc } = transaction
-    return pairs
-      .map(({ position, marker }) => ({ position: changes.mapPos(position, 1), marker }))
-      .filter(({ position, marker }) => newDoc.sliceString(position, position + 1) === marker)
-  },
-})
+import { isInMarkPair } from './mark-pairs.ts'
+import { pendingAutoPairField, pendingPairsExtension, setPendingPairs, type PendingPair } from './pending-pairs.ts'
 
 const isWordSign = (text: string) => /[\p{L}\p{N}]$/u.test(text)
 
@@ -54,7 +28,8 @@ function isAlone(state: EditorState, position: number, marker: string): boolean 
   const before = state.sliceDoc(Math.max(0, position - 2), position)
   const after = state.sliceDoc(position, position + 2)
   if (after.startsWith(marker) || before.endsWith('\\') || /^[\p{L}\p{N}]/u.test(after)) return true
-  return marker === '_' && isWordSign(before)
+  // Behind a word or another mark it is far more often the end of something, a footnote's star or a sum.
+  return isWordSign(before) || before.endsWith(marker)
 }
 
 const pairMarkers = EditorView.inputHandler.of((view, from, to, marker) => {
@@ -108,7 +83,8 @@ const dropPairBeforeBlank = EditorView.inputHandler.of((view, from, to, text) =>
   const { state } = view
   if (text !== ' ' || from !== to || view.compositionStarted || state.selection.ranges.length > 1) return false
   const pair = state.field(pendingAutoPairField).find(({ position }) => position === from)
-  if (!pair || pair.marker === '`' || state.sliceDoc(from - 1, from) !== pair.marker) return false
+  if (!pair || pair.marker === '`' || isInMarkPair(state) || state.sliceDoc(from - 1, from) !== pair.marker)
+    return false
   view.dispatch({
     changes: { from, to: from + 1, insert: text },
     selection: { anchor: from + 1 },
@@ -136,7 +112,7 @@ export const markdownAutoPairExtension = (enabled = true): Extension => [
   wrapSelection,
   enabled
     ? [
-        pendingAutoPairField,
+        pendingPairsExtension,
         pairMarkers,
         dropPairBeforeBlank,
         Prec.high(keymap.of([{ key: 'Backspace', run: deleteEmptyPair }])),

@@ -1,5 +1,5 @@
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
+import { defaultKeymap, historyKeymap, indentWithTab } from '@codemirror/commands'
 import {
   bracketMatching,
   defaultHighlightStyle,
@@ -26,8 +26,11 @@ import {
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
+import { pendingPairsExtension } from './pending-pairs.ts'
 import { selectionWithinText } from './selection-width.ts'
 import { typesByItself } from './type-key.ts'
+import { undoSteps } from './undo-steps.ts'
+import { unspacedWords } from './unspaced-words.ts'
 
 export interface BaseEditorOptions {
   autoPairBrackets: boolean
@@ -61,11 +64,16 @@ const startsRectangle = ({ altKey, shiftKey, button }: MouseEvent) =>
  */
 const cursorKeptOnFocus = EditorView.domEventObservers({ focus: (_event, view) => view.focus() })
 
+/** An apostrophe stands alone: "the '90s". Languages of code blocks have their own pairs. */
+const pairsInProse = Prec.lowest(
+  EditorState.languageData.of(() => [{ closeBrackets: { brackets: ['(', '[', '{', '"'] } }]),
+)
+
 /** What every text editor has, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
   highlightSpecialChars(),
-  history(),
+  undoSteps,
   // The style sheet lets the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
   selectionWithinText,
@@ -83,10 +91,11 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   indentOnInput(),
   syntaxHighlighting(defaultHighlightStyle, { fallback: true }),
   bracketMatching(),
-  options.autoPairBrackets ? closeBrackets() : [],
+  options.autoPairBrackets ? [pendingPairsExtension, pairsInProse, closeBrackets()] : [],
   rectangularSelection({ eventFilter: startsRectangle }),
   crosshairCursor(),
   highlightActiveLine(),
+  unspacedWords,
   keymap.of([
     ...closeBracketsKeymap,
     ...withoutTakenKeys(defaultKeymap),

@@ -1,4 +1,4 @@
-export { markdownAutoPairExtension, pendingAutoPairField } from './auto-pair.ts'
+export { markdownAutoPairExtension } from './auto-pair.ts'
 export { baseEditorSetup, indentUnitFor, type BaseEditorOptions } from './base-setup.ts'
 export { isCursorInCode, isInCodeBlock, isPositionInCode, isWithin } from './code-position.ts'
 export { computeIndentGuides, indentGuides, type IndentGuide } from './indent-guides.ts'

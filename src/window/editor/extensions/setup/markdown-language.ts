@@ -9,12 +9,14 @@ import { languages } from '@codemirror/language-data'
 import { Prec } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
+import { dropPendingPairs } from './pending-pairs.ts'
 
 const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'markdown')
 
 /** As they come, except that an empty item ends a list in a quote as it ends any other. */
 const markdownKeys = Prec.high(
   keymap.of([
+    { key: 'Enter', run: dropPendingPairs, shift: dropPendingPairs },
     { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
     { key: 'Backspace', run: deleteMarkupBackward },
   ]),

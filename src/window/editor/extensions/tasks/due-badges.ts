@@ -1,9 +1,10 @@
-import { RangeSet, type Range } from '@codemirror/state'
+import { RangeSet, type Extension, type Range } from '@codemirror/state'
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
-import { addDaysToDate, todayDateString } from '#shared/paths/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
 import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold } from '../live-preview/index.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
 import { canEditTasks } from './edit-task-line.ts'
+import { filledDueDate } from './filled-due-date.ts'
 import { openDatePicker } from './open-date-picker.ts'
 import './tasks.css'
 
@@ -164,42 +165,8 @@ export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
   return RangeSet.of(ranges)
 }
 
-const BEFORE_DUE_DATE = /^\s*- \[[ /xX>]\].*\bdue:$/
-
-/** Whoever has typed "due:" gets a date to change. */
-export function autoFillDueDate(update: ViewUpdate): void {
-  if (!update.transactions.some((transaction) => transaction.isUserEvent('input'))) return
-  const { view, state } = update
-  const { head } = state.selection.main
-  let typedColon = false
-  update.changes.iterChanges((_fromA, _toA, _fromB, toB, inserted) => {
-    typedColon ||= toB >= 4 && inserted.length > 0 && inserted.sliceString(inserted.length - 1) === ':'
-  })
-  if (!typedColon) return
-  const line = state.doc.lineAt(head)
-  const before = line.text.slice(0, head - line.from)
-  if (!BEFORE_DUE_DATE.test(before) || /^\S/.test(line.text.slice(before.length))) return
-
-  queueMicrotask(() => {
-    if (view.state !== state) return
-    const insert = addDaysToDate(todayDateString(), 1)
-    view.dispatch({ changes: { from: head, insert }, selection: { anchor: head + insert.length } })
-    requestAnimationFrame(() => openPickerAt(view, head - 'due:'.length))
-  })
-}
-
-function openPickerAt(view: EditorView, position: number): void {
-  try {
-    const inputs = [...view.dom.querySelectorAll<HTMLInputElement>('.cm-task-due-input')]
-    const input = inputs.findLast((one) => Math.abs(view.posAtDOM(one.parentElement!) - position) <= 1)
-    if (input) openBadgePicker(input)
-  } catch (error) {
-    console.warn('[taskMarkerHide] failed to open due-date picker', error)
-  }
-}
-
 /** Dates, priorities and ids that are written as plain words: badges, or nothing, until the cursor comes to their line. */
-export const dueBadgeExtension = ViewPlugin.fromClass(
+const dueBadges = ViewPlugin.fromClass(
   class {
     decorations: DecorationSet
 
@@ -213,8 +180,9 @@ export const dueBadgeExtension = ViewPlugin.fromClass(
       else if (docChanged || viewportChanged || selectionSet || focusChanged || releasesLivePreviewHold(transactions)) {
         this.decorations = buildTaskMarkerDecorations(update.view)
       }
-      autoFillDueDate(update)
     }
   },
   { decorations: (plugin) => plugin.decorations },
 )
+
+export const dueBadgeExtension: Extension = [dueBadges, filledDueDate]

@@ -138,6 +138,7 @@ export function embeddedTaskCompletionSource(options: TaskEmbedOptions): Complet
         detail: task.priority ? ` ${task.priority}` : '',
         boost: BOOSTS[task.priority ?? ''] ?? 0,
         section: sections.get(note)!,
+        takenBy: 'Enter' as const,
         apply: (view: EditorView, _completion: unknown, from: number, to: number) =>
           moveTaskHere(view, task, from, to, options),
       })),

@@ -1,0 +1,92 @@
+import { Prec, StateEffect, StateField, Transaction, type EditorState, type Extension } from '@codemirror/state'
+import { EditorView, type Command } from '@codemirror/view'
+import { isInCodeBlock } from './code-position.ts'
+import { leaveMarkPairs } from './mark-pairs.ts'
+
+export interface PendingPair {
+  position: number
+  marker: string
+}
+
+export const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
+
+const BRACKETS = /^(?:\(\)|\[\]|\{\}|"")$/
+const MARKS = /^([*_~=%`]+)\1$/
+
+/** Brackets and quotes that closed themselves as they were typed, and marks that a key has set around the cursor. */
+function closedByItself(transaction: Transaction): PendingPair[] {
+  const pairs = transaction.isUserEvent('input.type') ? BRACKETS : MARKS
+  if (pairs === MARKS && !transaction.isUserEvent('input.format')) return []
+  const added: PendingPair[] = []
+  transaction.changes.iterChanges((_fromA, _toA, from, to, inserted) => {
+    const middle = (from + to) / 2
+    if (inserted.length > 4 || !pairs.test(inserted.toString())) return
+    if (!transaction.newSelection.ranges.some(({ empty, head }) => empty && head === middle)) return
+    for (let position = middle; position < to; position++)
+      added.push({ position, marker: inserted.sliceString(position - from, position - from + 1) })
+  })
+  return added
+}
+
+/**
+ * Closing signs that nobody typed: typing them again only moves on. They are the user's own once the cursor has gone past
+ * them or to another line.
+ */
+export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
+  create: () => [],
+  update(signs, transaction) {
+    for (const effect of transaction.effects) if (effect.is(setPendingPairs)) return effect.value
+    const { changes, docChanged, newDoc, newSelection, selection } = transaction
+    if (!docChanged && !selection) return signs
+    const kept = signs
+      .map(({ position, marker }) => ({ position: changes.mapPos(position, 1), marker }))
+      .filter(({ position, marker }) => {
+        if (newDoc.sliceString(position, position + 1) !== marker) return false
+        const { from } = newDoc.lineAt(position)
+        return newSelection.ranges.some(({ head }) => head >= from && head <= position)
+      })
+    return [...kept, ...closedByItself(transaction)]
+  },
+})
+
+/** How far the signs reach that were added right behind a position. */
+function endOfPending(state: EditorState, position: number): number {
+  const signs = state.field(pendingAutoPairField, false) ?? []
+  let end = position
+  while (signs.some((sign) => sign.position === end)) end++
+  return end
+}
+
+/**
+ * For the keys that break a line, before they do: a sign that nobody typed must not move on with the text. In code it
+ * stays, since a block is written between its brackets.
+ */
+export const dropPendingPairs: Command = (view) => {
+  if (view.state.readOnly) return false
+  leaveMarkPairs(view)
+  const { state } = view
+  const changes = state.selection.ranges
+    .filter(({ empty, head }) => empty && !isInCodeBlock(view, head))
+    .map(({ head }) => ({ from: head, to: endOfPending(state, head) }))
+    .filter(({ from, to }) => from < to)
+  // Undoing must not bring them back.
+  if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
+  return false
+}
+
+/** Typing a pending sign moves on, and ends those before it as well: "(*)" keeps its single star. */
+const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view
+  if (from !== to || text.length !== 1 || state.selection.ranges.length > 1 || view.compositionStarted) return false
+  const place = state.sliceDoc(from, endOfPending(state, from)).indexOf(text)
+  if (place < 0) return false
+  view.dispatch({
+    changes: { from, to: from + place },
+    selection: { anchor: from + 1 },
+    scrollIntoView: true,
+    userEvent: 'input.type',
+  })
+  return true
+})
+
+export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high(typeOver)]

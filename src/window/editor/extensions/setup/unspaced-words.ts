@@ -1,0 +1,100 @@
+import { EditorSelection, type EditorState, type Extension } from '@codemirror/state'
+import { EditorView, keymap, type Command } from '@codemirror/view'
+import { UNSPACED } from '#shared/search/unspaced-search.ts'
+
+interface Word {
+  from: number
+  to: number
+}
+
+/** A paragraph may be as long as a book, and a word is short. */
+const REACH = 100
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+/** The word before (-1) or after (1) a position in Chinese, Japanese, Thai and the like; null in other text. */
+export function unspacedWordAt(state: EditorState, position: number, side: number): Word | null {
+  const line = state.doc.lineAt(position)
+  const start = Math.max(line.from, position - REACH)
+  const text = state.sliceDoc(start, Math.min(line.to, position + REACH))
+  const found = segmenter.segment(text).containing(position - start - (side < 0 ? 1 : 0))
+  if (!found?.isWordLike || !UNSPACED.test(found.segment)) return null
+  return { from: start + found.index, to: start + found.index + found.segment.length }
+}
+
+/** Where the next such word begins or ends, beyond the blanks at the cursor. */
+function nextWordEdge(state: EditorState, forward: boolean): number | null {
+  const { head } = state.selection.main
+  const line = state.doc.lineAt(head)
+  const blanks = forward
+    ? /^\s*/.exec(state.sliceDoc(head, Math.min(line.to, head + REACH)))![0].length
+    : -/\s*$/.exec(state.sliceDoc(Math.max(line.from, head - REACH), head))![0].length
+  const word = unspacedWordAt(state, head + blanks, forward ? 1 : -1)
+  return word && (forward ? word.to : word.from)
+}
+
+const deleteWord =
+  (forward: boolean): Command =>
+  (view) => {
+    const { readOnly, selection } = view.state
+    const { main, ranges } = selection
+    const edge = readOnly || ranges.length > 1 || !main.empty ? null : nextWordEdge(view.state, forward)
+    if (edge === null) return false
+    view.dispatch({
+      changes: { from: Math.min(edge, main.head), to: Math.max(edge, main.head) },
+      scrollIntoView: true,
+      userEvent: forward ? 'delete.forward' : 'delete.backward',
+    })
+    return true
+  }
+
+const moveByWord =
+  (forward: boolean, extend: boolean): Command =>
+  (view) => {
+    const { main, ranges } = view.state.selection
+    const edge = ranges.length > 1 ? null : nextWordEdge(view.state, forward)
+    if (edge === null) return false
+    view.dispatch({
+      selection: extend ? EditorSelection.range(main.anchor, edge) : EditorSelection.cursor(edge),
+      scrollIntoView: true,
+      userEvent: 'select',
+    })
+    return true
+  }
+
+/** Two clicks select the word; dragging on takes whole words along. */
+const selectWord = EditorView.mouseSelectionStyle.of((view, press) => {
+  const wordUnder = ({ clientX: x, clientY: y }: MouseEvent): Word => {
+    const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false)
+    return unspacedWordAt(view.state, pos, assoc) ?? view.state.wordAt(pos) ?? { from: pos, to: pos }
+  }
+  if (press.button !== 0 || press.detail !== 2) return null
+  const { pos, assoc } = view.posAndSideAtCoords({ x: press.clientX, y: press.clientY }, false)
+  if (!unspacedWordAt(view.state, pos, assoc)) return null
+  let start = wordUnder(press)
+  let before = view.state.selection
+  return {
+    update({ docChanged, changes }) {
+      if (!docChanged) return
+      start = { from: changes.mapPos(start.from), to: changes.mapPos(start.to) }
+      before = before.map(changes)
+    },
+    get(event, extend, multiple) {
+      const word = wordUnder(event)
+      if (extend) return before.replaceRange(before.main.extend(word.from, word.to))
+      const [from, to] = [Math.min(start.from, word.from), Math.max(start.to, word.to)]
+      const range = word.from < start.from ? EditorSelection.range(to, from) : EditorSelection.range(from, to)
+      return multiple ? before.addRange(range) : EditorSelection.create([range])
+    },
+  }
+})
+
+/** Stock commands take a whole clause for one word where no blanks stand between words. */
+export const unspacedWords: Extension = [
+  selectWord,
+  keymap.of([
+    { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteWord(false) },
+    { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteWord(true) },
+    { key: 'Mod-ArrowLeft', mac: 'Alt-ArrowLeft', run: moveByWord(false, false), shift: moveByWord(false, true) },
+    { key: 'Mod-ArrowRight', mac: 'Alt-ArrowRight', run: moveByWord(true, false), shift: moveByWord(true, true) },
+  ]),
+]
