@@ -103,7 +103,9 @@ function inlineMathEnd(text: string, open: number): { found: boolean; at: number
   while (at < text.length && text[at] !== '$' && text[at] !== '\n')
     at += text[at] === '\\' && text[at + 1] !== '\n' ? 2 : 1
   if (text[at] !== '$') return { found: false, at }
-  return /\d/.test(text[at + 1] ?? '') ? { found: false, at: open + 1 } : { found: true, at }
+  // A price has no formula behind it, and its sign closes none: "$5 and $6".
+  const isClosing = !/\s/.test(text[at - 1]!) && !/\d/.test(text[at + 1] ?? '')
+  return isClosing ? { found: true, at } : { found: false, at: open + 1 }
 }
 
 /** A definition's lines after its first are indented, or blank before an indented one. */

@@ -55,6 +55,14 @@ export async function showMath(element: Element, expression: MathExpression, vie
     return
   }
   const drawn = await typesetMath(expression)
+  const failure = drawn.querySelector(`[${failedMark}]`)?.getAttribute(failedMark)
+  if (failure) {
+    // Half a formula is read best as it was written.
+    element.textContent = expression.source.trim()
+    element.classList.add('cm-math-failed')
+    element.setAttribute('title', failure)
+    return
+  }
   element.replaceChildren(drawn.cloneNode(true))
   if (element.isConnected) view.requestMeasure()
 }

@@ -1,7 +1,7 @@
 import { Prec, type EditorState } from '@codemirror/state'
 import { keymap, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
-import { walkIntoCell } from './cell-editing.ts'
+import { pageIntoTable, walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
 import { foundInCell } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
@@ -52,6 +52,16 @@ const walkInto =
     return walkIntoCell(view, table.from, down ? 0 : Infinity, 0)
   }
 
+/** A table longer than a page is read page by page, like text. */
+const pageInto =
+  (down: boolean): Command =>
+  (view) => {
+    const { readOnly, selection } = view.state
+    if (readOnly || selection.ranges.length > 1 || !selection.main.empty) return false
+    const cursor = view.coordsAtPos(selection.main.head)
+    return cursor !== null && pageIntoTable(view, cursor.top, down)
+  }
+
 /** Deleting stops at a table and goes on in its nearest cell: it would take unseen pipes, or make a row of a paragraph. */
 const deleteInto =
   (forward: boolean): Command =>
@@ -77,6 +87,8 @@ const walkKeys = Prec.high(
   keymap.of([
     { key: 'ArrowDown', run: walkInto(true) },
     { key: 'ArrowUp', run: walkInto(false) },
+    { key: 'PageDown', run: pageInto(true) },
+    { key: 'PageUp', run: pageInto(false) },
     { key: 'Backspace', run: deleteInto(false) },
     { key: 'Delete', run: deleteInto(true) },
   ]),

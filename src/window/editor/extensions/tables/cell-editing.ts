@@ -32,6 +32,27 @@ export function walkIntoCell(view: EditorView, start: number, row: number, colum
   return cell !== null
 }
 
+/** How far a page key goes; a line of the page before stays in sight. */
+const pageOf = ({ scrollDOM, defaultLineHeight }: EditorView, down: boolean) =>
+  (down ? 1 : -1) * Math.max(defaultLineHeight, Math.min(scrollDOM.clientHeight, innerHeight) - 2 * defaultLineHeight)
+
+/** Scrolls by a page and puts the cursor into the row that is then where it was; false if no long table is there. */
+export function pageIntoTable(view: EditorView, top: number, down: boolean, column = 0): boolean {
+  const page = pageOf(view, down)
+  const container = [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')].find((one) => {
+    const table = one.getBoundingClientRect()
+    return table.height > Math.abs(page) && table.top <= top + page && top + page < table.bottom
+  })
+  if (!container) return false
+  view.scrollDOM.scrollTop += page
+  const { scrollTop } = view.scrollDOM
+  const isThere = walkIntoCell(view, tableStart(view, container), gridOf(container).rowAt(top), column)
+  // The browser puts a cell in the middle of the page when it takes the focus.
+  view.scrollDOM.scrollTop = scrollTop
+  document.activeElement?.scrollIntoView({ block: 'nearest' })
+  return isThere
+}
+
 /** Whether there is no further line of the cell's text in this direction. */
 function isAtLastLine(cell: HTMLElement, down: boolean): boolean {
   const text = document.createRange()
@@ -148,10 +169,26 @@ class CellEditor {
     const start = this.#start
     const { row, column } = placeOf(cell)
     this.leave(cell)
-    const table = findTableAt(view.state.doc, start)
-    if (!table) return false
+    if (!findTableAt(view.state.doc, start)) return false
     const next = down ? row + 1 : row - 1
     if (next >= 0 && next < gridOf(this.#container).rowCount) return walkIntoCell(view, start, next, column)
+    return this.#walkOut(start, down)
+  }
+
+  /** By a page of the table, or beyond its last one into the text. */
+  #walkPage(cell: HTMLElement, down: boolean) {
+    const { column } = placeOf(cell)
+    const { top } = cell.getBoundingClientRect()
+    const start = this.#start
+    this.leave(cell)
+    if (pageIntoTable(this.#view, top, down, column)) return
+    this.#walkOut(start, down)
+  }
+
+  #walkOut(start: number, down: boolean): boolean {
+    const view = this.#view
+    const table = findTableAt(view.state.doc, start)
+    if (!table) return false
     const anchor = down ? Math.min(table.to + 1, view.state.doc.length) : Math.max(table.from - 1, 0)
     view.focus()
     view.dispatch({ selection: { anchor }, scrollIntoView: true })
@@ -201,6 +238,10 @@ class CellEditor {
       case 'ArrowUp':
       case 'ArrowDown':
         return !event.shiftKey && !event.altKey && this.#walk(cell, event.key === 'ArrowDown')
+      case 'PageUp':
+      case 'PageDown':
+        this.#walkPage(cell, event.key === 'PageDown')
+        return true
       case 'Enter':
         if (event.shiftKey) this.#insert(cell, '<br>')
         else this.#moveTo(cell, row + 1, column)

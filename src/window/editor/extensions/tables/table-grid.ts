@@ -1,4 +1,4 @@
-import type { EditorView } from '@codemirror/view'
+import { EditorView } from '@codemirror/view'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { detectLineDirection } from '../setup/line-direction.ts'
 import { setCellText } from './cell-text.ts'
@@ -59,6 +59,14 @@ function setSide(cell: HTMLElement, side: Side) {
   else delete cell.dataset.align
 }
 
+/** The browser lays out a part only near the page. Elsewhere it must not be of another height, or the text would jump. */
+function keepHeight(part: HTMLElement) {
+  // Without "auto" the browser forgets the height that it has seen before.
+  Object.assign(part.style, { contentVisibility: 'visible', containIntrinsicSize: 'none' })
+  part.style.containIntrinsicSize = `auto ${part.getBoundingClientRect().height}px`
+  part.style.contentVisibility = ''
+}
+
 /** The rows and cells of one table in the page. */
 export class DrawnGrid {
   readonly table: HTMLTableElement
@@ -115,7 +123,10 @@ export class DrawnGrid {
       const part = { element: document.createElement('tbody'), size: Math.min(size, count - start), isDrawn: false }
       this.#parts.push(part)
       if (start === 0) this.#draw(part)
-      else part.element.style.minHeight = `${part.size * rowHeight}px`
+      else {
+        const height = `${part.size * rowHeight}px`
+        Object.assign(part.element.style, { minHeight: height, containIntrinsicSize: `auto ${height}` })
+      }
       this.#observer?.observe(part.element)
     }
     this.table.replaceChildren(head, ...this.#parts.map(({ element }) => element))
@@ -129,19 +140,35 @@ export class DrawnGrid {
 
   #watch() {
     const draw = (entries: IntersectionObserverEntry[]) => {
+      const keepCursor = this.#cursorBelow()
       for (const { isIntersecting, target } of entries) {
         const part = isIntersecting && this.#parts.find(({ element }) => element === target)
         if (!part) continue
         this.#observer?.unobserve(target)
-        if (part.isDrawn) continue
+        if (part.isDrawn) {
+          keepHeight(part.element)
+          continue
+        }
         // What is read must not move when rows above it turn out higher than they were thought.
         const { top, height } = target.getBoundingClientRect()
         const isAbove = top < this.#view.scrollDOM.getBoundingClientRect().top
         this.#draw(part)
-        if (isAbove) this.#view.scrollDOM.scrollTop += target.getBoundingClientRect().height - height
+        if (keepCursor) this.#view.dispatch({ effects: keepCursor })
+        else if (isAbove) this.#view.scrollDOM.scrollTop += target.getBoundingClientRect().height - height
       }
     }
     return new IntersectionObserver(draw, { root: this.#view.scrollDOM, rootMargin: `${margin}px 0px` })
+  }
+
+  /** Keeps the cursor where it is in the page; null unless it is seen below the table. */
+  #cursorBelow() {
+    const { scrollDOM, state } = this.#view
+    const { head } = state.selection.main
+    const cursor = this.#view.coordsAtPos(head)
+    const page = scrollDOM.getBoundingClientRect()
+    const isSeen = cursor && cursor.top >= page.top && cursor.bottom <= page.bottom
+    if (!isSeen || cursor.top < this.table.getBoundingClientRect().bottom) return null
+    return EditorView.scrollIntoView(head, { y: 'start', yMargin: cursor.top - page.top })
   }
 
   #startOf(part: Part): number {
@@ -159,6 +186,7 @@ export class DrawnGrid {
     part.isDrawn = true
     part.element.style.minHeight = ''
     part.element.append(...Array.from({ length: part.size }, (_, index) => this.#makeRow(start + index)))
+    if (this.#observer && part.element.isConnected) keepHeight(part.element)
   }
 
   /** The part that holds a row, and the row's place in it; the last part for the row after the last. */
@@ -190,6 +218,17 @@ export class DrawnGrid {
     if (part.isDrawn) return part.element.rows[offset]!.getBoundingClientRect()
     const { x, y, width } = part.element.getBoundingClientRect()
     return new DOMRect(x, y + offset * rowHeight, width, rowHeight)
+  }
+
+  /** The first row that reaches below a height in the page. */
+  rowAt(y: number): number {
+    let [first, last] = [0, this.rowCount - 1]
+    while (first < last) {
+      const middle = Math.floor((first + last) / 2)
+      if (this.rowRect(middle).bottom > y) last = middle
+      else first = middle + 1
+    }
+    return first
   }
 
   /** Leaves every row alone that is still there, and with it the cursor in one of its cells. */
