@@ -56,7 +56,10 @@ function isName({ doc }: EditorState, { from, word }: AutocorrectCandidate): boo
   if (first.toLocaleLowerCase() === first) return false
   const line = doc.lineAt(from)
   const { indent, marker } = linePrefix(line.text)
-  const before = line.text.slice(indent.length + marker.length, from - line.from).trimEnd().slice(-longest)
+  const before = line.text
+    .slice(indent.length + marker.length, from - line.from)
+    .trimEnd()
+    .slice(-longest)
   if (!before || /[.!?…:]["'”’»)\]]*$|["“„«(]$|^#+$/.test(before)) return false
   return !isGerman(doc.sliceString(Math.max(0, from - contextLength), Math.min(doc.length, line.to)))
 }
