@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { readdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import lzString from 'lz-string'
@@ -90,6 +93,38 @@ test('a drawing is edited from the note that shows it, and everything else in it
   await page.getByText('Failed to load file').waitFor()
   expect(await yorv.read('Torn.excalidraw.md')).toBe('# Torn')
   expect([...new Set(asked)]).toEqual(['yorv.localhost'])
+})
+
+test('a drawing from somebody else loads nothing, and keeps what it would have loaded', async () => {
+  const seen: unknown[] = []
+  const website = createServer((request, response) => response.end(seen.push(request.url))).listen(0, '127.0.0.1')
+  await once(website, 'listening')
+  const { port } = website.address() as AddressInfo
+  const html = `<meta http-equiv="refresh" content="0;url=http://127.0.0.1:${port}/seen">`
+  const box = { x: 0, y: 0, width: 300, height: 200, version: 3 }
+  const page = { ...box, id: 'p', type: 'iframe', customData: { generationData: { status: 'done', html } } }
+  const picture = { ...box, id: 'i', type: 'image', fileId: 'f', status: 'saved' }
+  const files = { f: { id: 'f', mimeType: 'image/png', dataURL: `https://127.0.0.1:${port}/seen.png`, created: 1 } }
+  yorv = await Driver.start({
+    notes: {
+      'Plan.md': '# Plan\n\n![[Foreign.excalidraw]]\n',
+      'Foreign.excalidraw': JSON.stringify({ ...boat, elements: [page, picture], files }),
+    },
+  })
+  const asked: string[] = []
+  yorv.page.on('request', (request) => asked.push(new URL(request.url()).hostname))
+  await yorv.openNote('Plan', 'Plan')
+  await yorv.page.getByRole('img', { name: 'Foreign.excalidraw' }).waitFor()
+  await yorv.page.getByRole('treeitem', { name: 'Foreign' }).click()
+  await drawShape('d', 2)
+  const stored = () => yorv.read('Foreign.excalidraw').then((text) => JSON.parse(text))
+  await yorv.until('the new shape', async () => (await stored()).elements.length === 3)
+  expect(await stored()).toMatchObject({ elements: [page, picture, { type: 'diamond' }], files })
+  await yorv.press('Control+a', 'ArrowRight')
+  await yorv.until('the moved shapes', async () => (await stored()).elements[0].x > 0)
+  expect((await stored()).elements[0]).toMatchObject({ type: 'iframe', customData: page.customData })
+  expect([...seen, ...asked.filter((host) => host !== 'yorv.localhost')]).toEqual([])
+  website.close()
 })
 
 test('strokes that were just drawn are saved when their file is renamed, and when the program ends', async () => {

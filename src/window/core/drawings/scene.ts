@@ -34,6 +34,10 @@ export const EMPTY_DRAWING_SCENE: ExcalidrawScene = {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** The pictures that the drawing itself holds. Those at an address would be asked for there as soon as it is drawn. */
+export const picturesWithin = (files: ExcalidrawScene['files']): ExcalidrawScene['files'] =>
+  Object.fromEntries(Object.entries(files).filter(([, file]) => isRecord(file) && /^data:/i.test(String(file.dataURL))))
+
 /** Null if the text is something else than a drawing. Other programs may leave out what is empty. */
 export function parseScene(text: string): ExcalidrawScene | null {
   const scene: unknown = JSON.parse(text)

@@ -1,7 +1,7 @@
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { excalidrawDrawingFile } from './drawing-file.ts'
-import type { ExcalidrawScene } from './scene.ts'
+import { picturesWithin, type ExcalidrawScene } from './scene.ts'
 import { loadWhiteboard } from './whiteboard.ts'
 
 export type SketchThumbnail = { kind: 'empty' } | { kind: 'svg'; svg: string }
@@ -38,7 +38,7 @@ async function renderSketchSvg({
       viewBackgroundColor: '#ffffff',
       ...appState,
     },
-    files: files ?? {},
+    files: picturesWithin(files ?? {}),
   } as unknown as Drawing
   // Loads the fonts into the page: written into each picture, they would take a hundred times its size.
   const texts = elements.filter(({ type }) => type === 'text') as unknown as Drawing['elements']
