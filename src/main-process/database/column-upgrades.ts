@@ -16,6 +16,7 @@ const NOTES_COLUMNS: Columns = [
   ['summary', 'TEXT'],
   ['last_analyzed', 'INTEGER'],
   ['indexed_modified', 'INTEGER'],
+  ['activated', 'INTEGER'],
 ]
 
 const ACTION_ITEMS_COLUMNS: Columns = [

@@ -1,4 +1,4 @@
-import type { LifecycleBucket, NoteInput } from '#shared/database/index.ts'
+import type { LifecycleBucket, NoteInput, NoteRow } from '#shared/database/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 
 /** A capture saved again within this time was not edited. */
@@ -13,12 +13,13 @@ function daysSinceModified(row: { modified: number | Date }): number {
  * counts whole days.
  */
 export function computeNoteBucket(
-  row: Pick<NoteInput, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override'>,
+  row: Pick<NoteInput, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override'> &
+    Partial<Pick<NoteRow, 'activated'>>,
   thresholdDays = 5,
 ): LifecycleBucket | null {
-  const { created, modified, quick_capture: captured, lifecycle_override: override } = row
+  const { created, modified, quick_capture: captured, lifecycle_override: override, activated } = row
   if (override === 'inbox' || override === 'idle') return override
   if (modified === null || (captured && created === null)) return null
-  if (captured && Math.abs(modified - created!) <= UNEDITED_MS) return 'inbox'
-  return daysSinceModified({ modified }) <= thresholdDays ? 'active' : 'idle'
+  if (captured && !activated && Math.abs(modified - created!) <= UNEDITED_MS) return 'inbox'
+  return daysSinceModified({ modified: Math.max(modified, activated ?? 0) }) <= thresholdDays ? 'active' : 'idle'
 }

@@ -36,7 +36,7 @@ const ATTACHED: PathColumn[] = [
 ]
 
 const COPIED_COLUMNS = `created, modified, indexed_modified, quick_capture, lifecycle_override, bucket, intent, state,
-  confidence, summary, last_analyzed`
+  confidence, summary, last_analyzed, activated`
 
 const COPY_NOTES = `
   INSERT INTO notes (path, title, ${COPIED_COLUMNS})
@@ -47,6 +47,7 @@ const COPY_NOTES = `
     indexed_modified = excluded.indexed_modified,
     quick_capture = excluded.quick_capture,
     lifecycle_override = coalesce(excluded.lifecycle_override, lifecycle_override),
+    activated = coalesce(excluded.activated, activated),
     bucket = excluded.bucket`
 
 export interface MoveNotePathsOptions {

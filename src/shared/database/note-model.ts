@@ -21,6 +21,8 @@ export interface NoteRow {
   confidence: number | null
   summary: string | null
   last_analyzed: number | null
+  /** When the user last made the note active. It ages from then on, unless it was saved later. */
+  activated: number | null
 }
 
 export interface NoteInput {
@@ -40,10 +42,11 @@ function lifecycleBucketOf(row: {
   modified: number | null
   quick_capture?: number | null
   lifecycle_override?: string | null
+  activated?: number | null
 }): string {
   if (row.lifecycle_override) return row.lifecycle_override
-  if (row.quick_capture === 1) return 'inbox'
-  return Date.now() - (row.modified ?? 0) < ACTIVE_FOR_MS ? 'active' : 'idle'
+  if (row.quick_capture === 1 && !row.activated) return 'inbox'
+  return Date.now() - Math.max(row.modified ?? 0, row.activated ?? 0) < ACTIVE_FOR_MS ? 'active' : 'idle'
 }
 
 /** `title` and times follow the file; a capture mark and a pin stay until they are replaced. */
@@ -55,7 +58,7 @@ export const UPSERT_NOTE = `
     modified = excluded.modified,
     quick_capture = coalesce(excluded.quick_capture, quick_capture),
     lifecycle_override = coalesce(excluded.lifecycle_override, lifecycle_override),
-    bucket = excluded.bucket`
+    bucket = iif(activated > excluded.modified, bucket, excluded.bucket)`
 
 export function upsertNoteParams(note: NoteInput, bucket: string | null): SqlValue[] {
   const { path, title, created, modified, quick_capture = null, lifecycle_override = null } = note
@@ -104,7 +107,7 @@ export const NoteModel = {
   },
 
   async moveToActive(db: Database, path: string, time = Date.now()): Promise<NoteRow | null> {
-    await NoteModel.touchModified(db, path, time)
+    await db.run('UPDATE notes SET activated = ? WHERE path = ?', [time, path])
     return moveTo(db, path, null)
   },
 

@@ -66,14 +66,28 @@ test('notes can be changed while they are walked through', () => {
   expect(new Set(walked).size).toBe(1200)
 })
 
+test('an activated note stays active when its file is listed again, also under another name', async () => {
+  const old = { quick_capture: 1, created: now - 9 * DAY, modified: now - 9 * DAY }
+  database.upsertNote(note('/v/a.md', old))
+  await NoteModel.moveToActive(getTransactionScope(database.getDb()), '/v/a.md')
+  database.upsertNote(note('/v/a.md', old))
+  expect(bucketOf('/v/a.md')).toBe('active')
+  await database.moveNotePaths('/v/a.md', '/v/b.md')
+  database.updateNoteBucket('/v/b.md')
+  expect(bucketOf('/v/b.md')).toBe('active')
+  vi.setSystemTime(now + 6 * DAY)
+  database.updateNoteBucket('/v/b.md')
+  expect(bucketOf('/v/b.md')).toBe('idle')
+})
+
 test('the model moves notes between buckets and answers their rows', async () => {
   const db = getTransactionScope(database.getDb())
   database.upsertNote(note('a', { quick_capture: 1, modified: now - 9 * DAY }))
   expect(await NoteModel.moveToIdle(db, 'a')).toMatchObject({ bucket: 'idle', lifecycle_override: 'idle' })
   expect(await NoteModel.moveToActive(db, 'a')).toMatchObject({
-    bucket: 'inbox',
+    bucket: 'active',
     lifecycle_override: null,
-    modified: now,
+    modified: now - 9 * DAY,
   })
   expect(await NoteModel.moveToInbox(db, 'missing')).toBeNull()
   await NoteModel.indexContent(db, 'a', 'a', 'first')

@@ -6,14 +6,14 @@ import type { LifecycleOverride, NoteRecord } from './note-records.ts'
 /** So soon after its creation, a capture counts as not touched since. */
 const CAPTURE_MS = 2000
 
-type NoteAge = Pick<NoteRecord, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override'>
+type NoteAge = Pick<NoteRecord, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override' | 'activated'>
 
 /** Where a note stands between its capture and being forgotten. */
 export function noteLifecycleBucket(note: NoteAge, thresholdDays = 5, now = Date.now()): LifecycleOverride {
-  const { lifecycle_override: chosen } = note
+  const { lifecycle_override: chosen, activated } = note
   if (chosen === 'inbox' || chosen === 'idle') return chosen
-  if (note.quick_capture && Math.abs(+note.modified - +note.created) <= CAPTURE_MS) return 'inbox'
-  return Math.floor((now - +note.modified) / DAY_MS) <= thresholdDays ? 'active' : 'idle'
+  if (note.quick_capture && !activated && Math.abs(+note.modified - +note.created) <= CAPTURE_MS) return 'inbox'
+  return Math.floor((now - Math.max(+note.modified, activated ?? 0)) / DAY_MS) <= thresholdDays ? 'active' : 'idle'
 }
 
 export const lifecycleBuckets = {

@@ -18,6 +18,8 @@ export interface NoteRecord {
   /** The bucket that the user has pinned the note to. */
   lifecycle_override?: LifecycleOverride | null
   quick_capture?: boolean
+  /** When the user last made it active, in milliseconds: it ages from then on, unless it was saved later. */
+  activated?: number | null
 }
 
 /** An entry of a scan; times may have become text on their way. */
@@ -105,7 +107,7 @@ export const noteRecords = {
     records: readonly NoteRecord[],
     path: string,
     bucket: LifecycleOverride,
-    row: Pick<NoteRow, 'modified'>,
+    row: Pick<NoteRow, 'modified' | 'activated'>,
   ): NoteRecord[] {
     return records.map((record) => {
       if (record.path !== path) return record
@@ -115,6 +117,7 @@ export const noteRecords = {
         modified: new Date(row.modified ?? record.modified),
         lifecycle_override: null,
         quick_capture: false,
+        activated: row.activated,
       }
     })
   },

@@ -50,7 +50,7 @@ export const SEARCH_TIME_LABELS = labelsOf(SEARCH_TIME_OPTIONS)
 
 const DAYS = { week: 7, month: 30, quarter: 90, stale: 90 }
 
-type FilteredNote = Pick<NoteRecord, 'created' | 'modified' | 'lifecycle_override' | 'quick_capture'>
+type FilteredNote = Pick<NoteRecord, 'created' | 'modified' | 'lifecycle_override' | 'quick_capture' | 'activated'>
 
 /** Tests a note against the moment of the test. */
 export function buildSearchFilterPredicate(

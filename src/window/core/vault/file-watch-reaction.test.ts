@@ -32,6 +32,7 @@ const row = (path: string, modified: number, indexed: number | null): KnownRow =
   quick_capture: 0,
   lifecycle_override: null,
   indexed_modified: indexed,
+  activated: null,
 })
 
 function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort = {}) {

@@ -75,6 +75,7 @@ const recordOfRow = (row: KnownRow): NoteRecord => ({
   isDirectory: false,
   quick_capture: row.quick_capture === 1,
   lifecycle_override: row.lifecycle_override as NoteRecord['lifecycle_override'],
+  activated: row.activated,
 })
 
 /** The folders that hold these notes, from the vault's own downwards. */
@@ -138,6 +139,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       protected: entry.protected,
       quick_capture: row?.quick_capture === 1,
       lifecycle_override: (row?.lifecycle_override ?? null) as NoteRecord['lifecycle_override'],
+      activated: row?.activated,
     }
   }
 

@@ -9,7 +9,7 @@ import { scanVaultOnce } from './scan-vault.ts'
 /** What the window needs of a note's row to compare it with the file. */
 export type KnownRow = Pick<
   NoteRow,
-  'path' | 'title' | 'created' | 'modified' | 'quick_capture' | 'lifecycle_override' | 'indexed_modified'
+  'path' | 'title' | 'created' | 'modified' | 'quick_capture' | 'lifecycle_override' | 'indexed_modified' | 'activated'
 >
 
 /** Times in milliseconds. */
@@ -55,7 +55,7 @@ export interface FileWatcherPort {
   }
 }
 
-const COLUMNS = 'path, title, created, modified, quick_capture, lifecycle_override, indexed_modified'
+const COLUMNS = 'path, title, created, modified, quick_capture, lifecycle_override, indexed_modified, activated'
 const PATHS_PER_QUERY = 500
 /** Reading the rows of a large vault at once would hold up the main process. */
 const ROWS_PER_QUERY = 2000
@@ -78,9 +78,16 @@ async function getAll(): Promise<KnownRow[]> {
   for (let some = await after(0); some?.last;) {
     // The next ones are read while these are taken in.
     const next = after(some.last)
-    for (const [path, title, created, modified, quick_capture, lifecycle_override, indexed_modified] of JSON.parse(
-      some.rows,
-    )) {
+    for (const [
+      path,
+      title,
+      created,
+      modified,
+      quick_capture,
+      lifecycle_override,
+      indexed_modified,
+      activated,
+    ] of JSON.parse(some.rows)) {
       rows.push({
         path,
         title: title && cutFrom(path, title),
@@ -89,6 +96,7 @@ async function getAll(): Promise<KnownRow[]> {
         quick_capture,
         lifecycle_override,
         indexed_modified,
+        activated,
       })
     }
     some = await next

@@ -171,13 +171,15 @@ function updateNote(known: NoteRecord, listed: NoteRecord): NoteRecord {
   const content = listed.content || known.content
   const quickCapture = listed.quick_capture ?? known.quick_capture
   const override = listed.lifecycle_override === undefined ? known.lifecycle_override : listed.lifecycle_override
+  const activated = listed.activated ?? known.activated
   const isSame =
     +known.modified === +listed.modified &&
     known.content === content &&
     Boolean(known.quick_capture) === Boolean(quickCapture) &&
-    (known.lifecycle_override ?? null) === (override ?? null)
+    (known.lifecycle_override ?? null) === (override ?? null) &&
+    (known.activated ?? null) === (activated ?? null)
   if (isSame) return known
-  return { ...listed, name: known.name, content, quick_capture: quickCapture, lifecycle_override: override }
+  return { ...listed, name: known.name, content, quick_capture: quickCapture, lifecycle_override: override, activated }
 }
 
 const isSameKind = (one: NoteRecord, other: NoteRecord) =>
