@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -18,6 +18,26 @@ test('a restart brings back the open notes', async () => {
   await yorv.page.locator('.cm-content').waitFor()
   await expect.poll(() => tabs().allInnerTexts()).toEqual(['One', 'Untitled'])
   await expect.poll(() => yorv.page.title()).toBe('Untitled - Yorv')
+})
+
+test('a woken note is still awake after a restart', async () => {
+  yorv = await Driver.start()
+  await yorv.write('Heron.md', 'heron\n')
+  const longAgo = new Date(2020, 1)
+  await utimes(join(yorv.vault, 'Heron.md'), longAgo, longAgo)
+  await yorv.openNote('Heron', 'heron')
+  const status = () => yorv.page.getByRole('button', { name: /^Status:/ })
+  await yorv.until('its rest', async () => (await status().textContent())?.includes('Idle'))
+  await status().click()
+  await yorv.page.getByRole('menuitem', { name: 'Move to Active' }).click()
+  await yorv.until('its waking', async () => (await status().textContent()) === 'Active')
+  await yorv.untilSessionHolds('Heron.md')
+  await yorv.quit()
+  await yorv.launch()
+  // Shown once the files are listed, by whose times the note rests.
+  await yorv.write('New.md', '')
+  await yorv.row('New').waitFor()
+  await expect.poll(() => status().textContent()).toBe('Active')
 })
 
 test('what hangs the window is not opened by the next start, and no tab is lost', async () => {

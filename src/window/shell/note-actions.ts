@@ -1,8 +1,7 @@
 import { bookmarksController, uiController } from '#core/workspace/index.ts'
-import { copyToClipboard, shellController } from '#core/platform/index.ts'
-import { deletionQuestion, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
+import { copyToClipboard } from '#core/platform/index.ts'
+import { mayDelete, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
-import { settingsStore } from '#core/settings/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -16,11 +15,6 @@ export async function renameNote(path: string, newName: string): Promise<void> {
   const result = await notesController.rename(path, newName)
   if (!result.success) return void showError(result.error ?? 'Could not rename the note')
   if (result.newPath && useShell.getState().expanded.has(path)) setExpanded(result.newPath, true)
-}
-
-export async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
-  if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
-  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
 }
 
 export async function removeEntry(path: string, refresh?: boolean): Promise<void> {

@@ -1,3 +1,4 @@
+import { shellController } from '../platform/shell-controller.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 
 interface Question {
@@ -24,4 +25,10 @@ export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string 
     }
   }
   return { title, message: `Are you sure you want to move ${what} to the trash?`, buttons: ['Cancel', 'Move to Trash'] }
+}
+
+/** Asks, unless the user has switched the question off in the settings. */
+export async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
+  if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
+  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
 }

@@ -1,5 +1,5 @@
 export { readCurrentText, saveTypedText } from './current-text.ts'
-export { deletionQuestion } from './deletion-question.ts'
+export { deletionQuestion, mayDelete } from './deletion-question.ts'
 export { focusText, openToWrite, useTextAfter, writeIn } from './focus-text.ts'
 export { droppedFilePath, fileImportController, folderLabel, folderOfPath, isFileDrag } from './file-import.ts'
 export { noteMoveEvents } from './note-move-events.ts'

@@ -35,3 +35,31 @@ test.each(['desk', 'terminal'])('a note leaves the list of the theme "%s" from w
   expect(await fading).toEqual([false, true, false])
   await expect.poll(names).toEqual([first, third])
 })
+
+test('several notes are deleted only after a question', async () => {
+  const { page } = bench
+  const asked: string[] = []
+  const answers = [0, 1]
+  const { files } = await bench.show('features/lifecycle/lifecycle.fixture.tsx', {
+    notes: { 'Boats.md': '', 'Ropes.md': '' },
+    settings: { 'files.trashInsteadOfDelete': false },
+    answers: {
+      async showConfirmDialog({ message }) {
+        asked.push(message)
+        return answers.shift()!
+      },
+    },
+  })
+  await page
+    .locator('main li')
+    .first()
+    .click({ modifiers: ['Control'] })
+  await page.keyboard.press('Control+a')
+  const bar = page.getByRole('toolbar', { name: 'Selected notes' })
+  await bar.getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => asked).toEqual(['Are you sure you want to delete 2 items permanently?'])
+  expect(await page.locator('main li').count()).toBe(2)
+  await bar.getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => page.locator('main li').count()).toBe(0)
+  expect([...files.keys()].filter((path) => path.endsWith('.md'))).toEqual([])
+})
