@@ -41,6 +41,24 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
 /** An address of this machine that nothing else uses: the browser keeps pages of its account server apart. */
 const nowhere = 'http://127.0.0.2:1'
 
+const unusedFeatures = [
+  'Translate',
+  'MediaRouter',
+  'GlobalMediaControls',
+  // These ask the browser's maker: what a page may need, the time, what the fields of a form mean, and the search engine.
+  // Only the dictionary of the spell check still comes from there, once for each language.
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AutofillServerCommunication',
+  'AimServerRequestOnStartupEnabled',
+  'PreconnectToSearch',
+  // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
+  'BackgroundResourceFetch',
+  // The lists under the address bar, which no window has, cost as much at the start as Yorv's own page.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+]
+
 export interface Browser {
   pipe: DevtoolsPipe
   process: ChildProcess
@@ -100,12 +118,13 @@ export function startBrowser(
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
-      // Modules that are fetched in the background get no use of their compiled code, and are compiled anew at each start.
-      // The lists under the address bar, which no window has, cost as much at the start as Yorv's own page.
-      '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch,NetworkTimeServiceQuerying,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
-      // Whatever is switched off, the browser still asks for updates and accounts: nobody listens there.
+      `--disable-features=${unusedFeatures.join()}`,
+      // These can't be switched off: updates, accounts, and the push messages that a page may ask for.
       `--component-updater=url-source=${nowhere}`,
       `--gaia-url=${nowhere}`,
+      `--gcm-checkin-url=${nowhere}`,
+      `--gcm-registration-url=${nowhere}`,
+      `--gcm-mcs-endpoint=${nowhere}`,
       // It takes calm writing for idleness, and then stops the page for tenths of a second to hand memory back.
       // The page does it instead when nobody is there, for which it needs the function "gc".
       '--js-flags=--no-memory-reducer --expose-gc',
