@@ -8,6 +8,7 @@ import './error-boundary.css'
 interface Props {
   /** Takes the place of the card with the details. */
   fallback?: ReactNode
+  onError?(): void
   children: ReactNode
 }
 
@@ -30,12 +31,13 @@ export class ErrorBoundary extends Component<Props, State> {
     console.error('[ErrorBoundary] Error info:', errorInfo)
     this.setState({ errorInfo })
     captureCrashException(error, { componentStack: errorInfo.componentStack })
+    this.props.onError?.()
   }
 
   override render() {
     const { hasError, error, errorInfo } = this.state
     if (!hasError) return this.props.children
-    if (this.props.fallback) return this.props.fallback
+    if (this.props.fallback !== undefined) return this.props.fallback
     return (
       <div className="failed-window" role="alert">
         <div>

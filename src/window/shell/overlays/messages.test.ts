@@ -35,6 +35,14 @@ test('a feed that fails leaves what was known, and a broken list of ids is an em
   warn.mockRestore()
 })
 
+test('damaged announcements are left out, and the others are shown', async () => {
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  const good = [{ id: 'a', title: 'A', body: 'a', cta: { label: 'More', url: 'https://a.org' }, image: null }]
+  const damage = [{ id: 1 }, { title: {} }, { body: 5 }, { cta: { label: {} } }, { maxVersion: 5 }]
+  const announcements = [null, 'text', {}, ...damage.map((change) => ({ ...good[0], ...change })), ...good]
+  expect(await createAnnouncementFeed('feed', async () => Response.json({ announcements }))()).toEqual(good)
+})
+
 test.each([
   [200, { success: true }],
   [429, { success: false, error: 'Too many submissions. Please try again later.' }],

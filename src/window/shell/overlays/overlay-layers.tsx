@@ -2,6 +2,8 @@ import { type ComponentType } from 'react'
 import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/registry/overlays.ts'
 import { useBackHandler } from '#core/ui/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { ErrorBoundary } from '../boot/error-boundary.tsx'
 
 /** Before the overlay itself, so that whatever opens inside it closes first. */
 function CloseOnBack({ onClose }: { onClose(): void }) {
@@ -19,11 +21,17 @@ function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   const close = () => closeOverlay(overlay.id)
   // Each has properties of its own, which `openOverlay` has checked.
   const View = overlay.View as ComponentType<{ onClose(): void }>
+  const giveUp = () => {
+    if (!isOpen) return
+    close()
+    uiController.showToast('This could not be shown. Your notes are safe.', 'error')
+  }
   return (
-    <>
+    // One that fails must not take the workspace with it.
+    <ErrorBoundary fallback={null} onError={giveUp}>
       {isOpen && <CloseOnBack onClose={close} />}
       <View {...given} onClose={close} />
-    </>
+    </ErrorBoundary>
   )
 }
 

@@ -17,6 +17,22 @@ export interface Announcement {
   maxVersion?: string
 }
 
+const OPTIONAL_TEXTS = ['body', 'image', 'priority', 'publishedAt', 'expiresAt', 'minVersion', 'maxVersion'] as const
+
+const isText = (value: unknown) => typeof value === 'string'
+const isAbsent = (value: unknown) => value === undefined || value === null
+
+function isAnnouncement(item: unknown): item is Announcement {
+  if (typeof item !== 'object' || item === null) return false
+  const { id, title, cta, ...more } = item as Record<keyof Announcement, unknown>
+  const { label, url } = (cta ?? {}) as Record<string, unknown>
+  return (
+    [id, title].every(isText) &&
+    (isAbsent(cta) || (isText(label) && isText(url))) &&
+    OPTIONAL_TEXTS.every((name) => isAbsent(more[name]) || isText(more[name]))
+  )
+}
+
 /** Given when the program is built; without it nothing is asked. */
 const FEED = import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined
 const LIFETIME = DAY_MS
@@ -32,8 +48,10 @@ export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args
     try {
       const answer = await get(feed, { cache: 'no-store' })
       if (answer.ok) {
-        const { announcements } = (await answer.json()) as { announcements?: Announcement[] }
-        known = Array.isArray(announcements) ? announcements : []
+        const { announcements } = (await answer.json()) as { announcements?: unknown }
+        const items: unknown[] = Array.isArray(announcements) ? announcements : []
+        known = items.filter(isAnnouncement)
+        if (known.length < items.length) console.warn('[Announcements] Left out those that are damaged')
         fetchedAt = now()
       } else console.warn('[Announcements] Failed to fetch:', answer.status)
     } catch (error) {
