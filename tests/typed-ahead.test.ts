@@ -55,6 +55,16 @@ test('what is typed right after the keys that open something stands in it, and n
     await yorv.type('ibis')
   }, 'runtime:notes:read')
   await yorv.untilSaved(`Daily Notes - Yorv/${today}.md`, `# ${today}\n\nibis`)
+
+  // Into the empty editor itself.
+  await yorv.press('Control+j')
+  await page.getByRole('region', { name: 'Create' }).waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.row('Beta').click()
+    await page.locator('.cm-content').click()
+    await yorv.type('crane ')
+  }, 'runtime:notes:read')
+  await yorv.untilSaved('Beta.md', 'crane second\n')
 })
 
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {

@@ -65,7 +65,7 @@ export class MarkdownEditor {
   constructor(parent: HTMLElement) {
     this.#home = parent
     this.#extensions = this.#build()
-    this.view = new EditorView({ parent })
+    this.view = new EditorView({ parent, extensions: this.#lock.of(asHeld) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal: this.#stop.signal })
