@@ -21,6 +21,8 @@ export interface DriverOptions {
   isBlobBuild?: boolean
   /** As on the first day: no vault, and nothing stored. */
   isFirstDay?: boolean
+  /** The program gets a process group of its own, as in a terminal; `closeTerminal` then ends all of it. */
+  isInTerminal?: boolean
 }
 
 /** The running program with a vault of its own, as a user meets it. */
@@ -31,6 +33,7 @@ export class Driver {
   page!: Page
   log = ''
   private isFirstDay = false
+  private isInTerminal = false
   private program = join(built, 'main/main.js')
   private environment: Record<string, string> = {}
   private process: ChildProcess | null = null
@@ -40,6 +43,7 @@ export class Driver {
     const driver = new Driver()
     await mkdir(driver.data)
     driver.isFirstDay = options.isFirstDay ?? false
+    driver.isInTerminal = options.isInTerminal ?? false
     driver.environment = options.environment ?? {}
     if (options.isBlobBuild) driver.program = join(built, 'blob/dist/main/main.js')
     if (!driver.isFirstDay) await driver.prepare(options)
@@ -76,6 +80,7 @@ export class Driver {
         YORV_TEST_USER_DATA_PATH: this.data,
       },
       stdio: ['ignore', 'pipe', 'pipe'],
+      detached: this.isInTerminal,
     })
     this.process = child
     for (const output of [child.stdout, child.stderr]) output.on('data', (text) => (this.log += text))
@@ -240,12 +245,23 @@ export class Driver {
     return this.end('SIGTERM')
   }
 
-  private async end(signal: NodeJS.Signals): Promise<number | null> {
+  /** Every process of the group gets the signal, as when a terminal is closed or Ctrl+C is pressed in it. */
+  async closeTerminal(signal: NodeJS.Signals = 'SIGHUP'): Promise<void> {
+    await this.end(signal, true)
+  }
+
+  /** Waits until the program has ended by itself. */
+  async ended(): Promise<void> {
+    const child = this.process!
+    await this.until('the end of the program', async () => child.exitCode !== null)
+  }
+
+  private async end(signal: NodeJS.Signals, isForGroup = false): Promise<number | null> {
     const child = this.process
     if (!child) return null
     this.process = null
     const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
-    if (child.exitCode === null) child.kill(signal)
+    if (child.exitCode === null) process.kill(isForGroup ? -child.pid! : child.pid!, signal)
     const code = child.exitCode ?? (await ended)
     await this.browser?.close().catch(() => {})
     return code

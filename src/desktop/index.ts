@@ -109,6 +109,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     print: async (html, asset) =>
       display ? printPage(opened!, html, asset) : { success: false, error: 'There is no display to print from' },
     onGone: (listener) => opened?.onGone(listener) ?? (() => {}),
+    onLoggedOut: (listener) => display?.X.on('end', listener),
     onGraphicsCrash: (listener) => opened?.onGraphicsCrash(listener) ?? (() => {}),
     async close() {
       await Promise.all([opened?.close(), pdfPrinter?.close(), system.close()])

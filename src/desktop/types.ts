@@ -205,6 +205,8 @@ export interface Desktop {
   registerLinkScheme(scheme: string, command: string[]): Promise<void>
   /** The windows' program ended although the main process did not: windows come back by openWindow. */
   onGone(listener: () => void): Remove
+  /** The user has logged out: no window can be shown any more. */
+  onLoggedOut(listener: () => void): void
   /** The process that draws for all windows has crashed; another takes its place. */
   onGraphicsCrash(listener: () => void): Remove
   onResume(listener: () => void): Remove

@@ -177,6 +177,7 @@ export function fakeDesktop(): FakeDesktop {
       goneListeners.add(listener)
       return () => goneListeners.delete(listener)
     },
+    onLoggedOut() {},
     onGraphicsCrash: () => () => {},
     onResume(listener) {
       resumeListeners.add(listener)

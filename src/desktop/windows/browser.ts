@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevtools, type DevtoolsPipe } from './devtools-pipe.ts'
+import { endLeftover, profileSwitches } from './leftover-browser.ts'
 
 const names = [
   'chromium',
@@ -97,12 +98,13 @@ export function startBrowser(
   more: string[],
   graphicsCrashed?: () => void,
 ): Browser {
+  endLeftover(profile)
   prepareProfile(profile)
   const child = spawn(
     executable,
     [
       '--remote-debugging-pipe',
-      `--user-data-dir=${profile}`,
+      ...profileSwitches(profile),
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-background-networking',
@@ -135,6 +137,8 @@ export function startBrowser(
       ...more,
     ],
     {
+      // A terminal that closes ends all processes of its group, and the page must still be saved.
+      detached: true,
       env: withUtf8Names(process.env),
       stdio: ['ignore', 'ignore', graphicsCrashed ? 'pipe' : 'ignore', 'pipe', 'pipe'],
     },
@@ -149,13 +153,21 @@ export function startBrowser(
     // A launcher script may have ended long ago; the closed pipe shows that the browser itself has.
     if (child.exitCode !== null || child.signalCode !== null) ended()
   })
+  /** With what it has started, and behind a launcher script the browser itself. */
+  const killAll = () => {
+    try {
+      process.kill(-child.pid!, 'SIGKILL')
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
   return {
     pipe,
     process: child,
     ended: end,
     async close() {
       pipe.browser.send('Browser.close').catch(() => {})
-      const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
+      const timer = setTimeout(killAll, 3000)
       await end
       clearTimeout(timer)
     },

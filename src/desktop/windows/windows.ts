@@ -164,9 +164,20 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     const run = async () => {
       await findOpener()
       openingAddress = address
-      await ask()
+      const isStart = !browser
+      let isSetUp = false
+      const setUpOnce = (target: Target) => {
+        isSetUp = true
+        setUp(target)
+      }
+      await ask(setUpOnce).catch((error: Error) => {
+        // It may have handed its window over to another one on the same profile.
+        if (!isStart || isSetUp || browser || closing) throw error
+        log('[Desktop] The browser ended without a window, so it is started once more')
+        return ask(setUpOnce)
+      })
     }
-    const ask = () =>
+    const ask = (take: typeof setUp) =>
       new Promise<void>((resolve, reject) => {
         if (closing) return reject(new Error('the desktop is closing'))
         const timer = setTimeout(
@@ -181,7 +192,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         }
         let isFirst = false
         expectedPage = (target) => {
-          setUp(target)
+          take(target)
           if (display && isFirst) target.session.send('Page.navigate', { url: address }).catch(reject)
           arrived()
         }

@@ -49,6 +49,8 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
   desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))
+  // Left running, it would take every later start, which then shows nothing.
+  desktop.onLoggedOut(() => void quit())
   desktop.onGone(() => {
     if (!quitting) shell.windows.showMainWindow('startup')
   })

@@ -38,7 +38,8 @@ function startMainWindow() {
   if (active) void fileViewFor(active)?.load()
   keepWorkspace()
   giveMemoryBack()
-  addEventListener('pagehide', () => void saveAll())
+  // Whoever logs out goes to a menu first; after that, there may be no time left for saving.
+  for (const leaving of ['blur', 'pagehide']) addEventListener(leaving, () => void saveAll())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())
   void loadStored().then(fileWatcher)
 }
